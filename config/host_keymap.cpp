@@ -16,25 +16,26 @@ struct Binding {
     u32 modifiers;
 };
 
+using Bindings = std::vector<Binding>;
+
 struct Action {
     const char* name;
     const char* usual; // as it would stand in the file
-    std::vector<Binding> bindings;
-    bool chosen; // by the player, even if that is no key at all
+    Bindings bindings, usual_bindings;
 };
 
 Action s_actions[HOST_ACTIONS] = {
-    {"fullscreen", "Alt+Return, Ctrl+F", {}, false},
-    {"turbo", "Tab", {}, false},
-    {"volumeup", "Keypad +", {}, false},
-    {"volumedown", "Keypad -", {}, false},
-    {"displayperf", "F", {}, false},
-    {"rewind", "F8", {}, false},
-    {"savestatemenu", "F7", {}, false},
-    {"scanlines", "F6", {}, false},
-    {"turbotoggle", "F9", {}, false},
-    {"capturemark", "Ctrl+M", {}, false},
-    {"openlauncher", "Ctrl+L, F10, Escape", {}, false},
+    {"fullscreen", "Alt+Return, Ctrl+F", {}, {}},
+    {"turbo", "Tab", {}, {}},
+    {"volumeup", "Keypad +", {}, {}},
+    {"volumedown", "Keypad -", {}, {}},
+    {"displayperf", "F", {}, {}},
+    {"rewind", "F8", {}, {}},
+    {"savestatemenu", "F7", {}, {}},
+    {"scanlines", "F6", {}, {}},
+    {"turbotoggle", "F9", {}, {}},
+    {"capturemark", "Ctrl+M", {}, {}},
+    {"openlauncher", "Ctrl+L, F10, Escape", {}, {}},
 };
 
 const struct {
@@ -68,7 +69,7 @@ u32 take_modifiers(std::string& text) {
     return modifiers;
 }
 
-void bind(Action& action, std::string text) {
+void bind(Bindings& bindings, std::string text) {
     constexpr size_t MOST = 4;
     const std::string lower = lowered(text);
     if (text.empty() || lower == "none" || lower == "(unbound)") return;
@@ -78,8 +79,8 @@ void bind(Action& action, std::string text) {
     binding.scancode = SDL_GetScancodeFromName(text.c_str());
     if (!binding.keycode)
         log_plain_error("host_keymap: unknown key '%s'", text.c_str());
-    else if (action.bindings.size() < MOST)
-        action.bindings.push_back(binding);
+    else if (bindings.size() < MOST)
+        bindings.push_back(binding);
 }
 
 // The comma is a key too, where nothing but modifiers stands before it and nothing behind.
@@ -90,26 +91,24 @@ bool is_comma_key(const std::string& value, size_t start, size_t comma) {
     return before.empty() && (behind.empty() || behind[0] == ',');
 }
 
-void bind_all(Action& action, const std::string& value) {
-    action.bindings.clear();
+Bindings bindings_of(const std::string& value) {
+    Bindings bindings;
     for (size_t start = 0; start < value.size();) {
         size_t end = value.find(',', start);
         if (end != value.npos && is_comma_key(value, start, end)) end = value.find(',', end + 1);
         end = std::min(end, value.size());
-        bind(action, trimmed(value.substr(start, end - start)));
+        bind(bindings, trimmed(value.substr(start, end - start)));
         start = end + 1;
     }
+    return bindings;
 }
 
 void read_bindings(const std::string& text) {
     bool in_section = false;
     const auto enter_section = [&](const std::string& name) { in_section = name == "keymap"; };
     const auto set_value = [&](const std::string& key, const std::string& value) {
-        for (Action& action : s_actions) {
-            if (!in_section || key != action.name) continue;
-            bind_all(action, value);
-            action.chosen = true;
-        }
+        for (Action& action : s_actions)
+            if (in_section && key == action.name) action.bindings = bindings_of(value);
     };
     read_ini(text, IniComments::behind_blanks, enter_section, set_value);
 }
@@ -141,25 +140,27 @@ std::string label_of_key(u32 keycode) {
 } // namespace
 
 void host_keymap_load(const std::string& path) {
-    for (Action& action : s_actions) {
-        action.bindings.clear();
-        action.chosen = false;
-    }
+    for (Action& action : s_actions) action.bindings = action.usual_bindings = bindings_of(action.usual);
     std::string text, error;
     if (read_text_file(path, text, 1 << 20, &error) == FileRead::failed)
         log_warn("the host's keys are the usual ones: %s", error.c_str());
     read_bindings(text);
-    for (Action& action : s_actions)
-        if (!action.chosen) bind_all(action, action.usual);
 }
 
-bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers) {
-    if (action < 0 || action >= HOST_ACTIONS) return false;
-    for (const Binding& binding : s_actions[action].bindings) {
+static bool match(const Bindings& bindings, u32 keycode, int scancode, u32 modifiers) {
+    for (const Binding& binding : bindings) {
         if (binding.modifiers != kinds_of(modifiers)) continue;
         if (binding.keycode == keycode || (scancode > 0 && binding.scancode == scancode)) return true;
     }
     return false;
+}
+
+bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers) {
+    return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].bindings, keycode, scancode, modifiers);
+}
+
+bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifiers) {
+    return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].usual_bindings, keycode, scancode, modifiers);
 }
 
 bool host_keymap_down(int action, const bool keys[512], u32 modifiers) {

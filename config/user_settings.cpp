@@ -290,6 +290,7 @@ template <typename File> void every_setting(File& file, UserSettings& s) {
     file.row("volume = ", s.has_volume, s.volume, RANGE<0, 100>);
     file.table("launcher");
     file.row("skip_launcher = ", s.has_skip_launcher, s.skip_launcher, SWITCH);
+    file.row("pause_in_menu = ", s.has_pause_in_menu, s.pause_in_menu, SWITCH);
     file.table("netplay");
     file.row("player_name = ", s.has_player_name, s.player_name, TEXT);
     file.row("lobby_url = ", s.has_lobby_url, s.lobby_url, TEXT);

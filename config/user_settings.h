@@ -67,6 +67,8 @@ struct UserSettings {
     // --- [launcher] ---
     bool has_skip_launcher = false;
     bool skip_launcher = false;
+    bool has_pause_in_menu = false;
+    bool pause_in_menu = true; // the game waits while its menu is open
 
     // --- [netplay] ---
     bool has_player_name = false;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -166,23 +167,28 @@ std::string_view footer_text(const TovelRuntimeUi& ui) {
     return "UP/DOWN SELECT  LEFT/RIGHT CHANGE  ENTER ACCEPT";
 }
 
-// Two lines; a message takes the place of the second.
+// A text's first line, and what is left for the second.
+std::pair<std::string_view, std::string_view> broken(std::string_view text, size_t room) {
+    const size_t space = text.size() > room ? text.rfind(' ', room) : text.npos;
+    if (space == text.npos) return {text, {}};
+    return {text.substr(0, space), text.substr(space + 1)};
+}
+
+// Two lines; a message takes the place of the second, or of both.
 void draw_footer(TovelRuntimeUi& ui, const Panel& panel, int bottom) {
     const int e = panel.unit;
     panel.divider(bottom - 4 * e);
-    std::string_view text = footer_text(ui), rest;
     const size_t room = size_t(std::max((panel.right - panel.left + e) / (ADVANCE * e), 1));
-    if (text.size() > room) {
-        const size_t space = text.rfind(' ', room);
-        if (space != text.npos) rest = text.substr(space + 1), text = text.substr(0, space);
-    }
-    panel.text(panel.left, bottom + 3 * e, panel.colors.faint, text, panel.right);
-    if (ui.status_frames <= 0) {
-        panel.text(panel.left, bottom + 13 * e, panel.colors.faint, rest, panel.right);
-        return;
-    }
-    panel.text_at_right(panel.to.height - 18 * e, panel.colors.accent, ui.status);
-    ui.status_frames--;
+    const bool has_message = ui.status_frames > 0;
+    if (has_message) ui.status_frames--;
+    const bool fits = has_message && ui.status.size() <= room;
+    const auto [first, second] = broken(has_message && !fits ? ui.status : footer_text(ui), room);
+    const u32 color = has_message && !fits ? panel.colors.accent : panel.colors.faint;
+    panel.text(panel.left, bottom + 3 * e, color, first, panel.right);
+    if (fits)
+        panel.text_at_right(panel.to.height - 18 * e, panel.colors.accent, ui.status);
+    else
+        panel.text(panel.left, bottom + 13 * e, color, second, panel.right);
 }
 
 void draw_panel(TovelRuntimeUi& ui, const Canvas& to, int e) {

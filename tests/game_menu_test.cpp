@@ -137,9 +137,9 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
 
 TEST_F(GameMenu, IsAPictureForWhoCantDrawIt) {
     attach(1);
-    EXPECT_FALSE(psx_host_overlay_images(true).menu.pixels);
+    EXPECT_FALSE(psx_host_overlay_images(640, 480).menu.pixels);
     EXPECT_TRUE(press(SDLK_F10));
-    EXPECT_TRUE(psx_host_overlay_images(true).menu.pixels);
+    EXPECT_TRUE(psx_host_overlay_images(640, 480).menu.pixels);
     EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // would cover the one that is drawn
 }
 

@@ -228,7 +228,7 @@ TEST_F(Effects, ABezelFillsTheBars) {
 TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
     resize_window(800, 450);
     gl_renderer_set_display_aspect(16, 9);
-    const Shot shot = shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, false); }); // there is no wide surface
+    const Shot shot = shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, 240, false); }); // there is no wide surface
     gl_renderer_set_display_aspect(4, 3);
     EXPECT_EQ(shot.at(90, 300)[0], 0);
     EXPECT_EQ(shot.at(110, 300)[0], 255);

@@ -20,7 +20,8 @@ struct Settings {
 
 struct Corner {
     int x, y, u, v;
-    int color[3]; // 5 bits
+    int color[3];   // 5 bits
+    int weight = 1; // the nearer, the larger
 };
 
 enum Kind { FLAT, GOURAUD, TEXTURE, SHADED_TEXTURE, KINDS };
@@ -40,20 +41,22 @@ public:
             if (side[0].x() > side[1].x()) std::swap(side[0], side[1]);
             const int left = side[0].x(), right = side[1].x();
             for (int x = left; x < right; x++) {
-                const auto along_row = [&](int Corner::*field) {
-                    return whole(side[0].at(field), side[1].at(field), x - left, right - left);
+                const i64 shares[] = {doubled_area(b, c, x, y), doubled_area(c, a, x, y), doubled_area(a, b, x, y)};
+                const i64 weights[] = {shares[0] * a.weight, shares[1] * b.weight, shares[2] * c.weight};
+                const auto mean = [](const i64 w[3], int at_a, int at_b, int at_c) {
+                    return int((w[0] * at_a + w[1] * at_b + w[2] * at_c) / (w[0] + w[1] + w[2]));
                 };
                 int color[3];
                 for (int i = 0; i < 3; i++)
-                    color[i] = kind == GOURAUD
-                                   ? truncated(side[0].whole_color(i), side[1].whole_color(i), x - left, right - left)
-                                   : whole(side[0].color(i), side[1].color(i), x - left, right - left);
+                    color[i] = kind == GOURAUD ? truncated(side[0].color(i), side[1].color(i), x - left, right - left)
+                                               : mean(shares, a.color[i], b.color[i], c.color[i]);
                 if (kind == FLAT)
                     plot(x, y, flat);
                 else if (kind == GOURAUD)
                     plot(x, y, color[0] | color[1] << 5 | color[2] << 10);
                 else
-                    texel(x, y, along_row(&Corner::u), along_row(&Corner::v), kind == TEXTURE ? s.modulation : color);
+                    texel(x, y, mean(weights, a.u, b.u, c.u), mean(weights, a.v, b.v, c.v),
+                          kind == TEXTURE ? s.modulation : color);
             }
         }
     }
@@ -64,14 +67,9 @@ public:
     }
 
 private:
-    struct Fraction {
-        i64 over, under;
-    };
     static int truncated(int from, int to, int step, int steps) { return from + (to - from) * step / steps; }
-    static int whole(Fraction from, Fraction to, int step, int steps) {
-        const __int128 under = __int128(from.under) * to.under * steps;
-        const __int128 over = __int128(from.over) * to.under * (steps - step) + __int128(to.over) * from.under * step;
-        return int(over / under);
+    static i64 doubled_area(const Corner& a, const Corner& b, int x, int y) {
+        return i64(a.x - x) * (b.y - y) - i64(b.x - x) * (a.y - y);
     }
 
     struct Side {
@@ -82,12 +80,7 @@ private:
             const i64 out = dx < 0 ? -(dy - 1) : dx > 0 ? dy - 1 : 0;
             return from.x + int(((((dx << 32) + out) / dy) * (y - from.y) + (i64(1) << 32) - 2048) >> 32);
         }
-        Fraction between(int start, int end) const {
-            return {i64(start) * (to.y - y) + i64(end) * (y - from.y), to.y - from.y};
-        }
-        Fraction at(int Corner::*field) const { return between(from.*field, to.*field); }
-        Fraction color(int i) const { return between(from.color[i], to.color[i]); }
-        int whole_color(int i) const { return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y); }
+        int color(int i) const { return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y); }
     };
 
     u16& at(int x, int y) { return vram[(y & 511) * 1024 + (x & 1023)]; }
@@ -188,6 +181,13 @@ protected:
         return c;
     }
 
+    // As many texels as pixels, upright or turned.
+    static void show_unscaled(Corner& c, bool turned) {
+        const int u = c.x - 300 + 128, v = c.y - 150 + 128;
+        c.u = turned ? 255 - v : u;
+        c.v = turned ? u : v;
+    }
+
     // Empty when both pictures are the same.
     std::string difference() const {
         for (u32 i = 0; i < VRAM_PIXELS; i++) {
@@ -204,12 +204,20 @@ u32 color24(const Corner& c) { return rgb(u32(c.color[0]) * 8, u32(c.color[1]) *
 u16 color16(const Corner& c) { return u16(c.color[0] | c.color[1] << 5 | c.color[2] << 10); }
 
 TEST_P(GpuRaster, TrianglesMatch) {
-    for (int number = 0; number < 3000; number++) {
+    for (int number = 0; number < 8000; number++) {
         choose_settings();
         separate_texture();
         const Kind kind = Kind(number % KINDS);
         const int spread = chance(10) ? 255 : chance(50) ? 40 : 8;
-        const Corner a = corner(spread), b = corner(spread), c = corner(spread);
+        Corner a = corner(spread), b = corner(spread), c = corner(spread);
+        if (spread < 255 && chance(30)) {
+            const bool turned = chance(50);
+            for (Corner* each : {&a, &b, &c}) show_unscaled(*each, turned);
+        }
+        if (kind >= TEXTURE && chance(30)) {
+            for (Corner* each : {&a, &b, &c}) each->weight = between(1, 8);
+            sw_set_perspective_triangle(1, float(a.weight) / 8, float(b.weight) / 8, float(c.weight) / 8);
+        }
         const Settings& s = slow.s;
         const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage), flat = color16(a);
         switch (kind) {

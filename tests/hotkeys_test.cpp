@@ -123,6 +123,31 @@ TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
     host_volume_set(100);
 }
 
+TEST_F(HostKeys, AlwaysLeadToTheMenu) {
+    const struct {
+        const char* file;
+        Key key;
+        bool opens;
+    } cases[] = {
+        {"", {"F10", 0}, true},
+        {"OpenLauncher = F2", {"F2", 0}, true},
+        {"OpenLauncher = F2", {"Escape", 0}, true},
+        {"OpenLauncher = None", {"L", SDL_KMOD_CTRL}, true},
+        {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false},
+        {"Rewind = F10", {"F10", 0}, false},
+        {"", {"Return", 0}, false}, // Start
+        {"OpenLauncher = Return", {"Return", 0}, false},
+    };
+    for (const auto& c : cases) {
+        load((std::string("[KeyMap]\n") + c.file).c_str());
+        SDL_KeyboardEvent event = {};
+        event.key = SDL_GetKeyFromName(c.key.name);
+        event.scancode = SDL_GetScancodeFromName(c.key.name);
+        event.mod = SDL_Keymod(c.key.modifiers);
+        EXPECT_EQ(is_menu_key(event, false), c.opens) << c.key.name << " with " << c.file;
+    }
+}
+
 // --- Slots ------------------------------------------------------------------------------------------------------------
 
 struct Slots : testing::Test {

@@ -167,6 +167,10 @@ TEST(ResolutionControl, HelpsWhereEveryFrameIsFarTooSlow) {
     dynres_init(host.c, {}, 1, 4, 4);
     host.run(20, 0.2, 0.3); // a single frame of five periods would be a gap
     EXPECT_EQ(host.c.levels.level, 1);
+
+    dynres_init(host.c, {}, 1, 4, 4);
+    for (int i = 0; i < 12; i++) dynres_sample(host.c, 200 + i / 4.0, {1 / 60.0, 0.25, 0.25, false});
+    EXPECT_LT(host.c.levels.level, 4) << "after three seconds at 4 frames each";
 }
 
 TEST(RenderCostControl, LeavesAGuestAloneThatIsSlowItself) {

@@ -42,9 +42,9 @@ TEST(PictureLayout, LeavesBarsOnlyWhereThePictureIsSmaller) {
         bool is_43;
         PictureArea area;
     } cases[] = {
-        {1280, 240, true, {0, 0, 1280, 960}}, {1280, 200, true, {0, 80, 1280, 800}},  {1280, 200, false, {0, 0, 1280, 960}},
+        {1280, 240, true, {0, 0, 1280, 960}}, {1280, 200, true, {0, 80, 1280, 800}},  {1706, 200, false, {0, 80, 1706, 800}},
         {1280, 480, true, {0, 0, 1280, 960}}, {1706, 240, true, {213, 0, 1280, 960}}, {1706, 240, false, {0, 0, 1706, 960}},
-        {1280, 0, true, {0, 479, 1280, 1}},
+        {1280, 216, true, {0, 0, 1280, 960}}, {1280, 1, true, {0, 478, 1280, 4}},
     };
     for (const auto& c : cases) {
         const PictureArea area = present_layout(c.logical_w, 960, c.lines, c.is_43);

@@ -4,13 +4,17 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/core/timers.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
+#include "runtime/mods/options.h"
+#include "runtime/present/gl_present.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <iterator>
 
 constexpr double NTSC_PERIOD_MS = 1000 / 59.94, PAL_PERIOD_MS = 20;
 constexpr double TOLERANCE = 0.02;
@@ -113,11 +117,6 @@ void refresh_host_display_cadence(bool force) {
 
 // --- The guest ---
 
-void set_native_vblank_period(double ms) {
-    s_mod_native_vblank_rate = true;
-    g_guest_frame_period_ms = g_frame_period_ms = ms;
-}
-
 void sync_guest_cadence_to_video_standard() {
     static u32 s_generation;
     if (psx_video_timing_generation() == s_generation) return;
@@ -151,4 +150,70 @@ void log_present_cadence() {
         log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel", period, panel);
     else
         log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off (host refresh unknown)", period);
+}
+
+// --- What mods want ---
+
+static bool is_rate(u32 fps) { return fps == 0 || (fps >= 60 && fps <= 1000); }
+
+static void force_vsync_off() {
+    g_video_vsync = VSYNC_OFF;
+    PSXTovelV4::mod_runtime_note_vsync_forced_off();
+}
+
+int psx_mod_set_native_vblank_rate(u32 fps) {
+    if (!is_rate(fps)) {
+        log_error("mod rejected invalid native VBlank rate %u FPS", fps);
+        return 0;
+    }
+    const double period = fps ? 1000. / fps : 0;
+    s_mod_native_vblank_rate = true;
+    g_guest_frame_period_ms = g_frame_period_ms = period;
+    if (fps != 60) force_vsync_off();
+    if (fps)
+        log_info("mod selected native guest VBlank pacing at %u FPS (%.4f ms/frame)", fps, period);
+    else
+        log_info("mod selected uncapped native guest VBlank pacing");
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation(u32 fps) {
+    if (!is_rate(fps)) {
+        log_error("mod rejected invalid interpolated frame rate %u FPS", fps);
+        return 0;
+    }
+    g_mods_want_opengl = true;
+    force_vsync_off();
+    g_frame_interpolation = true;
+    g_frame_interpolation_fps = int(fps);
+    apply_present_cadence();
+    constexpr char KIND[] = "presentation-only temporal blending", END[] = "guest timing remains stock (no motion vectors)";
+    if (fps)
+        log_info("mod selected %s at %u presents/s; %s", KIND, fps, END);
+    else
+        log_info("mod selected display-refresh %s; %s", KIND, END);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_blend(u32 kind) {
+    static const char* const names[] = {"linear crossfade", "motion-adaptive clarity",
+                                        "hold (render passes supply in-between frames)"};
+    if (kind >= std::size(names)) {
+        log_error("mod rejected invalid frame-interpolation blend %u", kind);
+        return 0;
+    }
+    g_frame_interpolation_blend = int(kind);
+    gl_renderer_set_interpolation_blend(int(kind));
+    log_info("frame-interpolation blend = %s", names[kind]);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_source(u32 source) {
+    if (source > 1) {
+        log_error("mod rejected invalid frame-interpolation source %u", source);
+        return 0;
+    }
+    gl_renderer_set_interpolation_source(int(source));
+    log_info("frame-interpolation source = %s", source ? "guest frame flips" : "every guest VBlank");
+    return 1;
 }

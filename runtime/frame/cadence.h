@@ -1,5 +1,6 @@
 // How fast frames follow each other. The guest's video standard sets the pace, a clock of the host keeps it, and the
-// display may only bend it when it runs at practically the same rate.
+// display may only bend it when it runs at practically the same rate. Mods may set another pace: psx_mod_set_native_vblank_rate
+// and psx_mod_set_frame_interpolation (plugin_api.h).
 #pragma once
 
 #include "common/types.h"
@@ -15,7 +16,6 @@ extern double g_host_refresh_hz;       // of the window's display; 0 when unknow
 extern double g_host_refresh_max_hz;   // the most it offers at this size
 
 // --- Keeping up with changes ---
-void set_native_vblank_period(double ms); // instead of the video standard's; 0: as fast as it goes
 void sync_guest_cadence_to_video_standard();
 // Looks at the window's display, at most once a second unless forced.
 void refresh_host_display_cadence(bool force);

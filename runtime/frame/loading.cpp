@@ -1,5 +1,6 @@
 #include "runtime/frame/loading.h"
 
+#include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -7,6 +8,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/hooks/bios_hle.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/self_check.h"
@@ -100,6 +102,16 @@ bool movie_is_skipped() {
     if (!g_auto_skip_fmv || psx_selfcheck_enabled() || psx_netplay_active() || !movie_plays()) return false;
     end_movie();
     return true;
+}
+
+int psx_mod_set_auto_skip_fmv(u32 on) {
+    if (on > 1) {
+        log_error("mod rejected invalid auto-skip-FMV value %u", on);
+        return 0;
+    }
+    g_auto_skip_fmv = on != 0;
+    log_info("mod %s automatic FMV skipping", on ? "enabled" : "disabled");
+    return 1;
 }
 
 void loading_reset() {

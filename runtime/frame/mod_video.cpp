@@ -2,13 +2,10 @@
 
 #include "common/log.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/cadence.h"
-#include "runtime/frame/loading.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
 #include "runtime/host/window.h"
-#include "runtime/mods/options.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/primitives.h"
@@ -16,7 +13,6 @@
 
 #include <SDL3/SDL.h>
 #include <algorithm>
-#include <iterator>
 #include <numeric>
 #include <string>
 
@@ -136,83 +132,6 @@ void psx_ws_set_native_wide(int on) {
     refresh_widescreen_projection();
 }
 u32 psx_ws_get_native_wide() { return s_ws_native_wide; }
-
-// --- Pace -------------------------------------------------------------------------------------------------------------
-
-static bool is_rate(u32 fps) { return fps == 0 || (fps >= 60 && fps <= 1000); }
-
-static void force_vsync_off() {
-    g_video_vsync = VSYNC_OFF;
-    PSXTovelV4::mod_runtime_note_vsync_forced_off();
-}
-
-int psx_mod_set_native_vblank_rate(u32 fps) {
-    if (!is_rate(fps)) {
-        log_error("mod rejected invalid native VBlank rate %u FPS", fps);
-        return 0;
-    }
-    const double period = fps ? 1000. / fps : 0;
-    set_native_vblank_period(period);
-    if (fps != 60) force_vsync_off();
-    if (fps)
-        log_info("mod selected native guest VBlank pacing at %u FPS (%.4f ms/frame)", fps, period);
-    else
-        log_info("mod selected uncapped native guest VBlank pacing");
-    return 1;
-}
-
-int psx_mod_set_frame_interpolation(u32 fps) {
-    if (!is_rate(fps)) {
-        log_error("mod rejected invalid interpolated frame rate %u FPS", fps);
-        return 0;
-    }
-    g_mods_want_opengl = true;
-    force_vsync_off();
-    g_frame_interpolation = true;
-    g_frame_interpolation_fps = int(fps);
-    apply_present_cadence();
-    constexpr char KIND[] = "presentation-only temporal blending", END[] = "guest timing remains stock (no motion vectors)";
-    if (fps)
-        log_info("mod selected %s at %u presents/s; %s", KIND, fps, END);
-    else
-        log_info("mod selected display-refresh %s; %s", KIND, END);
-    return 1;
-}
-
-int psx_mod_set_frame_interpolation_blend(u32 kind) {
-    static const char* const names[] = {"linear crossfade", "motion-adaptive clarity",
-                                        "hold (render passes supply in-between frames)"};
-    if (kind >= std::size(names)) {
-        log_error("mod rejected invalid frame-interpolation blend %u", kind);
-        return 0;
-    }
-    g_frame_interpolation_blend = int(kind);
-    gl_renderer_set_interpolation_blend(int(kind));
-    log_info("frame-interpolation blend = %s", names[kind]);
-    return 1;
-}
-
-int psx_mod_set_frame_interpolation_source(u32 source) {
-    if (source > 1) {
-        log_error("mod rejected invalid frame-interpolation source %u", source);
-        return 0;
-    }
-    gl_renderer_set_interpolation_source(int(source));
-    log_info("frame-interpolation source = %s", source ? "guest frame flips" : "every guest VBlank");
-    return 1;
-}
-
-int psx_smooth_60fps_set(int on) { return g_smooth_60fps = on != 0; }
-
-int psx_mod_set_auto_skip_fmv(u32 on) {
-    if (on > 1) {
-        log_error("mod rejected invalid auto-skip-FMV value %u", on);
-        return 0;
-    }
-    g_auto_skip_fmv = on != 0;
-    log_info("mod %s automatic FMV skipping", on ? "enabled" : "disabled");
-    return 1;
-}
 
 // --- Looks ------------------------------------------------------------------------------------------------------------
 

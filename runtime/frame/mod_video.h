@@ -1,4 +1,4 @@
-// How the game is shown and paced, as mods want it. What plugins call is in plugin_api.h; the rest of it is here.
+// How the game is shown, as mods want it. What plugins call is in plugin_api.h; the rest of it is here.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -12,9 +12,6 @@ void psx_ws_set_native_wide(int on);
 u32 psx_ws_get_native_wide();
 void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
 void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
-
-// --- Pace ---
-int psx_smooth_60fps_set(int on); // g_smooth_60fps (runtime/frame/present.h)
 
 // --- Looks ---
 // Strength from 0 to 1; anything else keeps the present one.

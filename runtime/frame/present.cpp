@@ -134,9 +134,9 @@ int wide_key(const GpuDisplayInfo& d) {
 static bool draw_wide_frame(const GpuDisplayInfo& d, Picture& picture) {
     picture.scale = gr_scale();
     picture.width = ws_nw_present_width() * picture.scale;
-    picture.height = picture.lines * picture.scale;
+    picture.height = d.height * picture.scale;
     picture.pixels = picture_memory(size_t(picture.width) * picture.height);
-    if (!picture.pixels || !gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines))
+    if (!picture.pixels || !gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, d.height))
         return false;
     gpu_color_scanout(picture.pixels, size_t(picture.width) * picture.height);
     return true;
@@ -171,28 +171,30 @@ void present_frame() {
 
     Picture picture = {};
     picture.movie = d.is_24bit;
-    picture.lines = d.is_24bit && d.frame_height > 0 ? d.frame_height : d.height;
-    picture.is_43 = d.is_24bit || !fntrace_is_game_started() || gpu_ws_present_native_43();
-    if (!picture.is_43 && ws_native_wide_active()) {
+    picture.lines = gpu_display_screen_lines();
+    picture.blends = !d.is_24bit && fntrace_is_game_started() && !gpu_ws_present_native_43();
+    picture.is_43 = !picture.blends;
+    const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
+    if (picture.blends && ws_native_wide_active()) {
         const bool is_stale = ws_surface_is_stale();
-        if (!is_stale && (s_presenter->show_wide ? s_presenter->show_wide(d) : draw_wide_frame(d, picture))) {
-            note_present(PRESENT_WIDE, d.width, picture.lines);
+        if (!is_stale && (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture))) {
+            note_present(PRESENT_WIDE, d.width, d.height);
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;
         }
         picture.is_43 = true; // only the middle is there
     }
-    if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture.is_43)) {
-        note_present(picture.is_43 ? PRESENT_NATIVE_43 : PRESENT_CANONICAL, d.width, picture.lines);
+    if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture)) {
+        note_present(kind, d.width, d.height);
         return;
     }
     picture.scale = d.is_24bit ? 1 : std::clamp(gr_scale(), 1, 4);
     picture.width = d.width * picture.scale;
-    picture.height = picture.lines * picture.scale;
+    picture.height = d.frame_height * picture.scale;
     picture.pixels = picture_memory(size_t(picture.width) * picture.height);
     if (!picture.pixels) return;
 
-    note_present(picture.is_43 ? PRESENT_NATIVE_43 : PRESENT_CANONICAL, d.width, picture.lines);
+    note_present(kind, d.width, d.frame_height);
     if (picture.movie)
         draw_movie_frame(d, picture);
     else

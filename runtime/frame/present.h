@@ -8,6 +8,7 @@ extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
 extern bool g_video_aa;                            // smooth scaling; off: sharp squares
 extern bool g_smooth_60fps;                        // blend between frames that come at half the rate
 extern int g_video_depth24_trailing_margin;        // columns to leave black at the right of movies
+int psx_smooth_60fps_set(int on);                  // g_smooth_60fps
 
 // With OpenGL:
 extern bool g_frame_interpolation;      // shows blends between the guest's frames,

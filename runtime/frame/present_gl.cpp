@@ -35,18 +35,18 @@ static bool goes_through_memory() {
 // A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
 static void let_interpolate(bool wanted) { gl_renderer_set_interpolation_suspended(!wanted || fast_forward_speed() != 0); }
 
-static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
+static bool show_vram(const GpuDisplayInfo& d, const Picture& picture) {
     if (goes_through_memory()) return false;
-    let_interpolate(!is_43);
-    gl_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
+    let_interpolate(picture.blends);
+    gl_renderer_present_vram(d.x, d.y, d.width, d.height, picture.lines, g_video_aa, picture.is_43);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }
 
-static bool show_wide(const GpuDisplayInfo& d) {
+static bool show_wide(const GpuDisplayInfo& d, const Picture& picture) {
     if (goes_through_memory()) return false;
     let_interpolate(!mdec_recently_active(2));
-    gl_renderer_present_wide_fbo(wide_key(d), d.y, d.width, d.height, g_video_aa);
+    gl_renderer_present_wide_fbo(wide_key(d), d.y, d.width, d.height, picture.lines, g_video_aa);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }

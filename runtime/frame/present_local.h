@@ -11,10 +11,11 @@ void present_reset();
 struct Picture {
     u32* pixels;
     int width, height;
-    int lines;  // of the guest's picture: below 240 it doesn't fill the screen's height
-    bool is_43; // 4:3 whatever shape the window's picture has
-    bool movie; // 24-bit
-    int scale;  // pixels for one of the guest's
+    int lines;   // of a television's screen that it covers
+    bool is_43;  // 4:3 whatever shape the window's picture has
+    bool blends; // with those before it, where the player wants that: it is the game's own, and moves
+    bool movie;  // 24-bit
+    int scale;   // pixels for one of the guest's
 };
 
 // A way into the window. Each renderer brings the one that suits it.
@@ -23,9 +24,9 @@ struct Presenter {
     bool (*start)();       // says why not
     void (*end)();
     // The displayed part of VRAM from the renderer's own copy. False, or null: it wants a finished picture.
-    bool (*show_vram)(const GpuDisplayInfo& d, bool is_43);
+    bool (*show_vram)(const GpuDisplayInfo& d, const Picture& picture);
     // The same with the columns beside it. False, or null: it has none.
-    bool (*show_wide)(const GpuDisplayInfo& d);
+    bool (*show_wide)(const GpuDisplayInfo& d, const Picture& picture);
     void (*show)(const Picture& picture);
     void (*show_blank)();
     bool (*show_again)();                    // the last picture, with what is drawn over it now; false: there is none

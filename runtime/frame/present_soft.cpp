@@ -8,6 +8,7 @@
 #include "runtime/gpu/timeline.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/display_fit.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 #include "runtime/render/backend.h"
@@ -34,11 +35,9 @@ static Screen s_screen;
 // --- Layout ---
 
 PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43) {
-    constexpr int FULL_LINES = 240;
-    if (!is_43) return {0, 0, logical_w, logical_h};
-    const int w = logical_h * 4 / 3;
-    const int h = lines < FULL_LINES ? std::max(1, lines * logical_h / FULL_LINES) : logical_h;
-    return {(logical_w - w) / 2, (logical_h - h) / 2, w, h};
+    const WindowRect whole = {0, 0, logical_w, logical_h};
+    const WindowRect r = display_fit_lines(is_43 ? display_fit(logical_w, logical_h, 4, 3) : whole, lines);
+    return {r.x, logical_h - r.y - r.h, r.w, r.h};
 }
 
 // --- Start and end ---
@@ -147,7 +146,7 @@ static bool show_again() {
 
 static void show_picture(const Picture& picture) {
     const size_t count = size_t(picture.width) * picture.height;
-    smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height), !picture.movie && !picture.is_43);
+    smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height), picture.blends);
     if (!picture.movie && picture.scale == 1 && !g_smooth_60fps) blend_with_previous(picture.pixels, u32(count));
 
     present_image_ring_push_argb(u32(interrupts_vblank_count()), picture.pixels, picture.width, picture.height);

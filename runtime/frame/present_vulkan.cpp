@@ -14,11 +14,13 @@ static bool start() {
     return vk_renderer_init_context(g_sdl_window) != 0;
 }
 
-static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
-    return vk_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
+static bool show_vram(const GpuDisplayInfo& d, const Picture& picture) {
+    return vk_renderer_present_vram(d.x, d.y, d.width, d.height, picture.lines, g_video_aa, picture.is_43);
 }
 
-static bool show_wide(const GpuDisplayInfo& d) { return vk_renderer_present_wide(wide_key(d), d.y, d.height, g_video_aa); }
+static bool show_wide(const GpuDisplayInfo& d, const Picture& picture) {
+    return vk_renderer_present_wide(wide_key(d), d.y, d.height, picture.lines, g_video_aa);
+}
 
 static void show(const Picture& p) {
     vk_renderer_present_cpu(p.pixels, p.width, p.height, p.lines, g_video_aa && !p.movie, p.is_43);

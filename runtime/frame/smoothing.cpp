@@ -8,6 +8,7 @@
 #include <vector>
 
 bool g_smooth_60fps;
+int psx_smooth_60fps_set(int on) { return g_smooth_60fps = on != 0; }
 
 // Half of each. The lowest bit of every channel is lost.
 static u32 mix(u32 a, u32 b) { return ((a >> 1 & 0x7F7F7F) + (b >> 1 & 0x7F7F7F)) | 0xFF000000; }

@@ -91,6 +91,12 @@ void gpu_get_display_info(GpuDisplayInfo* out) {
     *out = s_latest.info;
 }
 
+i32 gpu_display_screen_lines() {
+    GpuDisplayInfo info;
+    gpu_get_display_info(&info);
+    return info.frame_height / (g_gpu.vres ? 2 : 1);
+}
+
 int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
 
 // --- 15-bit pixels ---

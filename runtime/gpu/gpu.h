@@ -56,6 +56,7 @@ struct GpuDisplayInfo {
     i32 disabled;
 };
 void gpu_get_display_info(GpuDisplayInfo* out);
+i32 gpu_display_screen_lines(); // of a television's screen, where two fields share them, that the output frame covers
 int gpu_display_is_depth24();
 
 // --- video memory: 1024 x 512 pixels, row by row ---

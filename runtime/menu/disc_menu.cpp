@@ -109,14 +109,14 @@ bool psx_runtime_menu_insert() {
     return false;
 }
 
-bool menu_image(TovelRuntimeUi* ui, const u32** pixels, int* width, int* height) {
+bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height) {
     constexpr int WIDTH = 640, HEIGHT = 480;
     constexpr u32 BACKGROUND = 0xFF10151C;
     static u32 s_image[WIDTH * HEIGHT];
-    const bool open = tovel_runtime_ui_is_open(ui);
+    const bool open = tovel_runtime_ui_is_open(s_ui);
     if (open) {
         std::fill_n(s_image, WIDTH * HEIGHT, BACKGROUND);
-        tovel_runtime_ui_render_argb8888(ui, s_image, WIDTH, HEIGHT, WIDTH * 4);
+        tovel_runtime_ui_render_argb8888(s_ui, s_image, WIDTH, HEIGHT, WIDTH * 4);
     }
     *pixels = open ? s_image : nullptr;
     *width = open ? WIDTH : 0;
@@ -124,18 +124,15 @@ bool menu_image(TovelRuntimeUi* ui, const u32** pixels, int* width, int* height)
     return open;
 }
 
-bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height) {
-    return menu_image(s_ui, pixels, width, height);
-}
-
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
     return psx_runtime_menu_overlay_image(pixels, width, height) || psx_savestate_menu_overlay_image(pixels, width, height);
 }
 
-OverlayImages psx_host_overlay_images(bool with_game_menu) {
+OverlayImages psx_host_overlay_images(int window_w, int window_h) {
     OverlayImages images = {};
     psx_rewind_overlay_image(&images.rewind.pixels, &images.rewind.w, &images.rewind.h);
-    if (!with_game_menu || !tovel_ui_psx_menu_image(&images.menu.pixels, &images.menu.w, &images.menu.h))
+    OverlayImages::Image& menu = images.menu;
+    if (!window_w || !tovel_ui_psx_menu_image(window_w, window_h, &menu.pixels, &menu.w, &menu.h))
         psx_host_menu_overlay_image(&images.menu.pixels, &images.menu.w, &images.menu.h);
     images.slide = psx_rewind_slide();
     return images;

@@ -15,6 +15,5 @@ bool psx_runtime_menu_select_disc(int disc);
 const char* disc_choice_note(bool is_mounted); // what choosing a disc alone means
 bool psx_runtime_menu_insert();                // the selected one; false: the menu says why not
 
-// Any menu's picture, 0xAARRGGBB; false, null and zeros while it is closed.
-bool menu_image(struct TovelRuntimeUi* ui, const u32** pixels, int* width, int* height);
+// 0xAARRGGBB; false, null and zeros while it is closed.
 bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height);

@@ -204,6 +204,15 @@ static void reinsert_disc() {
 static void refuse_capture_mark() { host_osd_push("Capture mark needs a debug-tools build", 2000); }
 static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
+bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
+    if (key.repeat || (!menu_is_open && psx_keybinds_uses_control(1, key.scancode))) return false;
+    if (!host_keymap_match_usual(HOST_OPEN_MENU, key.key, key.scancode, key.mod))
+        return host_keymap_match_event(HOST_OPEN_MENU, key.key, key.scancode, key.mod);
+    for (int action = 0; action < HOST_ACTIONS; action++)
+        if (action != HOST_OPEN_MENU && host_keymap_match_event(action, key.key, key.scancode, key.mod)) return false;
+    return true;
+}
+
 void hotkey_key_down(const SDL_KeyboardEvent& key) {
     const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
     // A key that did something here isn't also the game's.
@@ -214,7 +223,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     if (is(HOST_VOLUME_UP)) return use(change_volume, 1);
     if (is(HOST_VOLUME_DOWN)) return use(change_volume, -1);
     if (key.repeat) return;
-    if (is(HOST_OPEN_MENU) && psx_runtime_menu_open()) return;
+    if (is_menu_key(key, false) && psx_runtime_menu_open()) return;
     if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
     if (is(HOST_REWIND)) return use(toggle_rewind);
     if (is(HOST_SAVE_STATE_MENU)) return use(slots_open, key.key, false);

@@ -23,6 +23,9 @@ extern u32 g_direct_shortcut_allowed;            // bits of shortcuts that mods 
 
 // --- From the host's events -------------------------------------------------------------------------------------------
 void hotkey_key_down(const SDL_KeyboardEvent& key);
+// Whether this opens the game's menu, or closes it. Beside the player's own hotkey the usual keys always do, or a wrong one
+// would leave no way there; but none that the game's pad or another hotkey has.
+bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
 bool hotkey_shortcut_down(int shortcut);
 // Buttons of the first player's gamepad, as bits, that shortcuts have for themselves: the game doesn't get them.

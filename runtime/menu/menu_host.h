@@ -107,9 +107,9 @@ bool psx_host_overlay_has_draw();
 // The disc menu's picture, or the savestate menu's: 0xAARRGGBB, to be stretched over the whole window. False, null and
 // zeros when neither is open.
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
-// That one and the rewind browser's. For the emulation thread. Presenters that don't call psx_host_overlay_draw get the
-// game menu's picture here.
-OverlayImages psx_host_overlay_images(bool with_game_menu = false);
+// That one and the rewind browser's. For the emulation thread. Presenters that don't call psx_host_overlay_draw tell the
+// window's size, and get the game menu's picture here.
+OverlayImages psx_host_overlay_images(int window_w = 0, int window_h = 0);
 
 // --- Who gets the input -----------------------------------------------------------------------------------------------
 // The sink is offered every event of the host first.

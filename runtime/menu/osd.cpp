@@ -22,6 +22,7 @@ struct Osd {
     u64 message_end, volume_end; // milliseconds; 0: not shown
     int volume;
     bool needs_clear; // something has gone, and the last picture still shows it
+    bool no_lines;    // but the message
     OsdImage text, bar;
     int room = 1032; // for the text
     bool text_changed, bar_changed;
@@ -54,7 +55,8 @@ void expire() {
     }
 }
 
-bool has_text() { return *s_osd.message || *s_osd.status || *s_osd.diagnostics[0] || *s_osd.diagnostics[1]; }
+bool has_lines() { return !s_osd.no_lines && (*s_osd.status || *s_osd.diagnostics[0] || *s_osd.diagnostics[1]); }
+bool has_text() { return *s_osd.message || has_lines(); }
 
 void break_lines(char* text, int columns) {
     char *start = text, *space = nullptr;
@@ -73,7 +75,7 @@ void redraw_text() {
     const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0], s_osd.diagnostics[1]};
     char text[3 * TEXT_BYTES + 3] = "";
     for (const char* line : lines) {
-        if (!*line) continue;
+        if (!*line || (s_osd.no_lines && line != s_osd.message)) continue;
         if (*text) strcat(text, "\n");
         strcat(text, line);
     }
@@ -109,6 +111,12 @@ void host_osd_set_diagnostics(const char* line1, const char* line2) {
     std::lock_guard lock(s_mutex);
     set_text(s_osd.diagnostics[0], line1);
     set_text(s_osd.diagnostics[1], line2);
+}
+
+void host_osd_show_lines(bool on) {
+    std::lock_guard lock(s_mutex);
+    s_osd.no_lines = !on;
+    s_osd.text_changed = s_osd.needs_clear = true;
 }
 
 void host_osd_show_volume(int percent, int ms) {

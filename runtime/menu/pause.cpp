@@ -16,6 +16,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/osd.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/netplay/session.h"
 #include "runtime/state/rewind.h"
@@ -82,9 +83,7 @@ static void disc_menu_event(const SDL_Event& event) {
     for (const auto& input : inputs)
         if (input.type == event.type && input.control == control)
             return psx_runtime_menu_input(input.command, is_key && event.key.repeat);
-    if (is_key && !event.key.repeat &&
-        host_keymap_match_event(HOST_OPEN_MENU, event.key.key, event.key.scancode, event.key.mod))
-        psx_runtime_menu_close();
+    if (is_key && is_menu_key(event.key, true)) psx_runtime_menu_close();
 }
 
 // --- The loops --------------------------------------------------------------------------------------------------------
@@ -156,8 +155,10 @@ static void round(const PauseLoop& loop, bool is_first) {
 static void hold(const PauseLoop& loop) {
     psx_local_mouse_reset(); // the menu is what it points at now
     s_is_held = false;
+    host_osd_show_lines(false);
     audio_pause();
     for (bool is_first = true; loop.lasts() && !session_quit_requested(); is_first = false) round(loop, is_first);
+    host_osd_show_lines(true);
     present_session_reset();
     audio_resync();
     input_guard_open();

@@ -1,18 +1,21 @@
 #include "runtime/menu/provider.h"
 
-#include "config/host_keymap.h"
-#include "config/keybinds.h"
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/disc_menu.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <vector>
+
+std::atomic<bool> g_pause_in_menu = true;
 
 namespace tui_psx {
 
@@ -25,9 +28,8 @@ static std::mutex& lock() {
 static TovelRuntimeUi* s_ui; // null while detached
 static const PsxMenuHost* s_host;
 static PsxHostVideoSettings s_video; // as the menu shows it
-static bool s_pause_in_menu = true;
-static bool s_paused; // we hold the guest
-static u32 s_restart; // what waits for the menu to close
+static bool s_paused;                // we hold the guest
+static u32 s_restart;                // what waits for the menu to close
 static i32 s_disc = 1;
 static char s_subtitle[96];
 static SDL_Window* s_window;
@@ -54,6 +56,11 @@ static void hold_guest(bool on) {
     s_paused = on && done;
 }
 
+static void hold_guest_or_tell() {
+    hold_guest(true);
+    if (!s_paused) tell("Online: the game keeps running");
+}
+
 static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
 struct Value {
@@ -75,11 +82,10 @@ static const Value VALUES[] = {
          apply_video();
          return true;
      }},
-    {"system.pause_in_menu", [] { return i32(s_pause_in_menu); },
+    {"system.pause_in_menu", [] { return i32(g_pause_in_menu); },
      [](i32 value) {
-         s_pause_in_menu = value != 0;
-         hold_guest(s_pause_in_menu && tovel_runtime_ui_is_open(s_ui));
-         tell("For this run only");
+         g_pause_in_menu = value != 0;
+         g_pause_in_menu ? hold_guest_or_tell() : hold_guest(false);
          return true;
      }},
     {"media.disc", [] { return s_disc; },
@@ -156,9 +162,7 @@ static void on_open() {
         snprintf(s_subtitle, sizeof s_subtitle, "No disc inserted");
         tell("Disc unavailable. Check files and choose again.");
     }
-    if (!s_pause_in_menu) return;
-    hold_guest(true);
-    if (!s_paused) tell("Online: the game keeps running");
+    if (g_pause_in_menu) hold_guest_or_tell();
 }
 
 static void cb_visibility(void*, int open) {
@@ -201,15 +205,9 @@ static void repeat_held() {
     input(s_held.command, true);
 }
 
-static bool opens_menu(const SDL_KeyboardEvent& key) {
-    if (key.repeat || !host_keymap_match_event(HOST_OPEN_MENU, key.key, key.scancode, key.mod)) return false;
-    // A key of the game's pad stays that.
-    return tovel_runtime_ui_is_open(s_ui) || !psx_keybinds_uses_control(1, key.scancode);
-}
-
 static bool key_down(const SDL_KeyboardEvent& key) {
     const bool open = tovel_runtime_ui_is_open(s_ui), is_back = key.key == SDLK_ESCAPE || key.key == SDLK_BACKSPACE;
-    if (opens_menu(key) && !(open && is_back)) {
+    if (is_menu_key(key, open) && !(open && is_back)) {
         input(UI_MENU);
         return true;
     }
@@ -384,10 +382,33 @@ static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_e
 
 const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
 
-bool tovel_ui_psx_menu_image(const u32** pixels, int* width, int* height) {
+// From the same pixel over black and over white.
+static u32 see_through(u32 on_black, u32 on_white) {
+    const u32 alpha = 255 - ((on_white & 255) - (on_black & 255));
+    u32 pixel = alpha << 24;
+    for (int shift = 0; shift < 24 && alpha; shift += 8) pixel |= (on_black >> shift & 255) * 255 / alpha << shift;
+    return pixel;
+}
+
+bool tovel_ui_psx_menu_image(int window_w, int window_h, const u32** pixels, int* width, int* height) {
+    constexpr int LINES = 480, NARROWEST = 320, WIDEST = 1920;
+    static std::vector<u32> s_image, s_on_white;
     std::lock_guard guard(tui_psx::lock());
-    if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::repeat_held();
-    return menu_image(tui_psx::s_ui, pixels, width, height);
+    TovelRuntimeUi* ui = tui_psx::s_ui;
+    if (!tovel_runtime_ui_is_open(ui)) return false;
+    tui_psx::repeat_held();
+    const int w = std::clamp(LINES * window_w / std::max(window_h, 1), NARROWEST, WIDEST);
+    s_image.assign(size_t(w) * LINES, 0xFF000000);
+    s_on_white.assign(s_image.size(), 0xFFFFFFFF);
+    const i32 status_frames = ui->status_frames; // this is one frame
+    tovel_runtime_ui_render_argb8888(ui, s_on_white.data(), w, LINES, w * 4);
+    ui->status_frames = status_frames;
+    tovel_runtime_ui_render_argb8888(ui, s_image.data(), w, LINES, w * 4);
+    std::transform(s_image.begin(), s_image.end(), s_on_white.begin(), s_image.begin(), see_through);
+    *pixels = s_image.data();
+    *width = w;
+    *height = LINES;
+    return true;
 }
 
 void tovel_ui_psx_menu_input(u32 command) {

@@ -297,6 +297,7 @@ void host_pause_service() {
     const bool open = menu_is_open();
     psx_host_set_ui_capture(open);
     hold_or_release_guest();
+    keep_pause_in_menu();
     if (const auto video = take(s_posts.wanted_video, {})) psx_video_apply_live(&*video);
     if (take(s_posts.reload_bindings, false)) {
         load_input_config(s_folder);

@@ -7,6 +7,7 @@
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
+#include "runtime/menu/provider.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
 #include "runtime/resolution/resolution.h"
@@ -17,12 +18,15 @@ static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
 static std::string s_settings_file;
 static int s_kept_volume;
+static bool s_kept_pause_in_menu;
 static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
 
 void video_settings_start(const PsxHostVideoSettings& running, const std::string& settings_file) {
     s_running = s_chosen = running;
     s_settings_file = settings_file;
     s_kept_volume = host_volume_get();
+    s_kept_pause_in_menu = settings_file.empty() || PSXTovelV4::load_user_settings(settings_file).pause_in_menu;
+    g_pause_in_menu = s_kept_pause_in_menu;
     if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
 }
 
@@ -85,6 +89,15 @@ void keep_volume() {
     keep([](UserSettings& settings) {
         settings.has_volume = true;
         settings.volume = s_kept_volume;
+    });
+}
+
+void keep_pause_in_menu() {
+    if (g_pause_in_menu == s_kept_pause_in_menu) return;
+    s_kept_pause_in_menu = g_pause_in_menu;
+    keep([](UserSettings& settings) {
+        settings.has_pause_in_menu = true;
+        settings.pause_in_menu = s_kept_pause_in_menu;
     });
 }
 

@@ -15,9 +15,9 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
 }
 
 WindowRect display_fit_lines(WindowRect fit, int lines) {
-    constexpr int FULL = 240, ALMOST_FULL = 192;
-    if (lines < 1 || lines >= ALMOST_FULL) return fit;
-    const int h = std::max(1, lines * fit.h / FULL);
+    constexpr int SCREEN = 240, WHOLE = 216;
+    if (lines < 1 || lines >= WHOLE) return fit;
+    const int h = std::max(1, lines * fit.h / SCREEN);
     return {fit.x, fit.y + (fit.h - h + 1) / 2, fit.w, h};
 }
 

@@ -6,7 +6,8 @@ struct WindowRect { // from the window's lower left
 };
 WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
 
-// A picture of less than 192 lines is shown as low as it would be on a screen of 240. Others fill it.
+// Televisions hid the outermost of their 240 lines, so from 216 on a picture is whole and fills the height. One of fewer is as
+// low as it was there.
 WindowRect display_fit_lines(WindowRect fit, int lines);
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {

@@ -20,28 +20,28 @@ static bool s_depth_wanted;
 
 void effect_maps_set_depth_wanted(bool on) { s_depth_wanted = on; }
 
-static void add_source(const ShownSurface& s, int y, int w, int h, float left, float right) {
+static void add_source(const ShownSurface& s, int w, int h, float left, float right) {
     const auto pixels = [&s](int native) { return native * s.scale; };
     s_sources[s_source_count++] = {s.fbo,
                                    s.rb,
                                    int(std::lround(s.extent_w * float(s.scale))),
                                    int(std::lround(s.extent_h * float(s.scale))),
                                    pixels(s.x),
-                                   pixels(y),
+                                   pixels(s.y),
                                    pixels(s.x + w),
-                                   pixels(y + h),
+                                   pixels(s.y + h),
                                    left,
                                    right};
 }
 
-void postfx_note_source(const ShownSurface& surface, int y, int w, int h) {
+void postfx_note_source(const ShownSurface& surface, int w, int h) {
     s_source_count = 0;
-    if ((g_gl.bcls_on || s_depth_wanted) && surface.rb) add_source(surface, y, w, h, 0, 1);
+    if ((g_gl.bcls_on || s_depth_wanted) && surface.rb) add_source(surface, w, h, 0, 1);
 }
 
-void postfx_note_center(const ShownSurface& surface, int y, int w, int h, int wide_w, int margin) {
+void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, int margin) {
     if (s_source_count != 1 || !surface.rb || wide_w <= 0) return;
-    add_source(surface, y, w, h, float(margin) / float(wide_w), float(margin + w) / float(wide_w));
+    add_source(surface, w, h, float(margin) / float(wide_w), float(margin + w) / float(wide_w));
 }
 
 // --- From a surface to the window ---

@@ -42,7 +42,7 @@ void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth
     use_overlays(collect_overlays());
     interpolation_reset();
     upload(pixels, w, h);
-    const WindowRect fit = display_fit_lines(fit_window_picture(is_43), lines);
+    const WindowRect fit = fit_window_picture(is_43, lines);
     begin_picture(fit);
     const Sampling sampling = !smooth                           ? SAMPLE_PLAIN
                               : s_image.filter == MOVIE_SHARP   ? SAMPLE_SHARP

@@ -21,7 +21,7 @@ PresentKindNow g_present_kind;
 const StereoPresenter* g_stereo_presenter;
 
 // The window's picture without texts, for as long as the guest stands still.
-static GlTarget s_hold;
+static GlTarget s_hold, s_joined;
 static bool s_hold_valid;
 
 // --- What has changed ---
@@ -115,9 +115,10 @@ bool gl_renderer_fit_wide_aspect(int width, int* num, int* den) {
 
 // --- From an empty window to a shown picture ---
 
-WindowRect fit_window_picture(bool is_43) {
+WindowRect fit_window_picture(bool is_43, int lines) {
     const WindowSize size = window_size();
-    return is_43 ? display_fit(size.w, size.h, 4, 3) : display_fit(size.w, size.h, s_present.aspect_num, s_present.aspect_den);
+    const int num = is_43 ? 4 : s_present.aspect_num, den = is_43 ? 3 : s_present.aspect_den;
+    return display_fit_lines(display_fit(size.w, size.h, num, den), lines);
 }
 
 void begin_picture(const WindowRect& fit) {
@@ -182,11 +183,28 @@ void gl_renderer_present_blank() {
 // One made for a higher scale than it is used at is only drawn to in part.
 static float spare(int made_for, int used) { return used > 0 && used < made_for ? float(made_for) / float(used) : 1; }
 
-static ShownSurface vram_surface(int x, int w) {
+static ShownSurface vram_surface(int x, int y, int w) {
     if (const GlSurface* tile = g_gl.hiw ? hiw_ensure(x, x + w) : nullptr)
-        return {tile->tex, tile->fbo, tile->rb, float(tile->width), VRAM_H, x - tile->x0, tile->scale};
+        return {tile->tex, tile->fbo, tile->rb, float(tile->width), VRAM_H, x - tile->x0, y, tile->scale};
     const float part = spare(g_gl.hr_alloc, g_gl.hr_scale);
-    return {g_gl.hr_tex, g_gl.hr_fbo, g_gl.hr_rb, VRAM_W * part, VRAM_H * part, x, g_gl.hr_scale};
+    return {g_gl.hr_tex, g_gl.hr_fbo, g_gl.hr_rb, VRAM_W * part, VRAM_H * part, x, y, g_gl.hr_scale};
+}
+
+// What is displayed beyond VRAM's right or lower edge comes from the other side. Its pieces are put together first.
+static ShownSurface joined_surface(const VramRect& shown) {
+    const int w = shown.width(), h = shown.height(), from = g_gl.hr_scale, to = g_gl.out_scale;
+    fit_target(s_joined, w * to, h * to);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, s_joined.fbo);
+    for (int left : {0, VRAM_W})
+        for (int top : {0, VRAM_H}) {
+            const VramRect p = vram_rect(shown.x0 - left, shown.y0 - top, w, h).clipped(ALL_VRAM);
+            if (!p.valid()) continue;
+            const int x = p.x0 + left - shown.x0, y = p.y0 + top - shown.y0;
+            p_glBlitFramebuffer(p.x0 * from, p.y0 * from, (p.x1 + 1) * from, (p.y1 + 1) * from, x * to, y * to,
+                                (x + p.width()) * to, (y + p.height()) * to, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        }
+    return {s_joined.tex, s_joined.fbo, 0, float(w), float(h), 0, 0, to};
 }
 
 static int find_wide_slot(int base) {
@@ -202,7 +220,7 @@ static ShownSurface wide_surface(int index, int y, int h) {
     slot.shown_y0 = shown_before ? std::min(slot.shown_y0, y) : y;
     slot.shown_y1 = shown_before ? std::max(slot.shown_y1, y + h) : y + h;
     const float part = spare(slot.scale, g_gl.out_scale);
-    return {slot.tex, slot.fbo, slot.rb, float(g_gl.wide.width) * part, VRAM_H * part, 0, g_gl.out_scale};
+    return {slot.tex, slot.fbo, slot.rb, float(g_gl.wide.width) * part, VRAM_H * part, 0, y, g_gl.out_scale};
 }
 
 // --- Presenting them ---
@@ -212,15 +230,15 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     const bool is_43 = path == PATH_VRAM && (r.is_43 || r.wide); // without its margins a wide picture is 4:3
     const int w = rect.width();
     if (interpolation_runs())
-        return interpolation_present({surface.fbo, surface.x, r.y, w, r.h, r.smooth, is_43, path, rect, dirty});
-    const WindowRect fit = fit_window_picture(is_43);
+        return interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.lines, r.smooth, is_43, path, rect, dirty});
+    const WindowRect fit = fit_window_picture(is_43, r.lines);
     begin_picture(fit);
-    draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, r.y, w, r.h, surface.scale, true}, fit,
+    draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, surface.y, w, r.h, surface.scale, true}, fit,
                  {.linear = r.smooth});
-    postfx_note_source(surface, r.y, w, r.h);
+    postfx_note_source(surface, w, r.h);
     if (path == PATH_WIDE && wide_copies_center() && !g_gl.hiw) {
         const int margin = g_gl.wide.margin, middle = w - 2 * margin;
-        postfx_note_center(vram_surface(r.x, middle), r.y, middle, r.h, w, margin);
+        postfx_note_center(vram_surface(r.x, r.y, middle), middle, r.h, w, margin);
     }
     finish_picture(path, rect, fit);
 }
@@ -254,14 +272,18 @@ void present_now(const PresentRequest& r) {
 
     const int y = std::max(r.y, 0), packed = y << 16 | std::max(r.x, 0);
     const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_gl.wide.width, r.h);
+    const bool goes_round = slot < 0 && (rect.x1 >= VRAM_W || rect.y1 >= VRAM_H);
     // A wide picture changes outside of what the console would show, too.
-    const VramRect watched = slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
+    const VramRect watched = goes_round ? ALL_VRAM : slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
     watch_window_size();
     if (show_eyes(r, rect)) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
     } else if (is_news(path, rect, dirty)) {
-        show_surface(slot < 0 ? vram_surface(r.x, r.w) : wide_surface(slot, y, r.h), r, path, rect, dirty);
+        const ShownSurface surface = goes_round ? joined_surface(rect)
+                                     : slot < 0 ? vram_surface(r.x, r.y, r.w)
+                                                : wide_surface(slot, y, r.h);
+        show_surface(surface, r, path, rect, dirty);
         coh_record(COH_PRESENT, rect.clipped(ALL_VRAM));
         note_shown(path, rect, watched);
         gpu_timeline_note(GPU_TIMELINE_PRESENT, path, packed);
@@ -284,12 +306,12 @@ static void present(PresentRequest request) {
     present_now(request);
 }
 
-void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43) {
-    present({x, y, w, h, smooth, is_43, false, {}, 0});
+void gl_renderer_present_vram(int x, int y, int w, int h, int lines, bool smooth, bool is_43) {
+    present({x, y, w, h, lines, smooth, is_43, false, {}, 0});
 }
 
-void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, bool smooth) {
-    present({base_x, y, w, h, smooth, false, true, {}, 0});
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, int lines, bool smooth) {
+    present({base_x, y, w, h, lines, smooth, false, true, {}, 0});
 }
 
 // --- Start and end ---
@@ -308,6 +330,7 @@ void gl_present_end() {
     overlays_end();
     movie_picture_end();
     present_log_end();
+    free_target(s_joined);
     free_target(s_hold);
     s_hold_valid = false;
     picture_program_end();

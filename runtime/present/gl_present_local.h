@@ -80,6 +80,7 @@ void copy_window(const WindowRect& from, GlTarget& to); // stretched when sizes 
 enum PresentPath { PATH_NONE = -1, PATH_VRAM, PATH_WIDE, PATH_IMAGE, PATH_BLANK, PATH_BLEND, PATH_STEREO };
 struct PresentRequest {
     int x, y, w, h; // of VRAM
+    int lines;
     bool smooth, is_43;
     bool wide; // the wide picture that belongs to it, if there is one
     GteLens lens;
@@ -92,7 +93,7 @@ struct PresentKindNow { // whoever makes pictures between the guest's says so he
 };
 extern PresentKindNow g_present_kind;
 
-WindowRect fit_window_picture(bool is_43);
+WindowRect fit_window_picture(bool is_43, int lines);
 void begin_picture(const WindowRect& fit); // black bars, and the bezel over them
 // Once it is drawn: effects, record, texts and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
@@ -123,16 +124,16 @@ PresentRequest recorded_request(const void* payload);
 
 // --- Effects (gl_effects.cpp, gl_effect_maps.cpp) ---
 
-// A surface of the renderer with the column where the shown part begins.
+// A surface of the renderer with the place where the shown part begins.
 struct ShownSurface {
     GLuint tex, fbo, rb;
     float extent_w, extent_h; // in native pixels
-    int x;
+    int x, y;
     int scale;
 };
 // Where the picture comes from, for effects that look at more than colours; and the middle of a wide one.
-void postfx_note_source(const ShownSurface& surface, int y, int w, int h);
-void postfx_note_center(const ShownSurface& surface, int y, int w, int h, int wide_w, int margin);
+void postfx_note_source(const ShownSurface& surface, int w, int h);
+void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, int margin);
 void postfx_note_lens(const GteLens& lens);
 // `fresh`: that source belongs to this picture. `real`: the guest drew it, it isn't one in between.
 void postfx_present(bool fresh, bool real, const WindowRect& where);
@@ -142,6 +143,7 @@ void postfx_end();
 struct CapturedFrame {
     GLuint fbo;
     int x, y, w, h; // native pixels, out_scale of the surface's to one
+    int lines;
     bool linear, is_43;
     PresentPath path;
     VramRect shown; // of VRAM

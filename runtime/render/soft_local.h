@@ -31,7 +31,6 @@ struct alignas(CACHE_LINE) SoftRenderer {
     bool raw_texture;
 
     bool filter_wanted, filter, faithful;
-    TextureLimits texture_limits{0, 0, 255, 255}; // the filter doesn't look beyond them
 
     // Belong to the next triangle alone.
     bool precise, perspective;
@@ -85,12 +84,33 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     }
 }
 
-// --- spans ---
+// --- attributes ---
 
-// What changes over a triangle, two numbers each. Colours go from 0 to 31, blue stands alone. The last two are for
+// What changes over a primitive, two numbers each. Colours go from 0 to 31, blue stands alone. The last two are for
 // perspective: the texture coordinates times the weight, and the weight.
 enum Attribute { UV, RED_GREEN, BLUE, WALKS, WEIGHTED_UV = WALKS, WEIGHT, ATTRIBUTES };
 typedef double Pair __attribute__((vector_size(16)));
+
+// Attributes by their place on the canvas. They are kept times the primitive's area: what is whole at the corners is whole
+// everywhere then, and nothing is rounded before the end.
+struct Planes {
+    struct Plane {
+        Pair origin, per_x, per_y;
+    };
+    Plane list[ATTRIBUTES];
+    double per_area;
+
+    void set(int which, Pair value, int x, int y, Pair per_x, Pair per_y) {
+        list[which] = {value - per_x * double(x) - per_y * double(y), per_x, per_y};
+    }
+    Pair at(int which, int x, int y) const {
+        const Plane& plane = list[which];
+        return (plane.origin + plane.per_x * double(x) + plane.per_y * double(y)) * per_area;
+    }
+    Pair per_pixel(int which) const { return list[which].per_x * per_area; }
+};
+
+// --- spans ---
 
 // An attribute along a row, with all its whole part in the top byte: texture coordinates wrap at 256 by themselves.
 typedef u64 FixedPair __attribute__((vector_size(16)));
@@ -106,13 +126,19 @@ struct Span {
     Walk walks[WALKS];
 };
 
+// Pixel arithmetic takes up to 16 pixels at a time, from whole blocks of a canvas row. So the buffers are read and
+// written somewhat beyond both ends of a span.
+constexpr u32 BLOCK = 16;
+
 // A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long,
 // with their settings in registers, and no stage waits for what the one before has only just written.
 struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
-    const Canvas* canvas;
+    static constexpr u32 SIZE = MOST_PIXELS + VRAM_WIDTH * MAX_SCALE + BLOCK;
     u32 count, pixels;
     Span list[MOST];
+    u32 positions[SIZE]; // of the texels
+    u16 before[BLOCK], texels[SIZE], colors[SIZE];
 
     const Span* begin() const { return list; }
     const Span* end() const { return list + count; }
@@ -133,24 +159,6 @@ struct alignas(CACHE_LINE) Spans {
         list[count - 1].start = list[count - 2].start;
     }
 };
-extern Spans g_spans;
-
-// The same for a texture in perspective, beside each span: its coordinates times the weight, and the weight.
-struct DeepWalk {
-    Pair uv, uv_step;
-    double weight, weight_step;
-};
-extern DeepWalk g_deep_walks[Spans::MOST];
-
-// Pixel arithmetic takes up to 16 pixels at a time, from whole blocks of a canvas row. So the buffers are read and
-// written somewhat beyond both ends of a span.
-constexpr u32 BLOCK = 16;
-struct SpanBuffers {
-    static constexpr u32 SIZE = Spans::MOST_PIXELS + VRAM_WIDTH * MAX_SCALE + BLOCK;
-    u32 positions[SIZE]; // of the texels
-    u16 before[BLOCK], texels[SIZE], colors[SIZE];
-};
-extern SpanBuffers g_buffers;
 
 // --- textures ---
 
@@ -164,53 +172,54 @@ struct Texture {
     int clut_x;
     int colors; // 0 4-bit, 1 8-bit, 2 direct
     u8 window_and_x, window_or_x, window_and_y, window_or_y;
+    TextureLimits limits; // the filter doesn't look beyond them
 };
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
-u16 soft_texel(const Texture& texture, int u, int v); // coordinates & 255
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
-// Weighted mean of the four texels around a position; texel n's centre lies at n + 0.5.
-u16 soft_texel_filtered(const Texture& texture, float u, float v);
-// What the filter adds to a position, so that a texel keeps its own colour at its middle pixel.
-inline float filter_bias(int scale) { return 0.5f / float(scale) - 1.0f / 64.0f; }
 
 // --- painting ---
 
 // One of the two edges between which a triangle's rows reach.
 struct Side {
-    i64 x, step;                             // 32.32, of the next row
-    double row;                              // that row, counted from the edge's top
-    Pair top[ATTRIBUTES], slope[ATTRIBUTES]; // a row has top + slope * row
+    i64 x, step; // 32.32, of the next row
+    double row;  // that row, counted from the edge's top
+    // Of a triangle that only has colours. A row has top + slope * row.
+    Pair top[WALKS], slope[WALKS];
 
-    int column_below(int rows) const { return int((x + step * rows) >> 32); }
-    Pair below(int rows, int which) const { return top[which] + slope[which] * (row + rows); }
-    int column() const { return column_below(0); }
-    Pair at(int which) const { return below(0, which); }
+    int column() const { return int(x >> 32); }
     void advance(int rows) {
         x += step * rows;
         row += rows;
     }
 };
 
-// How a primitive's pixels reach a canvas, chosen once for the whole primitive. Stages that aren't needed are null.
+// How a primitive's pixels reach a canvas, and what it hands from stage to stage on the way. The stages are chosen once for
+// the whole primitive; those that aren't needed are null.
 struct Painter {
     // A triangle's rows from y to end - 1, between two sides that stand at y.
     void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
     void (*sample)(const Painter& painter); // texels
-    void (*shade)();                        // colours that change along the row
+    void (*shade)(const Painter& painter);  // colours that change along the row
     void (*paint)(const Painter& painter);
     u16 color;
     u16 set_mask;
     Texture texture;
-    bool upright;    // all spans show the same columns of the texture, each of one row
-    bool one_by_one; // each pixel may change the texels of the next
+    bool upright;     // all spans show the same columns of the texture, each of one row
+    bool perspective; // the texture's coordinates go by their weights
+    bool one_by_one;  // each pixel may change the texels of the next
+    const Canvas* canvas;
+    Planes planes;
+    Spans& spans;
+
+    explicit Painter(Spans& room) : spans(room) {}
 };
 Painter painter_for_color(u16 color);
 Painter painter_for_colors();
 Painter painter_for_texels(const Texture& texture, bool raw); // in the current modulation
 Painter painter_for_shaded_texels(const Texture& texture);    // modulated by the row's colours
-void soft_sample_deep(const Painter& painter);                // by g_deep_walks
+void soft_sample_filtered(const Painter& painter);            // by the planes of the texture's coordinates
 void soft_paint_spans(const Painter& painter);                // and forget them
 
 // --- arithmetic on colours ---

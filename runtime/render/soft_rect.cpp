@@ -17,21 +17,21 @@ static Area area_on(const Canvas& canvas, int x, int y, int w, int h) {
 
 // Draws what lies inside the clip rectangle. complete(span, its row in the area) adds what the painter needs to know.
 template <typename Complete>
-static void draw_area(const Canvas& canvas, const Area& area, const Painter& painter, Complete complete) {
+static void draw_area(const Canvas& canvas, const Area& area, Painter& painter, Complete complete) {
     const int x0 = std::max(area.x, canvas.x1), x1 = std::min(area.x + area.w, canvas.x2 + 1);
     const int y0 = std::max(area.y, canvas.y1), y1 = std::min(area.y + area.h, canvas.y2 + 1);
     if (x0 >= x1 || y0 >= y1) return;
-    g_spans.canvas = &canvas;
+    painter.canvas = &canvas;
     for (int y = y0; y < y1; y++) {
-        if (g_spans.full()) soft_paint_spans(painter);
-        complete(g_spans.add(canvas.row(y), x0, x1), y - area.y);
+        if (painter.spans.full()) soft_paint_spans(painter);
+        complete(painter.spans.add(canvas.row(y), x0, x1), y - area.y);
     }
     soft_paint_spans(painter);
     if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rows(y0, y1 - y0);
 }
 
 void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
-    const Painter painter = painter_for_color(color);
+    Painter painter = painter_for_color(color);
     for (const Canvas& canvas : soft_canvases()) {
         Area area = area_on(canvas, x, y, w, h);
         // What clears the console's picture clears the margins of the wide one too.
@@ -43,41 +43,20 @@ void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     }
 }
 
-// The rectangle of texels that is shown, and the area where it is.
-static struct {
-    int u0, v0, u1, v1;
-    Area area;
-} s_picture;
-
-// The sampling stage for filtering.
-static void sample_filtered(const Painter& painter) {
-    const auto& p = s_picture;
-    const float bias = filter_bias(g_spans.canvas->scale);
-    for (const Span& span : g_spans) {
-        const int y = g_spans.canvas->y_of(span.row);
-        const float v = float(p.v1 - p.v0) * float(y - p.area.y) / float(p.area.h) + float(p.v0);
-        u16* out = g_buffers.texels + span.start;
-        for (int x = span.x0; x < span.x1; x++) {
-            const float u = float(p.u1 - p.u0) * float(x - p.area.x) / float(p.area.w) + float(p.u0);
-            *out++ = soft_texel_filtered(painter.texture, u + bias, v + bias);
-        }
-    }
-}
-
 void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
                                   u16 texpage) {
     if (w <= 0 || h <= 0) return;
-    Painter painter = painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture);
+    Texture texture = soft_texture(texpage, clut_x, clut_y);
+    if (g_soft.filter) texture.limits = sw_rect_uv_limits(u0, v0, u1, v1);
+    Painter painter = painter_for_texels(texture, g_soft.raw_texture);
     painter.upright = true;
-    if (g_soft.filter) {
-        g_soft.texture_limits = sw_rect_uv_limits(u0, v0, u1, v1);
-        painter.sample = sample_filtered;
-    }
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
         if (area.w <= 0) continue;
-        s_picture = {u0, v0, u1, v1, area};
-        painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, x, y, x + w, y + h);
+        painter.planes.per_area = 1.0 / (double(area.w) * area.h);
+        painter.planes.set(UV, Pair{double(u0), double(v0)} * double(area.w) * double(area.h), area.x, area.y,
+                           Pair{double(u1 - u0) * area.h, 0}, Pair{0, double(v1 - v0) * area.w});
+        painter.one_by_one = soft_draws_over_texture(canvas, texture, x, y, x + w, y + h);
 
         // Pixel j of a row shows texel column u0 + trunc(j * (u1 - u0) / width).
         constexpr int FRACTION = 48; // leaves room for differences beyond 255
@@ -88,7 +67,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
         draw_area(canvas, area, painter, [&](Span& span, int i) {
             const int row = v0 + i * (v1 - v0) / area.h;
             span.walks[UV] = {FixedPair{first, u64(row) * ONE}, FixedPair{step, 0}};
-            if (row == last_row && g_spans.count > 1 && !g_soft.filter) g_spans.repeat_texels();
+            if (row == last_row && painter.spans.count > 1 && !g_soft.filter) painter.spans.repeat_texels();
             last_row = row;
         });
     }

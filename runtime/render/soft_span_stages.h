@@ -34,57 +34,48 @@ template <int EACH> struct Series {
 
 // --- a triangle's rows ---
 
-// Quotients keep 2^-28 away from the next whole number. Steps are rounded to 2^-42, and a row has 2^12 of them at most.
+// What is no whole number keeps 2^-23 away from the next one, and steps along a row, which has 2^12 pixels at most, are
+// rounded to 2^-42.
 constexpr double NUDGE = 0x1p-29;
 
-// Brings the whole part of every number from -512 to 511 to the same bits.
+// Brings the whole part of every number from -512 to 511 to the same bits. No step that is taken is longer: an attribute
+// that steep has rows of one pixel.
 constexpr double ALIGN = 1024 + 512;
-static inline FixedPair to_fixed(Pair aligned) { return FixedPair(aligned) << 14; }
+static inline FixedPair to_fixed(Pair number) { return FixedPair(number + ALIGN) << 14; }
 
 static inline double without_fraction(double d) { return int(d < 0 ? d - 1e-6 : d + 1e-6); }
 
-// Attributes run straight along the sides and then straight along the row. Gouraud colours lose their fraction on the
-// sides already, towards the top corner's colour, and then again along the row, towards the left side's.
+// Colours without a texture lose their fraction on the sides already, towards the top corner's colour, and then again along
+// the row, towards the left side's.
+static inline Walk gouraud_walk(const Side sides[2], int which, int x) {
+    const auto color = [&](const Side& side) {
+        const Pair change = side.slope[which] * side.row;
+        return side.top[which] + Pair{without_fraction(change[0]), without_fraction(change[1])};
+    };
+    const Pair start = color(sides[0]), reach = color(sides[1]) - start;
+    const Pair step = reach / double(sides[1].column() - sides[0].column());
+    const Pair nudge = reach < 0 ? 1 - NUDGE : Pair{} + NUDGE;
+    return {to_fixed(start + step * double(x - sides[0].column()) + nudge), to_fixed(step)};
+}
+
 template <int FIRST, int END> static void add_rows(const Painter& painter, const Side sides[2], int y, int end) {
     constexpr bool GOURAUD = FIRST == RED_GREEN;
-    const auto gouraud = [](const Side& side, int i) {
-        const Pair change = side.slope[i] * side.row;
-        return side.top[i] + Pair{without_fraction(change[0]), without_fraction(change[1])};
-    };
-    const Canvas& canvas = *g_spans.canvas;
+    const Canvas& canvas = *painter.canvas;
+    const Planes& planes = painter.planes;
     const int clip_left = canvas.x1, clip_right = canvas.x2 + 1, stride = canvas.stride;
-    Side left = sides[0], right = sides[1];
-    // The left side's attributes, and how far it is from there to the right side's.
-    Pair from[ATTRIBUTES], reach[ATTRIBUTES], reach_slope[ATTRIBUTES];
-    for (int i = FIRST; i < END; i++) {
-        from[i] = left.at(i);
-        reach[i] = right.at(i) - from[i];
-        reach_slope[i] = right.slope[i] - left.slope[i];
-    }
+    Side now[2] = {sides[0], sides[1]};
+    FixedPair steps[WALKS];
+    for (int i = FIRST; i < END && !GOURAUD; i++) steps[i] = to_fixed(planes.per_pixel(i));
     for (u16* row = canvas.row(y); y < end; y++, row += stride) {
-        const int x0 = std::max(left.column(), clip_left), x1 = std::min(right.column(), clip_right);
+        const int x0 = std::max(now[0].column(), clip_left), x1 = std::min(now[1].column(), clip_right);
         if (x0 < x1) {
-            if (g_spans.full()) soft_paint_spans(painter);
-            Span& span = g_spans.add(row, x0, x1);
-            const double per_pixel = 1.0 / double(right.column() - left.column());
-            for (int i = FIRST; i < END; i++) {
-                Pair start = from[i], step = reach[i], nudge = Pair{} + NUDGE;
-                if (GOURAUD) {
-                    start = gouraud(left, i);
-                    step = gouraud(right, i) - start;
-                    nudge = step < 0 ? 1 - nudge : nudge;
-                }
-                step *= per_pixel;
-                if (x0 != left.column()) start += step * double(x0 - left.column());
-                span.walks[i] = {to_fixed(start + (nudge + ALIGN)), to_fixed(step + ALIGN)};
-            }
+            if (painter.spans.full()) soft_paint_spans(painter);
+            Span& span = painter.spans.add(row, x0, x1);
+            for (int i = FIRST; i < END; i++)
+                span.walks[i] = GOURAUD ? gouraud_walk(now, i, x0) : Walk{to_fixed(planes.at(i, x0, y) + NUDGE), steps[i]};
         }
-        left.advance(1);
-        right.advance(1);
-        for (int i = FIRST; i < END; i++) {
-            from[i] += left.slope[i];
-            reach[i] += reach_slope[i];
-        }
+        now[0].advance(1);
+        now[1].advance(1);
     }
 }
 
@@ -94,14 +85,14 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
 // texels.
 template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
-template <int COLORS> static void locate(const Texture& t, const Span* first, const Span* last, u8 window_and_y) {
+template <int COLORS> static void locate(const Painter& painter, const Span* last, u8 window_and_y) {
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 56 - TEXEL_BITS, V_SHIFT = 56 - ROW_BITS<COLORS>;
-    const Wide u_mask = all_lanes(u64(t.window_and_x) << TEXEL_BITS);
+    const Wide u_mask = all_lanes(u64(painter.texture.window_and_x) << TEXEL_BITS);
     const Wide v_mask = all_lanes(u64(window_and_y) << ROW_BITS<COLORS>);
     u32* out = nullptr;
-    for (const Span* span = first; span <= last; span++) {
+    for (const Span* span = painter.spans.begin(); span <= last; span++) {
         Series<2> u{span->walks[UV], 0}, v{span->walks[UV], 1};
-        out = g_buffers.positions + span->start;
+        out = painter.spans.positions + span->start;
         for (int left = span->x1 - span->x0; left > 0; left -= 2 * LANES, out += 2 * LANES) {
             Wide both{};
             for (int i = 0; i < 2; i++) {
@@ -118,24 +109,28 @@ template <int COLORS> static void locate(const Texture& t, const Span* first, co
 }
 
 // In perspective the coordinates have to be divided at every pixel.
-template <int COLORS> static void locate_deep(const Texture& t) {
+template <int COLORS> static void locate_in_perspective(const Painter& painter) {
     typedef double Reals __attribute__((vector_size(VECTOR)));
     typedef i32 Whole __attribute__((vector_size(VECTOR / 2)));
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0;
     constexpr double HAIR = 1e-9; // quotients that should be whole may lie below
-    const Whole u_mask = Whole{} + t.window_and_x, v_mask = Whole{} + t.window_and_y;
+    const Whole u_mask = Whole{} + painter.texture.window_and_x, v_mask = Whole{} + painter.texture.window_and_y;
+    const Planes& planes = painter.planes;
+    const Pair uv_step = planes.per_pixel(WEIGHTED_UV);
+    const double weight_step = planes.per_pixel(WEIGHT)[0];
     Reals lane{};
     for (u32 i = 0; i < LANES; i++) lane[i] = i;
     u32* out = nullptr;
-    for (u32 n = 0; n < g_spans.count; n++) {
-        const Span& span = g_spans.list[n];
-        const DeepWalk& walk = g_deep_walks[n];
-        out = g_buffers.positions + span.start;
+    for (const Span& span : painter.spans) {
+        const int y = painter.canvas->y_of(span.row);
+        const Pair uv = planes.at(WEIGHTED_UV, span.x0, y);
+        const double weight = planes.at(WEIGHT, span.x0, y)[0];
+        out = painter.spans.positions + span.start;
         Reals at = lane;
         for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
-            const Reals depth = 1 / (walk.weight + walk.weight_step * at); // divisions are what takes long here
-            const Reals u = (walk.uv[0] + walk.uv_step[0] * at) * depth + HAIR;
-            const Reals v = (walk.uv[1] + walk.uv_step[1] * at) * depth + HAIR;
+            const Reals depth = 1 / (weight + weight_step * at); // divisions are what takes long here
+            const Reals u = (uv[0] + uv_step[0] * at) * depth + HAIR;
+            const Reals v = (uv[1] + uv_step[1] * at) * depth + HAIR;
             store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS | (__builtin_convertvector(v, Whole) & v_mask)
                                                                                         << ROW_BITS<COLORS>);
         }
@@ -144,8 +139,7 @@ template <int COLORS> static void locate_deep(const Texture& t) {
 }
 
 // The texels at the first positions.
-template <int COLORS> static void fetch(const u16* page, const u16* clut, u16* out, u32 count) {
-    const u32* at = g_buffers.positions;
+template <int COLORS> static void fetch(const u32* at, const u16* page, const u16* clut, u16* out, u32 count) {
     u16* const end = out + count;
     if constexpr (COLORS == 0) {
         const FewColors colors(clut);
@@ -159,15 +153,16 @@ template <int COLORS> static void fetch(const u16* page, const u16* clut, u16* o
     }
 }
 
-template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
+template <int COLORS> static void sample(const Painter& painter) {
     const Texture& t = painter.texture;
-    const Span *first = g_spans.begin(), *last = g_spans.end() - 1;
-    if (DEEP)
-        locate_deep<COLORS>(t);
+    Spans& spans = painter.spans;
+    const Span *first = spans.begin(), *last = spans.end() - 1;
+    if (painter.perspective)
+        locate_in_perspective<COLORS>(painter);
     else if (painter.upright)
-        locate<COLORS>(t, first, first, 0); // serves all spans; their rows are added below
+        locate<COLORS>(painter, first, 0); // serves all spans; their rows are added below
     else
-        locate<COLORS>(t, first, last, t.window_and_y);
+        locate<COLORS>(painter, last, t.window_and_y);
 
     // Page and palette may reach beyond VRAM's right edge, and go on at the left.
     const u16* page = t.page_row + t.window_or_y * VRAM_WIDTH;
@@ -176,8 +171,8 @@ template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
         page += page_x;
     } else {
         constexpr u32 ROW = 1 << ROW_BITS<COLORS>;
-        for (u32 i = 0; i < g_spans.pixels; i++) {
-            u32& at = g_buffers.positions[i];
+        for (u32 i = 0; i < spans.pixels; i++) {
+            u32& at = spans.positions[i];
             at = (at & ~(ROW - 1)) | ((at + page_x * (ROW / VRAM_WIDTH)) & (ROW - 1));
         }
     }
@@ -189,20 +184,20 @@ template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
         clut = wrapped;
     }
 
-    if (!painter.upright) return fetch<COLORS>(page, clut, g_buffers.texels, g_spans.pixels);
+    if (!painter.upright) return fetch<COLORS>(spans.positions, page, clut, spans.texels, spans.pixels);
     for (const Span* span = first; span <= last; span++) {
         if (span > first && span->start == span[-1].start) continue; // repeats the row before
         const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
-        fetch<COLORS>(page + row * VRAM_WIDTH, clut, g_buffers.texels + span->start, u32(span->x1 - span->x0));
+        fetch<COLORS>(spans.positions, page + row * VRAM_WIDTH, clut, spans.texels + span->start, u32(span->x1 - span->x0));
     }
 }
 
 // --- colours ---
 
-static void shade() {
-    for (const Span& span : g_spans) {
+static void shade(const Painter& painter) {
+    for (const Span& span : painter.spans) {
         Series<4> red{span.walks[RED_GREEN], 0}, green{span.walks[RED_GREEN], 1}, blue{span.walks[BLUE], 0};
-        u16* out = g_buffers.colors + span.start;
+        u16* out = painter.spans.colors + span.start;
         for (int left = span.x1 - span.x0; left > 0; left -= PIXELS, out += PIXELS) {
             Wide four{};
             for (int i = 0; i < 4; i++) {
@@ -238,17 +233,14 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
     for (u32 i = 0; i < PIXELS; i++) lane[i] = i16(i);
     const Pixels color = Pixels{} + painter.color, set_mask = Pixels{} + painter.set_mask;
 
-    for (const Span& span : g_spans) {
+    for (const Span& span : painter.spans) {
         const u32 start = u32(span.x0), end = u32(span.x1) - 1, skip = start % PIXELS;
         PixelsAt* canvas = reinterpret_cast<PixelsAt*>(span.row + start - skip);
-        const PixelsAt* texels = reinterpret_cast<PixelsAt*>(g_buffers.texels + span.start - skip);
-        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(g_buffers.colors + span.start - skip);
+        const PixelsAt* texels = reinterpret_cast<PixelsAt*>(painter.spans.texels + span.start - skip);
+        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors + span.start - skip);
 
-        Pixels keep = Pixels(lane < i16(skip));
-        for (u32 blocks = end / PIXELS - start / PIXELS + 1; blocks-- > 0; canvas++, texels++, colors++) {
-            if (blocks == 0) keep |= Pixels(lane > i16(end % PIXELS));
+        const auto paint_block = [&](Pixels keep) __attribute__((always_inline)) {
             const Pixels back = *canvas;
-
             Pixels front, mask_bit;
             if constexpr (TEXTURED) {
                 const Pixels texel = *texels;
@@ -268,9 +260,17 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
                 front = TEXTURED ? choose(where_masked(mask_bit), blended, front) : blended;
                 if (!TEXTURED) mask_bit = Pixels{};
             }
-            *canvas = choose(keep, back, front | mask_bit | set_mask);
+            *canvas++ = choose(keep, back, front | mask_bit | set_mask);
+            texels++;
+            colors++;
+        };
+        Pixels keep = Pixels(lane < i16(skip));
+        if (u32 blocks = end / PIXELS - start / PIXELS) {
+            paint_block(keep);
+            while (--blocks) paint_block(Pixels{});
             keep = Pixels{};
         }
+        paint_block(keep | Pixels(lane > i16(end % PIXELS)));
     }
 }
 
@@ -282,8 +282,7 @@ static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE,
 static constexpr Stages STAGES = {
     .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>, add_rows<UV, RED_GREEN>,
                  add_rows<UV, WALKS>},
-    .sample = {sample<0, false>, sample<1, false>, sample<2, false>},
-    .sample_deep = {sample<0, true>, sample<1, true>, sample<2, true>},
+    .sample = {sample<0>, sample<1>, sample<2>},
     .shade = shade,
     .paint = {{BY_BLEND<ONE_COLOR, false>, BY_BLEND<ONE_COLOR, true>},
               {BY_BLEND<COLORS, false>, BY_BLEND<COLORS, true>},

@@ -7,8 +7,7 @@
 
 #include "runtime/render/soft_local.h"
 
-Spans g_spans;
-SpanBuffers g_buffers;
+static Spans s_spans; // one primitive is drawn at a time
 
 namespace {
 
@@ -18,7 +17,7 @@ constexpr int OPAQUE = 4; // beside the four blending modes
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
-    decltype(Painter::sample) sample[3], sample_deep[3]; // by the texture's colours
+    decltype(Painter::sample) sample[3]; // by the texture's colours
     decltype(Painter::shade) shade;
     const Paint* paint[SOURCES][2]; // without and with mask test; then by blending
 };
@@ -108,48 +107,47 @@ int sw_set_avx2(int on) {
 
 static void run_stages(const Painter& painter) {
     if (painter.sample) painter.sample(painter);
-    if (painter.shade) painter.shade();
+    if (painter.shade) painter.shade(painter);
     painter.paint(painter);
 }
 
 static void run_stages_for_each_pixel(const Painter& painter) {
-    const Spans all = g_spans;
-    for (const Span& span : all)
-        for (int x = span.x0; x < span.x1; x++) {
-            g_spans.clear();
-            Span& pixel = g_spans.add(span.row, x, x + 1);
-            for (int i = 0; i < WALKS; i++) pixel.walks[i].at = span.walks[i].at + span.walks[i].step * u64(x - span.x0);
+    Spans& spans = painter.spans;
+    Span all[Spans::MOST];
+    const Span* const end = std::copy(spans.begin(), spans.end(), all);
+    for (const Span* span = all; span < end; span++)
+        for (int x = span->x0; x < span->x1; x++) {
+            spans.clear();
+            Span& pixel = spans.add(span->row, x, x + 1);
+            for (int i = 0; i < WALKS; i++) pixel.walks[i].at = span->walks[i].at + span->walks[i].step * u64(x - span->x0);
             run_stages(painter);
         }
 }
 
-DeepWalk g_deep_walks[Spans::MOST];
-void soft_sample_deep(const Painter& painter) { s_stages->sample_deep[painter.texture.colors](painter); }
-
 void soft_paint_spans(const Painter& painter) {
     if (painter.one_by_one)
         run_stages_for_each_pixel(painter);
-    else if (g_spans.count)
+    else if (painter.spans.count)
         run_stages(painter);
-    g_spans.clear();
+    painter.spans.clear();
 }
 
 static void paint_plain(const Painter& painter) {
     const u16 color = painter.color | painter.set_mask;
-    for (const Span& span : g_spans) std::fill(span.row + span.x0, span.row + span.x1, color);
+    for (const Span& span : painter.spans) std::fill(span.row + span.x0, span.row + span.x1, color);
 }
 
 // --- choosing ---
 
 static Painter painter_for(Source source, u16 color) {
-    Painter painter;
+    Painter painter(s_spans);
     painter.add_rows = s_stages->add_rows[source];
     painter.sample = nullptr;
     painter.shade = source == COLORS || source == SHADED_TEXELS ? s_stages->shade : nullptr;
     painter.paint = s_stages->paint[source][g_soft.check_mask][g_soft.blend ? g_soft.blend_mode : OPAQUE];
     painter.color = color;
     painter.set_mask = g_soft.set_mask ? MASK_BIT : 0;
-    painter.upright = painter.one_by_one = false;
+    painter.upright = painter.perspective = painter.one_by_one = false;
     return painter;
 }
 
@@ -163,7 +161,7 @@ Painter painter_for_colors() { return painter_for(COLORS, 0); }
 
 static Painter textured_painter(const Texture& texture, Source source, u16 color) {
     Painter painter = painter_for(source, color);
-    painter.sample = s_stages->sample[texture.colors];
+    painter.sample = g_soft.filter ? soft_sample_filtered : s_stages->sample[texture.colors];
     painter.texture = texture;
     return painter;
 }

@@ -45,12 +45,13 @@ bool soft_draws_over_texture(const Canvas& canvas, const Texture& t, int x0, int
     return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) || meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);
 }
 
-u16 soft_texel(const Texture& t, int u, int v) {
-    const u32 column = u32(u) & 255, row = u32(v) & 255;
+// --- the filter ---
+
+static u16 texel_at(const Texture& t, u32 u, u32 v) {
     switch (t.colors) {
-    case FOUR_BIT: return fetch<FOUR_BIT>(t, column, row);
-    case EIGHT_BIT: return fetch<EIGHT_BIT>(t, column, row);
-    default: return fetch<DIRECT>(t, column, row);
+    case FOUR_BIT: return fetch<FOUR_BIT>(t, u, v);
+    case EIGHT_BIT: return fetch<EIGHT_BIT>(t, u, v);
+    default: return fetch<DIRECT>(t, u, v);
     }
 }
 
@@ -80,14 +81,15 @@ static TexelPair pair_at(float position, int lowest, int highest) {
     return pair;
 }
 
-u16 soft_texel_filtered(const Texture& texture, float u, float v) {
-    const TextureLimits& limits = g_soft.texture_limits;
+// Weighted mean of the four texels around a position; texel n's centre lies at n + 0.5.
+static u16 filtered_texel(const Texture& texture, float u, float v) {
+    const TextureLimits& limits = texture.limits;
     const TexelPair x = pair_at(u, limits.u_min, limits.u_max), y = pair_at(v, limits.v_min, limits.v_max);
-    const u32 base = soft_texel(texture, x.base, y.base);
+    const u32 base = texel_at(texture, x.base, y.base);
     if (base == 0) return 0;
 
-    const u32 texels[] = {base, soft_texel(texture, x.neighbour, y.base), soft_texel(texture, x.base, y.neighbour),
-                          soft_texel(texture, x.neighbour, y.neighbour)};
+    const u32 texels[] = {base, texel_at(texture, x.neighbour, y.base), texel_at(texture, x.base, y.neighbour),
+                          texel_at(texture, x.neighbour, y.neighbour)};
     const u32 weights[] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight), (256 - x.weight) * y.weight,
                            x.weight * y.weight};
     u32 total = 0, masked = 0, red = 0, green = 0, blue = 0;
@@ -101,6 +103,19 @@ u16 soft_texel_filtered(const Texture& texture, float u, float v) {
     }
     const u32 color = red / total | green / total << 5 | blue / total << 10;
     return u16(color | (2 * masked >= total ? MASK_BIT : 0));
+}
+
+void soft_sample_filtered(const Painter& painter) {
+    const Planes& planes = painter.planes;
+    const float bias = 0.5f / float(painter.canvas->scale) - 1.0f / 64.0f; // a texel keeps its own colour at its middle pixel
+    for (const Span& span : painter.spans) {
+        const int y = painter.canvas->y_of(span.row);
+        u16* out = painter.spans.texels + span.start;
+        for (int x = span.x0; x < span.x1; x++) {
+            const Pair uv = painter.perspective ? planes.at(WEIGHTED_UV, x, y) / planes.at(WEIGHT, x, y) : planes.at(UV, x, y);
+            *out++ = filtered_texel(painter.texture, float(uv[0]) + bias, float(uv[1]) + bias);
+        }
+    }
 }
 
 // --- how far a primitive's sampling reaches ---

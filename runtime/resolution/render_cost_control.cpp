@@ -190,7 +190,7 @@ int dynrt_sample(DynrtController& c, double now, const DynrtSample& s) {
         w.render += s.render_s;
         w.frame_gen += std::clamp(s.frame_gen_s, 0.0, s.render_s);
     }
-    if (w.period < p.window_s - ROUNDING) return l.level;
+    if (w.period < p.window_s - ROUNDING && w.interval < p.levels.window_most_s) return l.level;
     const DynrtWindow closed = w;
     w = {};
     decide(c, now, closed);

@@ -133,7 +133,7 @@ int dynres_sample(DynresController& c, double now, const DynresSample& s) {
     w.interval += s.interval_s;
     w.samples++;
     w.late += s.interval_s > p.late_factor * s.period_s;
-    if (w.period < p.window_s - ROUNDING) return l.level;
+    if (w.period < p.window_s - ROUNDING && w.interval < p.levels.window_most_s) return l.level;
     const DynresWindow closed = w;
     w = {};
     decide(c, now, closed);

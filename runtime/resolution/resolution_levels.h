@@ -19,6 +19,7 @@ struct LevelParams {              // times in seconds
     double unbound_reset_s = 300;
     double scaled_share = 0.6; // of a frame's cost that grows with its pixels, at first
     double share_rate = 0.3;   // how fast that is learned
+    double window_most_s = 1;  // of the host's time, however little of the guest's has passed
     double gap_factor = 4;     // frame periods: a single longer frame means nothing
     double gap_hold_s = 1;
 };

@@ -5,6 +5,7 @@
 #include "platform/clock.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/display_fit.h"
 #include "runtime/present/screenshot_queue.h"
 #include "runtime/present/video_telemetry.h"
 
@@ -90,12 +91,10 @@ void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay) {
     p_vkCmdDraw(cb, 3, 1, 0, 0);
 }
 
-// The largest box of that shape in the window's middle.
-Box letterbox(int num, int den) {
-    const int w = int(g_vk.extent.width), h = int(g_vk.extent.height), high = int(i64(w) * den / num);
-    if (h >= high) return {0, (h - high) / 2, w, high};
-    const int wide = int(i64(h) * num / den);
-    return {(w - wide) / 2, 0, wide, h};
+Box letterbox(int num, int den, int lines) {
+    const int w = int(g_vk.extent.width), h = int(g_vk.extent.height);
+    const WindowRect r = display_fit_lines(display_fit(w, h, num, den), lines);
+    return {r.x, h - r.y - r.h, r.w, r.h};
 }
 
 // --- Overlays: sent before the pass that draws them begins ---
@@ -111,7 +110,7 @@ std::vector<Overlay> send_overlays() {
     const auto add = [&](Picture& p, const u32* pixels, int pw, int ph, const Box& to) {
         if (pixels && pw > 0 && ph > 0 && send(p, pixels, pw, ph)) overlays.push_back({&p, to});
     };
-    const auto [rewind, menu, slide] = psx_host_overlay_images(true);
+    const auto [rewind, menu, slide] = psx_host_overlay_images(w, h);
     const int high = std::max(h * rewind.h / 480, 8), visible = int(std::lround(float(high) * slide));
     add(s_rewind, rewind.pixels, rewind.w, rewind.h, {0, h - visible, w, high});
     add(s_menu, menu.pixels, menu.w, menu.h, {0, 0, w, h});
@@ -238,14 +237,10 @@ void show(const Shown& s) {
         point_set_at(scene, picture->view, s.smooth ? g_targets.linear : g_targets.nearest);
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
-    Box box = s.is_43 ? letterbox(4, 3) : letterbox(g_vk.aspect_num, g_vk.aspect_den);
+    Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.lines);
     if (s.kind == Shown::WIDE) {
         const int core = wide_width() - 2 * wide_margin();
-        box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()));
-    }
-    if (s.kind == Shown::MEMORY && s.lines > 0 && s.lines < 240) {
-        const int high = std::max(1, s.lines * box.h / 240);
-        box = {box.x, box.y + (box.h - high) / 2, box.w, high};
+        box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.lines);
     }
 
     auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
@@ -275,15 +270,15 @@ void show(const Shown& s) {
 
 } // namespace
 
-int vk_renderer_present_vram(int x, int y, int w, int h, int smooth, int force_4_3) {
+int vk_renderer_present_vram(int x, int y, int w, int h, int lines, int smooth, int force_4_3) {
     if (!g_vk.ready) return 0;
-    show({Shown::VRAM, x, y, w, h, 0, smooth != 0, force_4_3 != 0});
+    show({Shown::VRAM, x, y, w, h, lines, smooth != 0, force_4_3 != 0});
     return 1;
 }
 
-int vk_renderer_present_wide(int base_x, int y, int h, int smooth) {
+int vk_renderer_present_wide(int base_x, int y, int h, int lines, int smooth) {
     if (!g_vk.ready || !wide_surface_of(base_x)) return 0;
-    show({Shown::WIDE, base_x, y, 0, h, 0, smooth != 0, false});
+    show({Shown::WIDE, base_x, y, 0, h, lines, smooth != 0, false});
     return 1;
 }
 
