@@ -8,6 +8,7 @@
     debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? dirty_insn_log tells
     debug_client.py --list [WORD]                              all commands with their fields, or those with that word
 
+In answers "func" is the translated function that runs; while the guest is interpreted, the place where that began.
 Most recorders begin with the first question about them, whose answer is empty: let the guest go on, and ask again.
 The guest must run with `run_exe --debug-port N`, or the whole program as `psxtovel_debug --debug-port N`; with
 PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
@@ -108,15 +109,20 @@ def read_value(text):
         return text
 
 
-def fields_of(function, functions):
+def fields_of(function, functions, source):
     """What a function of the server asks the request for, itself or through others of its file."""
     body = functions.pop(function, "")
-    found = re.findall(r'request\.\w+\("(\w+)"', body)
+    found = re.findall(r'\b(?:request|r)\.\w+\("(\w+)"|strstr\(request\.line, "\\"(\w+)', body)
+    found = [name or other for name, other in found]
+    for names in re.findall(r"request\.\w+\((\w+)\[", body):  # one of a list
+        found += re.findall(r'"(\w+)"', re.search(rf"\b{names}\[\w*\] = \{{([^}}]*)", source)[1])
+    if re.search(r"request\.\w+\(\w+\.\w+", body):  # a row of a table
+        found += re.findall(r'\{"(\w+)", ', body)
     for keys in re.findall(r'request(?:, reply)?((?:, "\w+")+)', body):
         found += re.findall(r"\w+", keys)
     found += ["count", "newest"] * ("ring_list(" in body) + ["frame_lo", "frame_hi"] * ("frames_wanted(" in body)
     for called in re.findall(r"(\w+)(?:<\w+>)?\((?:[^()]*, )?request\b", body):
-        found += fields_of(called, functions)
+        found += fields_of(called, functions, source)
     return found
 
 
@@ -127,7 +133,7 @@ def list_commands(word):
         signature = r"^(?:template <[^\n]*> |(?!template))(?:[\w:*&]+ )+(\w+)"
         functions = dict(re.findall(signature + r"(\((?:[^\n]*\}\n|.*?^\}))", source, re.M | re.S))
         table = source[re.search(r"(?:ABSENT|s_commands)\[\]", source).start():]
-        rows = [(name, fields_of(function, dict(functions)))
+        rows = [(name, fields_of(function, dict(functions), source))
                 for name, function in re.findall(r'\{"(\w+)",\s*(\w*)', table) if word in name or word in path.name]
         if rows:
             print(re.match(r"(?://.*\n)+", source)[0].replace("// ", "").replace("\n", " "))

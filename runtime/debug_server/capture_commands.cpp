@@ -53,10 +53,10 @@ static void control_mark(const DebugRequest& request, DebugReply& reply) {
         set_frozen(false);
     else if (strcmp(op, "status") != 0)
         return reply.fail("op must be status|mark|release");
-    const PresentImageSpan images = present_image_ring_span();
+    const ShownFrames shown = shown_frames();
     reply.number("frozen", s_mark.frozen).number("mark_frame", s_mark.frame).number("count", s_mark.count);
     reply.text("wide_path", s_mark.path).number("wide_ok", s_mark.picture_written);
-    reply.numbers("display_ring", images.first_frame, images.last_frame);
+    reply.numbers("display_ring", shown.first, shown.last);
     const GpuCommandRecord *first = g_gpu_commands.get(g_gpu_commands.oldest()),
                            *last = g_gpu_commands.get(g_gpu_commands.total() - 1);
     reply.numbers("gp0_ring", first ? first->frame : 0, last ? last->frame : 0).number("frame", frame);

@@ -5,8 +5,10 @@
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 
 namespace {
 enum : u32 { FRAMES = 64 };
@@ -28,6 +30,16 @@ void keep_display(u32 frame) {
     memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
 }
 
+ShownFrames shown_frames() {
+    ShownFrames range = {~0u, 0};
+    for (const ShownFrame& f : std::span(s_frames, s_frames ? size_t(FRAMES) : 0)) {
+        if (!f.is_there) continue;
+        range.first = std::min(range.first, f.frame);
+        range.last = std::max(range.last, f.frame);
+    }
+    return range.first > range.last ? ShownFrames{} : range;
+}
+
 static void tell_frames(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("arm") == 0) {
         free(s_frames);
@@ -36,15 +48,10 @@ static void tell_frames(const DebugRequest& request, DebugReply& reply) {
     }
     if (!s_frames) s_frames = static_cast<ShownFrame*>(calloc(FRAMES, sizeof *s_frames));
     if (!s_frames) return reply.fail("alloc failed");
-    u32 count = 0, oldest = ~0u, newest = 0;
-    for (const ShownFrame& f : std::span(s_frames, FRAMES)) {
-        if (!f.is_there) continue;
-        count++;
-        oldest = std::min(oldest, f.frame);
-        newest = std::max(newest, f.frame);
-    }
-    reply.number("capacity", FRAMES).number("valid", count);
-    reply.number("oldest_frame", count ? oldest : 0).number("newest_frame", newest);
+    const ShownFrames range = shown_frames();
+    const auto is_there = [](const ShownFrame& f) { return f.is_there; };
+    reply.number("capacity", FRAMES).number("valid", std::count_if(s_frames, s_frames + FRAMES, is_there));
+    reply.number("oldest_frame", range.first).number("newest_frame", range.last);
 }
 
 static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& reply, char (&path)[512]) {

@@ -20,6 +20,10 @@ const char* write_display(const char* path, u32* width, u32* height);
 
 const char* renderer_name(); // of the one that draws
 bool capture_is_frozen();    // a moment was marked: what led to it stays
+struct ShownFrames {
+    u32 first, last; // 0, 0: none
+};
+ShownFrames shown_frames(); // that display_ring_get has
 
 std::map<u32, u32> count_unknown_addresses(); // that the guest went to lately; how often to each
 
