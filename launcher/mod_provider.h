@@ -60,7 +60,8 @@ typedef struct TovelLauncherCModVersion {
 
 typedef struct TovelLauncherCModDiagnostic {
     i32 severity;
-    char code[192], message[512], other_package[96], other_feature[96];
+    char code[192], message[512];
+    char other_package[96], other_feature[96]; /* also involved. Of a package that can't be used: its id and its version */
 } TovelLauncherCModDiagnostic;
 
 typedef struct TovelLauncherCModResource {

@@ -124,7 +124,7 @@ static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>&
 
 namespace {
 
-// Gone when the installation ends, whichever way.
+// Gone when the installation ends, whichever way; or with the next one of that archive, when the program was killed.
 struct StagingFolder {
     fs::path path;
 
@@ -133,9 +133,8 @@ struct StagingFolder {
         fs::create_directories(root, problem);
         require(!problem, "cannot create install staging root: " + problem.message());
         const fs::path wanted = root / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
-        require(!fs::exists(fs::symlink_status(wanted, problem)),
-                "install staging path already exists; remove " + wanted.string());
-        fs::create_directory(wanted, problem);
+        fs::remove_all(wanted, problem);
+        if (!problem) fs::create_directory(wanted, problem);
         require(!problem, "cannot create staging directory: " + problem.message());
         path = wanted;
     }
@@ -156,6 +155,19 @@ static void move_record(ModPackage& package, const fs::path& to) {
     package.directory = to;
 }
 
+// A version that can't be used, because its manifest is damaged or gone, makes room. It comes back when that fails.
+static void put_in_place(const fs::path& from, const fs::path& target, const fs::path& aside) {
+    std::error_code problem, ignored;
+    fs::create_directories(target.parent_path(), problem);
+    require(!problem, "cannot create package directory: " + problem.message());
+    fs::remove_all(aside, ignored);
+    fs::rename(target, aside, ignored); // mostly there is none
+    fs::rename(from, target, problem);
+    if (problem) fs::rename(aside, target, ignored);
+    require(!problem, "cannot publish installed package: " + problem.message());
+    fs::remove_all(aside, ignored);
+}
+
 bool ModPackageManager::install_archive(const fs::path& archive_path, std::string* installed_id, std::string* installed_version,
                                         std::string* error) try {
     std::vector<u8> archive;
@@ -167,17 +179,21 @@ bool ModPackageManager::install_archive(const fs::path& archive_path, std::strin
     const StagingFolder staging(root / ".staging", archive);
     extract(archive, entries, staging.path);
     ModPackage package;
-    require(read_manifest(staging.path / "manifest.toml", package, &why), why);
+    if (!read_manifest(staging.path / "manifest.toml", package, &why)) {
+        const std::string place = staging.path.string() + "/"; // gone when the player reads this
+        if (why.starts_with(place)) why.erase(0, place.size());
+        throw std::runtime_error(why);
+    }
     require(developer_channel_available || strip_developer_features(package),
             "this package contains only developer-channel features, which are not available in this build");
 
     const fs::path target = installed_root() / package.id / package.version;
-    std::error_code problem;
-    require(!fs::exists(fs::symlink_status(target, problem)), "package version is already installed");
-    fs::create_directories(target.parent_path(), problem);
-    require(!problem, "cannot create package directory: " + problem.message());
-    fs::rename(staging.path, target, problem);
-    require(!problem, "cannot publish installed package: " + problem.message());
+    ModPackage present;
+    require(!read_manifest(target / "manifest.toml", present, nullptr) || present.id != package.id ||
+                present.version != package.version,
+            "package version is already installed");
+    put_in_place(staging.path, target, staging.path.string() + ".old");
+    forget_warnings(target);
 
     move_record(package, target);
     package.origin = ModPackageOrigin::installed;

@@ -12,8 +12,7 @@ ModPackageManager::ModPackageManager(fs::path root) : root(std::move(root)) {}
 void ModPackageManager::set_root(fs::path new_root) {
     root = std::move(new_root);
     packages.clear();
-    selections.clear();
-    sources.clear();
+    chosen = {};
     generated_defaults.clear();
 }
 
@@ -144,7 +143,7 @@ void ModPackageManager::migrate_legacy_root() {
         fs::remove(id_folder, ignored); // if it is empty
         if (problem) break;
     }
-    if (!fs::remove(legacy, ignored))
+    if (!fs::remove(legacy, ignored) && (failures || problem))
         warnings.push_back(legacy.string() + ": could not migrate " + std::to_string(failures) + " package version(s) to " +
                            installed_root().string() + "; the old catalog was left in place");
 }
@@ -171,12 +170,12 @@ const ModSelection& selection_of(const std::map<std::string, ModSelection>& sele
 }
 
 const ModPackage* ModPackageManager::selected_package(const std::string& id) const {
-    return find_selected(packages, id, selection_of(selections, id));
+    return find_selected(packages, id, selection_of(chosen.packages, id));
 }
 
 std::vector<std::string> ModPackageManager::clear_lost_pins() {
     std::vector<std::string> cleared;
-    for (auto& [id, selection] : selections) {
+    for (auto& [id, selection] : chosen.packages) {
         if (selection.version.empty() || selected_package(id) || !packages.contains(id)) continue;
         selection.version.clear();
         cleared.push_back(id);
@@ -186,7 +185,7 @@ std::vector<std::string> ModPackageManager::clear_lost_pins() {
 
 std::vector<std::string> ModPackageManager::dormant_selections() const {
     std::vector<std::string> dormant;
-    for (const auto& [id, selection] : selections) {
+    for (const auto& [id, selection] : chosen.packages) {
         const auto found = packages.find(id);
         if (found == packages.end() || found->second.empty()) dormant.push_back(id);
     }
@@ -194,6 +193,18 @@ std::vector<std::string> ModPackageManager::dormant_selections() const {
 }
 
 // --- Removing ---
+
+bool ModPackageManager::forget_warnings(const fs::path& folder) {
+    const std::string manifest = (folder / "manifest.toml").string() + ":";
+    return std::erase_if(warnings, [&](const std::string& warning) { return warning.starts_with(manifest); }) != 0;
+}
+
+bool ModPackageManager::remove_damaged(const fs::path& folder, std::string* error) {
+    if (!forget_warnings(folder)) return fail(error, "package version is not installed"); // the scan found no such folder
+    std::error_code problem;
+    fs::remove_all(folder, problem);
+    return !problem || fail(error, "cannot remove package version: " + problem.message());
+}
 
 bool ModPackageManager::remove_version(const std::string& id, const std::string& version, std::string* error) {
     std::vector<ModResolution::ImplicitFeature> implicit;
@@ -215,7 +226,8 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
                 return fail(error, "cannot remove a version required by " + other_id);
     }
     const auto package = packages.find(id);
-    if (package == packages.end() || !package->second.contains(version)) return fail(error, "package version is not installed");
+    if (package == packages.end() || !package->second.contains(version))
+        return remove_damaged(installed_root() / id / version, error);
     const ModPackage& record = package->second.at(version);
     if (record.origin == ModPackageOrigin::bundled)
         return fail(error, "cannot remove a bundled package; it ships with the game");

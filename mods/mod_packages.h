@@ -34,6 +34,7 @@ public:
     static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
     bool install_archive(const std::filesystem::path& archive, std::string* installed_id, std::string* installed_version,
                          std::string* error);
+    // Also one that can't be used, by the names of its folders.
     bool remove_version(const std::string& id, const std::string& version, std::string* error);
 
     // --- The selection ---
@@ -90,18 +91,20 @@ public:
     std::filesystem::path root;
     bool developer_channel_available = false;
     bool leaves_out_other_games = false; // the player has several: what is only for another one is no error
+    bool leaves_out_other_discs = false; // nor is what is for any game, but for a certain disc
     std::vector<std::string> warnings;
-    std::map<std::string, std::map<std::string, ModPackage>> packages;       // by id, by version
-    std::vector<std::string> excluded_packages;                              // a scan leaves them out silently
-    std::map<std::string, ModSelection> selections;                          // may name packages that aren't there
-    std::map<std::string, bool> quick_mods;                                  // "ID/FEATURE" -> shown
-    std::map<std::string, std::filesystem::path> sources;                    // shared sources
+    std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
+    std::vector<std::string> excluded_packages;                        // a scan leaves them out silently
+    ModSelections chosen; // a part that is cheap to copy: to try something, or to put it aside
     std::shared_ptr<ModPayloads> payloads = std::make_shared<ModPayloads>(); // copies share it
 
 private:
     void add_version(const std::filesystem::path& folder, ModPackageOrigin origin);
     bool scan_root(const std::filesystem::path& packages_root, ModPackageOrigin origin, std::string* error);
     void migrate_legacy_root();
+    bool forget_warnings(const std::filesystem::path& folder); // of a version; false: there are none
+    bool remove_damaged(const std::filesystem::path& folder, std::string* error);
+    bool may_leave_out(const ModPackage& package, const std::string& game_id) const;
 };
 
 } // namespace PSXTovelV4

@@ -98,6 +98,8 @@ std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
                                  const std::vector<ModResolution::DerivedDisc>& derived_discs,
                                  const std::vector<ModResolution::Plugin>& plugins,
                                  const std::vector<ModResolution::Resource>& resources, const std::string& source_disc);
+std::string isolated_content(const std::vector<const ModPackage*>& packages,
+                             const std::map<std::string, ModSelection>& selections);
 
 // --- Archives (archive.cpp) ---
 bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out);

@@ -185,6 +185,9 @@ const ModFeature* find_feature(const ModPackage& package, const std::string& id)
 const ModOption* find_option(const ModPackage& package, const std::string& feature, const std::string& id);
 const ModResource* find_resource(const ModPackage& package, const std::string& feature, const std::string& id);
 
+// The games that it names, when this is none of them: "A, B". Empty: it may be for this one.
+std::string other_games_of(const ModPackage& package, const std::string& game_id);
+
 // --- Texts ---
 // Ids: 1 to 96 of a-z 0-9 . - _ and no dot at either end.
 bool valid_id(const std::string& id);

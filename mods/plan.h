@@ -61,6 +61,7 @@ struct ModResolution {
 
     bool ok = false;         // otherwise only the last lists are filled
     std::string fingerprint; // SHA-256 of the plan's text; the same for everybody with the same plan
+    std::string isolated;    // of the packages whose savestates are of no use without them, all that counts; empty: none is
 
     // Dependencies first. They point into the manager that made the plan: gone with its next scan.
     std::vector<const ModPackage*> packages;
@@ -72,6 +73,7 @@ struct ModResolution {
     std::vector<Diagnostic> diagnostics;
     std::vector<ImplicitFeature> implicit_features;
     std::map<std::string, ModSelection> selections; // what the plan was made from
+    std::vector<std::string> left_out;              // packages that are on, but for another game
     std::vector<std::string> errors;
 };
 

@@ -2,6 +2,7 @@
 #include "common/text.h"
 #include "mods/mods_local.h"
 
+#include <numeric>
 #include <sstream>
 
 namespace PSXTovelV4 {
@@ -68,6 +69,26 @@ std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
             text << resource.path.string() << "\n";
     }
     return text.str();
+}
+
+// What savestates are kept apart by. Whatever else the player installs or switches leaves them where they are.
+std::string isolated_content(const std::vector<const ModPackage*>& packages,
+                             const std::map<std::string, ModSelection>& selections) {
+    std::set<std::string> parts; // the plan's order depends on the others, too
+    for (const ModPackage* package : packages) {
+        if (package->save_compatibility != "isolated") continue;
+        const ModSelection& selection = selection_of(selections, package->id);
+        std::string text = package->id + "@" + package->version + "\n";
+        for (const ModFeature& feature : package->features) {
+            if (feature.host_only || !is_feature_enabled(selection, feature)) continue;
+            text += "feature:" + feature.id + "\n";
+            for (const ModOption& option : package->options)
+                if (option.feature == feature.id)
+                    text += option.id + "=" + effective_option_value(*package, selection, feature.id, option.id) + "\n";
+        }
+        parts.insert(text);
+    }
+    return std::accumulate(parts.begin(), parts.end(), std::string());
 }
 
 } // namespace PSXTovelV4

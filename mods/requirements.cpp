@@ -150,7 +150,7 @@ ModPackageManager::effective_selections(std::vector<ModResolution::ImplicitFeatu
                                         std::vector<ModResolution::Diagnostic>* diagnostics,
                                         std::vector<std::string>* errors) const {
     const Outputs to{implicit_features, diagnostics, errors};
-    std::map<std::string, ModSelection> effective = selections;
+    std::map<std::string, ModSelection> effective = chosen.packages;
     std::set<const ModFeatureRequirement*> processed;
     for (bool changed = true; changed;) {
         changed = false;

@@ -17,10 +17,13 @@ static bool targets_game(const ModPackage& package, const std::string& game_id, 
     });
 }
 
-static bool is_for_other_games(const ModPackage& package, const std::string& game_id) {
-    return !package.targets.empty() && std::ranges::none_of(package.targets, [&](const ModTarget& target) {
-        return target.game_id.empty() || target.game_id == "*" || target.game_id == game_id;
-    });
+std::string other_games_of(const ModPackage& package, const std::string& game_id) {
+    std::string games;
+    for (const ModTarget& target : package.targets) {
+        if (target.game_id.empty() || target.game_id == "*" || target.game_id == game_id) return "";
+        games += (games.empty() ? "" : ", ") + target.game_id;
+    }
+    return games;
 }
 
 static std::string builtin_id(const ModPackage& package) {
@@ -106,6 +109,13 @@ static void drop_content(ModResolution& plan) {
     plan.resources.clear();
 }
 
+// Whether a package that doesn't fit is simply none of this game's.
+bool ModPackageManager::may_leave_out(const ModPackage& package, const std::string& game_id) const {
+    if (game_id.empty()) return true; // any other disc is played without what is made for certain games
+    if (!other_games_of(package, game_id).empty()) return leaves_out_other_games;
+    return leaves_out_other_discs && !std::ranges::count(package.targets, game_id, &ModTarget::game_id);
+}
+
 ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,
                                          const std::string& disc_sha256, bool defer_prepared_media) const {
     ModResolution plan;
@@ -119,8 +129,9 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         } else if (has_enabled_feature(*package, selection)) {
             if (targets_game(*package, game_id, exe_sha256, disc_sha256))
                 active[id] = package;
-            else if (!game_id.empty() && // any other disc is played without what is made for certain games
-                     !(leaves_out_other_games && is_for_other_games(*package, game_id)))
+            else if (may_leave_out(*package, game_id))
+                plan.left_out.push_back(id);
+            else
                 plan.errors.push_back("package does not target this game/image: " + id);
         }
     }
@@ -139,6 +150,7 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
     }
     plan.fingerprint = sha256_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
                                                         plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
+    plan.isolated = isolated_content(plan.packages, effective);
     plan.selections = effective;
     plan.ok = true;
     return plan;

@@ -52,17 +52,17 @@ fs::path ModPackageManager::feature_resource_path(const std::string& id, const s
     if (!package) return {};
     const ModResource* resource = find_resource(*package, feature, resource_id);
     if (!resource || resource->shared_source.empty())
-        return effective_resource_path(*package, selection_of(selections, id), feature, resource_id,
+        return effective_resource_path(*package, selection_of(chosen.packages, id), feature, resource_id,
                                        generated_resource_default(id, feature, resource_id));
 
-    const auto bound = sources.find(resource->shared_source);
-    if (bound != sources.end()) return bound->second;
+    const auto bound = chosen.sources.find(resource->shared_source);
+    if (bound != chosen.sources.end()) return bound->second;
     for (const auto& [other_id, versions] : packages) {
-        const ModPackage* other = selections.contains(other_id) ? selected_package(other_id) : nullptr;
+        const ModPackage* other = chosen.packages.contains(other_id) ? selected_package(other_id) : nullptr;
         if (!other) continue;
         for (const ModResource& provider : other->resources) {
             if (provider.shared_source != resource->shared_source) continue;
-            const fs::path path = effective_resource_path(*other, selections.at(other_id), provider.feature, provider.id,
+            const fs::path path = effective_resource_path(*other, chosen.packages.at(other_id), provider.feature, provider.id,
                                                           generated_resource_default(other_id, provider.feature, provider.id));
             if (!path.empty()) return path;
         }
@@ -132,7 +132,7 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
         require(!progress || progress(-1.0f, message), "Preparation canceled.");
     };
     const auto effective = effective_selections(nullptr, nullptr, nullptr);
-    std::map<std::string, ModSelection> prepared = selections;
+    std::map<std::string, ModSelection> prepared = chosen.packages;
     for (const auto& [id, versions] : packages) {
         const ModPackage* package = selected_package(id);
         if (!package || package->prepare.empty() || std::ranges::none_of(package->targets, [&](const ModTarget& target) {
@@ -149,7 +149,7 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
         }
     }
     go_on("Verifying prepared content");
-    selections = std::move(prepared);
+    chosen.packages = std::move(prepared);
     return true;
 } catch (const std::exception& problem) {
     return fail(error, problem.what());

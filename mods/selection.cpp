@@ -57,12 +57,12 @@ const ModFeature* ModPackageManager::selected_feature(const std::string& id, con
 bool ModPackageManager::feature_enabled(const std::string& id, const std::string& feature_id) const {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
-    return feature && is_feature_enabled(selection_of(selections, id), *feature);
+    return feature && is_feature_enabled(selection_of(chosen.packages, id), *feature);
 }
 
 bool ModPackageManager::quick_visible(const std::string& id, const std::string& feature_id) const {
-    const auto chosen = quick_mods.find(id + "/" + feature_id);
-    if (chosen != quick_mods.end()) return chosen->second;
+    const auto shown = chosen.quick_mods.find(id + "/" + feature_id);
+    if (shown != chosen.quick_mods.end()) return shown->second;
     const ModFeature* feature = selected_feature(id, feature_id);
     return feature && feature->quick;
 }
@@ -70,7 +70,7 @@ bool ModPackageManager::quick_visible(const std::string& id, const std::string& 
 std::string ModPackageManager::feature_option_value(const std::string& id, const std::string& feature,
                                                     const std::string& option) const {
     const ModPackage* package = selected_package(id);
-    return package ? effective_option_value(*package, selection_of(selections, id), feature, option) : "";
+    return package ? effective_option_value(*package, selection_of(chosen.packages, id), feature, option) : "";
 }
 
 std::string ModPackageManager::feature_option_value(const ModResolution& plan, const std::string& id,
@@ -88,7 +88,7 @@ bool ModPackageManager::set_enabled(const std::string& id, bool on, std::string*
     const ModPackage* package = selected_package(id);
     if (!package) return fail(error, "package/version is not installed");
     if (!is_legacy(*package)) return fail(error, "feature-style packages must be enabled per feature");
-    selections[id].enabled = on;
+    chosen.packages[id].enabled = on;
     return true;
 }
 
@@ -100,7 +100,7 @@ bool ModPackageManager::set_option(const std::string& id, const std::string& opt
     const ModOption* option = find_option(*package, "legacy", option_id);
     if (!option) return fail(error, "unknown package option");
     if (!valid_option_value(*option, value)) return fail(error, "invalid option value");
-    selections[id].values[option_id] = value;
+    chosen.packages[id].values[option_id] = value;
     return true;
 }
 
@@ -109,7 +109,7 @@ bool ModPackageManager::set_option(const std::string& id, const std::string& opt
 bool ModPackageManager::select_version(const std::string& id, const std::string& version, std::string* error) {
     const auto found = packages.find(id);
     if (found == packages.end() || !found->second.contains(version)) return fail(error, "package version is not installed");
-    selections[id].version = version;
+    chosen.packages[id].version = version;
     return true;
 }
 
@@ -130,23 +130,23 @@ bool ModPackageManager::set_feature_option(const std::string& id, const std::str
     const ModOption* option = feature ? find_option(*package, feature_id, option_id) : nullptr;
     if (!option || feature->legacy) return fail(error, "unknown feature option");
     if (!valid_option_value(*option, value)) return fail(error, "invalid feature option value");
-    ModSelection edited = selections[id];
+    ModSelection edited = chosen.packages[id];
     edited.features[feature_id].values[option_id] = value;
     cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_sound(*package, feature_id, edited, selections[id], error);
+    return keep_if_sound(*package, feature_id, edited, chosen.packages[id], error);
 }
 
 bool ModPackageManager::set_feature_enabled(const std::string& id, const std::string& feature_id, bool on, std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
     if (!feature || feature->legacy) return fail(error, "unknown package feature");
-    ModSelection edited = selections[id];
+    ModSelection edited = chosen.packages[id];
     std::set<std::string> applied;
     if (on && !apply_feature_requirements(*package, edited, feature_id, applied, error)) return false;
     edited.features[feature_id].enabled = on;
     edited.features[feature_id].enabled_set = true;
     if (!on) cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_sound(*package, feature_id, edited, selections[id], error);
+    return keep_if_sound(*package, feature_id, edited, chosen.packages[id], error);
 }
 
 bool ModPackageManager::set_feature_resource_path(const std::string& id, const std::string& feature_id,
@@ -158,9 +158,9 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     if (!resource || feature->legacy) return fail(error, "unknown feature resource");
     if (path.empty()) { // the default again
         if (!resource->shared_source.empty())
-            sources.erase(resource->shared_source);
+            chosen.sources.erase(resource->shared_source);
         else
-            selections[id].features[feature_id].resources.erase(resource_id);
+            chosen.packages[id].features[feature_id].resources.erase(resource_id);
         return true;
     }
     std::error_code ignored;
@@ -171,19 +171,19 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     }
     if (!is_utf8(path.string())) return fail(error, "selected resource path is not UTF-8 text");
     if (!resource->shared_source.empty())
-        sources[resource->shared_source] = path;
+        chosen.sources[resource->shared_source] = path;
     else
-        selections[id].features[feature_id].resources[resource_id] = path.string();
+        chosen.packages[id].features[feature_id].resources[resource_id] = path.string();
     return true;
 }
 
 bool ModPackageManager::set_quick_visible(const std::string& id, const std::string& feature, bool visible, std::string* error) {
     const std::string key = id + "/" + feature;
     if (!selected_feature(id, feature)) return fail(error, "unknown feature: " + key);
-    const auto before = quick_mods;
-    quick_mods[key] = visible;
+    const auto before = chosen.quick_mods;
+    chosen.quick_mods[key] = visible;
     if (save_state(error)) return true;
-    quick_mods = before;
+    chosen.quick_mods = before;
     return false;
 }
 

@@ -1,6 +1,7 @@
-// The player's choices for one package. The manager keeps them by package id and stores them in state.toml.
+// What the player chose, as state.toml holds it.
 #pragma once
 
+#include <filesystem>
 #include <map>
 #include <string>
 
@@ -13,11 +14,17 @@ struct ModFeatureSelection {
     std::map<std::string, std::string> resources; // resource id -> path
 };
 
-struct ModSelection {
+struct ModSelection {                          // of one package
     bool enabled = false;                      // for packages without features of their own
     std::string version;                       // empty: the newest
     std::map<std::string, std::string> values; // as `enabled`
     std::map<std::string, ModFeatureSelection> features;
+};
+
+struct ModSelections {
+    std::map<std::string, ModSelection> packages;         // by id; may name packages that aren't there
+    std::map<std::string, bool> quick_mods;               // "ID/FEATURE" -> shown
+    std::map<std::string, std::filesystem::path> sources; // shared sources
 };
 
 } // namespace PSXTovelV4

@@ -48,11 +48,11 @@ static std::string feature_lines(const std::string& package_id, const ModPackage
 // Packages without features are written more fully, so the catalog matters.
 static std::string state_text(const ModPackageManager& manager, const ModPackageManager& catalog) {
     std::string text = "format_version = 2\n";
-    if (!manager.quick_mods.empty()) text += "\n[quick_mods]\n";
-    for (const auto& [key, shown] : manager.quick_mods) text += quote_toml(key) + " = " + as_text(shown) + "\n";
-    if (!manager.sources.empty()) text += "\n[sources]\n";
-    for (const auto& [id, path] : manager.sources) text += quote_toml(id) + " = " + quote_toml(path.string()) + "\n";
-    for (const auto& [id, selection] : manager.selections) {
+    if (!manager.chosen.quick_mods.empty()) text += "\n[quick_mods]\n";
+    for (const auto& [key, shown] : manager.chosen.quick_mods) text += quote_toml(key) + " = " + as_text(shown) + "\n";
+    if (!manager.chosen.sources.empty()) text += "\n[sources]\n";
+    for (const auto& [id, path] : manager.chosen.sources) text += quote_toml(id) + " = " + quote_toml(path.string()) + "\n";
+    for (const auto& [id, selection] : manager.chosen.packages) {
         text += "\n[[package]]\nid = " + quote_toml(id) + "\n";
         if (!selection.version.empty()) text += "version = " + quote_toml(selection.version) + "\n";
         const ModPackage* package = find_selected(catalog.packages, id, selection);
@@ -60,7 +60,7 @@ static std::string state_text(const ModPackageManager& manager, const ModPackage
         text +=
             std::string("enabled = ") + as_text(selection.enabled) + "\n" + value_lines("[package.values]\n", selection.values);
     }
-    for (const auto& [id, selection] : manager.selections)
+    for (const auto& [id, selection] : manager.chosen.packages)
         for (const auto& [feature, choice] : selection.features)
             text += feature_lines(id, find_selected(catalog.packages, id, selection), feature, choice);
     return text;
@@ -135,9 +135,7 @@ static void read_feature_state(const toml::value& entry, std::map<std::string, M
 }
 
 bool ModPackageManager::load_state(std::string* error) {
-    selections.clear();
-    quick_mods.clear();
-    sources.clear();
+    chosen = {};
     const std::string path = root / "state.toml";
     try {
         std::string text, problem;
@@ -148,19 +146,17 @@ bool ModPackageManager::load_state(std::string* error) {
         const i64 format_version = toml::find<i64>(state, "format_version");
         require(format_version == 1 || format_version == 2, "unsupported state format_version");
         for (const auto& [key, value] : table_of(state, "quick_mods"))
-            if (value.is_boolean()) quick_mods[key] = value.as_boolean();
+            if (value.is_boolean()) chosen.quick_mods[key] = value.as_boolean();
         for (const auto& [key, value] : table_of(state, "sources")) {
             require(valid_id(key) && value.is_string(), "invalid shared source binding");
-            sources[key] = toml::get<std::string>(value);
+            chosen.sources[key] = toml::get<std::string>(value);
         }
-        for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, selections);
+        for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, chosen.packages);
         if (format_version == 2)
-            for (const toml::value& entry : tables_of(state, "feature")) read_feature_state(entry, selections);
+            for (const toml::value& entry : tables_of(state, "feature")) read_feature_state(entry, chosen.packages);
         return true;
     } catch (const std::exception& problem) {
-        selections.clear();
-        quick_mods.clear();
-        sources.clear();
+        chosen = {};
         return fail(error, path + ": " + problem.what());
     }
 }

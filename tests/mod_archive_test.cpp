@@ -98,14 +98,34 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
     EXPECT_FALSE(std::filesystem::exists(folder.path / "up"));
 }
 
-TEST_F(ModArchiveTest, LeftoversOfACrashAreNamed) {
+// Installing again mends it.
+TEST_F(ModArchiveTest, NothingThatIsDamagedIsInTheWay) {
     const std::string archive = zip(good_files());
     const auto leftover =
         manager.root / ".staging" / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
-    std::filesystem::create_directories(leftover);
+    std::filesystem::create_directories(leftover / "data/big"); // of a program that was killed, and no file
+    ASSERT_TRUE(install(archive)) << error;
+    const auto [id, versions] = *manager.packages.begin();
+    const std::string version = versions.begin()->first;
+    const auto manifest = versions.begin()->second.directory / "manifest.toml";
     EXPECT_FALSE(install(archive));
-    EXPECT_EQ(error, "install staging path already exists; remove " + leftover.string());
-    EXPECT_TRUE(std::filesystem::exists(leftover));
+    EXPECT_EQ(error, "package version is already installed");
+
+    const auto damage = [&] {
+        std::filesystem::resize_file(manifest, 40);
+        manager.scan(nullptr);
+        EXPECT_TRUE(manager.packages.empty());
+        EXPECT_EQ(manager.warnings.size(), 1u);
+    };
+    damage();
+    ASSERT_TRUE(install(archive)) << error;
+    EXPECT_TRUE(manager.warnings.empty());
+    EXPECT_TRUE(manager.packages.contains(id));
+    damage();
+    EXPECT_FALSE(manager.remove_version("..", version, &error));
+    EXPECT_TRUE(manager.remove_version(id, version, &error)) << error;
+    EXPECT_FALSE(std::filesystem::exists(manifest.parent_path()));
+    EXPECT_TRUE(manager.warnings.empty());
 }
 
 TEST(ModInflate, EndsWhereTheArchiveSays) {

@@ -165,13 +165,15 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
 
 // --- A disc made from the player's ---
 
-TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
-    // What stands for the decoder copies the patch and counts.
-    const std::filesystem::path decoder =
-        folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " + (folder.path / "runs").string() + "\n");
-    std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
-    setenv("PSXTOVEL_XDELTA3", decoder.c_str(), 1);
-    const auto commit = [&](const std::string& bytes, const std::string& disc, int option) {
+struct DerivedDiscTest : ModDiscTest {
+    DerivedDiscTest() { // what stands for the decoder copies the patch and counts
+        const std::filesystem::path decoder =
+            folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " + (folder.path / "runs").string() + "\n");
+        std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
+        setenv("PSXTOVEL_XDELTA3", decoder.c_str(), 1);
+    }
+    ~DerivedDiscTest() override { unsetenv("PSXTOVEL_XDELTA3"); }
+    bool commit(const std::string& bytes, const std::string& disc, int option) {
         folder.write("mods/installed/big/1.0.0/delta", bytes);
         add("big", manifest_head("big") + "[[derived_disc]]\npatch = \"delta\"\npatch_sha256 = \"" + sha256_text(bytes) +
                        "\"\noutput_size = " + std::to_string(bytes.size()) + "\noutput_sha256 = \"" + sha256_text(bytes) +
@@ -180,10 +182,14 @@ TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
         EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
         EXPECT_TRUE(mod_runtime_catalog().set_enabled("big", true, &error)) << error;
         return mod_runtime_commit(disc, &error, true);
-    };
+    }
+    static std::string image_data() { return read_all(mod_runtime_effective_disc_path().replace_extension(".bin")); }
+};
+
+TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
     const auto runs = [&] { return read_all(folder.path / "runs").size(); };
     EXPECT_TRUE(commit("one", image, 1)) << error;
-    EXPECT_EQ(read_all(mod_runtime_effective_disc_path()), "one");
+    EXPECT_EQ(image_data(), "one");
     EXPECT_TRUE(commit("one", image, 2)) << error;
     EXPECT_EQ(runs(), 1u) << "another mod's option makes no other disc";
     EXPECT_TRUE(commit("one", folder.write("second.iso", std::string(2048, 'x')), 2)) << error;
@@ -191,8 +197,8 @@ TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
     folder.write("mods/cache/" + sha256_text("x") + ".tmp.99999999", "half a disc of a program that was killed");
     EXPECT_TRUE(commit("two", image, 2)) << error;
     const std::filesystem::directory_iterator images(folder.path / "mods/cache");
-    EXPECT_EQ(std::distance(begin(images), end(images)), 2);
-    EXPECT_EQ(read_all(mod_runtime_effective_disc_path()), "two");
+    EXPECT_EQ(std::distance(begin(images), end(images)), 3) << "two, and the sheet of the one with several tracks";
+    EXPECT_EQ(image_data(), "two");
     const std::filesystem::path compressed = folder.path / "disc.chd";
     write_chd(small_disc(), compressed);
     EXPECT_FALSE(commit("three", compressed, 2));
@@ -201,8 +207,24 @@ TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
                  "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // a patch that unpacks to more than it says
     EXPECT_FALSE(commit("four", image, 2));
     EXPECT_EQ(error, "big: derived disc has the wrong output size");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 2);
-    unsetenv("PSXTOVEL_XDELTA3");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 3);
+}
+
+TEST_F(DerivedDiscTest, KeepTheMusic) {
+    for (const bool one_file : {true, false}) {
+        const std::filesystem::path stock = folder.path / (one_file ? "one/disc.cue" : "more/disc.cue");
+        std::filesystem::create_directories(stock.parent_path());
+        write_cue(small_disc(), stock, !one_file);
+        PS1::ISOReader before, after;
+        ASSERT_TRUE(before.Open(stock));
+        std::string bytes = read_all(before.GetBinPath());
+        bytes.insert(2352 * (before.TrackPregapLBA(2) - 1), 2352, 'x'); // the data has grown
+        ASSERT_TRUE(commit(bytes, stock, 1)) << error;
+        ASSERT_TRUE(after.Open(mod_runtime_effective_disc_path()));
+        ASSERT_EQ(after.TrackCount(), 3);
+        EXPECT_EQ(after.GetSectorCount(), before.GetSectorCount() + 1);
+        for (const int track : {2, 3}) EXPECT_EQ(track_digest(after, track), track_digest(before, track)) << one_file << track;
+    }
 }
 
 // --- In memory ---

@@ -61,6 +61,25 @@ TEST_F(ModPlanTest, TextIsExact) {
                         sha256_text("data") + "::b:f\nresource:b:f:r=" + (folder_b / "data").string() + "\n");
 }
 
+// Savestates of a mod that keeps them apart stay where they are, whatever else the player has.
+TEST_F(ModPlanTest, IsolatedStatesDependOnTheirModAlone) {
+    add("m", manifest_head("m", "1.0.0", "save_compatibility = \"isolated\"\n") + feature("f", true) + feature("g") +
+                 integer_option("f", "n", 0, 9, 1) + integer_option("g", "n", 0, 9, 1));
+    const std::string alone = plan().isolated;
+    EXPECT_NE(alone, "");
+    add("a",
+        disc_head("a") + "[[dependency]]\nid = \"m\"\n" + feature("f", true) + patch("f", "0x100", "00", "replace = \"01\""));
+    ASSERT_EQ(plan().packages.size(), 2u);
+    EXPECT_EQ(plan().isolated, alone);
+    manager.set_feature_option("m", "g", "n", "2", &error); // that feature is off
+    EXPECT_EQ(plan().isolated, alone);
+    manager.set_feature_option("m", "f", "n", "2", &error);
+    EXPECT_NE(plan().isolated, alone);
+    manager.set_feature_enabled("m", "f", false, &error);
+    manager.set_feature_enabled("a", "f", false, &error);
+    EXPECT_EQ(plan().isolated, "");
+}
+
 TEST_F(ModPlanTest, ValuesAreEncoded) {
     // Each row: encoding, what stands there, the value, what is written. Empty: nothing.
     const struct {
@@ -79,7 +98,7 @@ TEST_F(ModPlanTest, ValuesAreEncoded) {
         const bool small = std::string(row.how).find("u8") != std::string::npos;
         add("p", manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, small ? 255 : 0x7FFFFFFF, 3) +
                      patch("f", "16", row.expected, std::string("replace_from = {option = \"n\", ") + row.how + "}"));
-        manager.selections["p"].features["f"].values["n"] = std::to_string(row.value);
+        manager.chosen.packages["p"].features["f"].values["n"] = std::to_string(row.value);
         const ModResolution found = plan();
         EXPECT_TRUE(found.ok);
         ASSERT_EQ(found.writes.size(), !row.written.empty()) << row.how << row.value;
@@ -96,8 +115,8 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
                  "[[dependency]]\nid = \"a\"\nversion = \">1.0.0\"\n" + on + integer_option("f", "n", 0, 9, 1));
     add("d", manifest_head("d") + "exe_sha256 = \"other\"\n" + on);
     add("e", manifest_head("e") + "[[dependency]]\nid = \"d\"\n" + on);
-    manager.selections["c"].features["f"].values["n"] = "10";
-    manager.selections["x"].version = "1.0.0"; // not in the catalog at all: kept, no error
+    manager.chosen.packages["c"].features["f"].values["n"] = "10";
+    manager.chosen.packages["x"].version = "1.0.0"; // not in the catalog at all: kept, no error
     const ModResolution found = plan();
     EXPECT_FALSE(found.ok);
     EXPECT_TRUE(found.packages.empty());

@@ -130,6 +130,26 @@ TEST_F(ModProviderTest, WhatWasCommittedHoldsUntilSomethingChanges) {
     EXPECT_FALSE(mod_runtime_is_committed(disc));
 }
 
+TEST_F(ModProviderTest, WithoutADescriptionTheDiscTellsTheGame) {
+    const auto for_game = [](const std::string& id, const std::string& game) {
+        std::string manifest = manifest_head(id) + feature("f", true);
+        return manifest.replace(manifest.find('*'), 1, game);
+    };
+    add("ours", for_game("ours", "SLUS-12345"));
+    add("theirs", for_game("theirs", "SLUS_123.45"));
+    ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "", 0, {}, &error)) << error;
+    EXPECT_FALSE(feature_at(0).has_diagnostic) << "no disc is known yet";
+    const std::string disc = folder.path / "disc.cue";
+    write_cue(small_disc(), disc);
+    ASSERT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
+    EXPECT_EQ(mods().plan.selections.size(), 0u);
+    EXPECT_EQ(mods().plan.left_out, std::vector<std::string>{"theirs"});
+    EXPECT_FALSE(feature_at(0).has_diagnostic);
+    EXPECT_STREQ(feature_at(1).diagnostic, "For another game: SLUS_123.45");
+    mod_runtime_set_disc_serial(""); // a disc without one
+    EXPECT_STREQ(feature_at(0).diagnostic, "For another game: SLUS-12345");
+}
+
 // --- Nothing locks a player out ---
 
 TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {

@@ -39,6 +39,27 @@ TitleScreen look(const std::filesystem::path& mods) {
     return screen;
 }
 
+TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
+    using namespace PSXTovelV4;
+    const TempFolder folder;
+    const auto add = [&](const std::string& id, const std::string& name, const std::string& address) {
+        folder.write("installed/" + id + "/1.0.0/manifest.toml",
+                     "format_version = 11\nid = \"" + id + "\"\nversion = \"1.0.0\"\nname = \"" + name +
+                         "\"\n[[target]]\ngame_id = \"*\"\n[[feature]]\nid = \"f\"\nname = \"" + name +
+                         "\"\ndefault_enabled = true\n[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + address +
+                         "\nexpected = \"0123456789abcdef\"\nreplace = \"0000000000000000\"\n");
+    };
+    add("yours.old", "Old river", "0x80010000");
+    add("yours.late", "Late river", "0x801f0000"); // the game has nothing there yet
+    std::string error;
+    ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
+    const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();
+    EXPECT_FALSE(mods->commit(nullptr, "title/title.cue"));
+    EXPECT_STREQ(mods->error(nullptr), "Old river: made for another revision of the game (0x80010000 differs)");
+    ASSERT_TRUE(mods->feature_enable(nullptr, "yours.old", "f", 0)) << mods->error(nullptr);
+    EXPECT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
+}
+
 TEST(ModRoad, InstallsRunsAndLeavesNothing) {
     using namespace PSXTovelV4;
     const TempFolder folder;

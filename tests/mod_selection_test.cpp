@@ -41,7 +41,7 @@ TEST_F(ModSelectionTest, ScanFindsWhatIsSoundAndNamesTheRest) {
     EXPECT_FALSE(manager.select_version("a", "3.0.0", &error));
     EXPECT_TRUE(manager.select_version("a", "1.9.0", &error));
     EXPECT_EQ(manager.selected_package("a")->version, "1.9.0");
-    manager.selections["a"].version = "0.1.0";
+    manager.chosen.packages["a"].version = "0.1.0";
     EXPECT_EQ(manager.selected_package("a"), nullptr);
 }
 
@@ -200,8 +200,8 @@ TEST_F(ModSelectionTest, StateIsWrittenAndReadBack) {
     manager.set_feature_option("a", "g", "dotted.id", "3", &error);
     manager.set_enabled("old", true, &error);
     manager.set_option("old", "o", "true", &error);
-    manager.selections["gone"].features["x"].resources["r"] = "/a \"b\"\\\n\r\t\x01";
-    manager.sources["src"] = "/disc.cue";
+    manager.chosen.packages["gone"].features["x"].resources["r"] = "/a \"b\"\\\n\r\t\x01";
+    manager.chosen.sources["src"] = "/disc.cue";
     EXPECT_TRUE(manager.set_quick_visible("a", "f", true, &error)) << error;
     EXPECT_EQ(state(), R"(format_version = 2
 
@@ -248,11 +248,11 @@ enabled = false
     ModPackageManager again(manager.root);
     again.scan(nullptr);
     ASSERT_TRUE(again.load_state(&error)) << error;
-    EXPECT_EQ(again.selections["gone"].features["x"].resources["r"], "/a \"b\"\\\n\r\t\x01");
-    EXPECT_TRUE(again.selections["a"].features["g"].enabled_set);
+    EXPECT_EQ(again.chosen.packages["gone"].features["x"].resources["r"], "/a \"b\"\\\n\r\t\x01");
+    EXPECT_TRUE(again.chosen.packages["a"].features["g"].enabled_set);
     EXPECT_EQ(again.feature_option_value("a", "g", "dotted.id"), "3");
-    EXPECT_TRUE(again.selections["old"].enabled);
-    EXPECT_EQ(again.sources["src"], "/disc.cue");
+    EXPECT_TRUE(again.chosen.packages["old"].enabled);
+    EXPECT_EQ(again.chosen.sources["src"], "/disc.cue");
     EXPECT_EQ(again.dormant_selections(), (Errors{"gone"}));
 }
 
@@ -262,7 +262,7 @@ TEST_F(ModSelectionTest, StateIsWrittenOnlyWhenItSaysSomethingElse) {
     ASSERT_TRUE(manager.load_state(&error)) << error;
     EXPECT_TRUE(manager.save_state(&error)) << error;
     EXPECT_EQ(state(), by_hand);
-    manager.selections["a"].version = "2.0.0";
+    manager.chosen.packages["a"].version = "2.0.0";
     EXPECT_TRUE(manager.save_state(&error)) << error;
     EXPECT_NE(state(), by_hand);
 }
@@ -286,7 +286,7 @@ TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
         EXPECT_EQ(manager.load_state(&error), !row.message) << row.text;
         if (row.message) {
             EXPECT_TRUE(error.starts_with(path.string() + ": " + row.message)) << error;
-            EXPECT_TRUE(manager.selections.empty());
+            EXPECT_TRUE(manager.chosen.packages.empty());
             EXPECT_TRUE(manager.save_state(&error)) << error;
             EXPECT_EQ(read_all(path.string() + ".bad"), row.text);
             std::filesystem::remove(path.string() + ".bad");

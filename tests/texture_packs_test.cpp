@@ -217,6 +217,60 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 
+// Most packs that exist name a palette's part by the hash of as many colours from the first on.
+TEST_F(Packs, RecolouredTexturesAreToldApart) {
+    u16* const palette = &vram[480 * TEXTURE_VRAM_W];
+    for (u32 y = 0; y < UPLOAD.h; y++) std::fill_n(&vram[y * TEXTURE_VRAM_W + UPLOAD.x], UPLOAD.w, 0x5432);
+    const auto count = [&] { return std::distance(fs::directory_iterator(folder / "dumps"), fs::directory_iterator()); };
+    DuckTextureKey old = {
+        .source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_min = 2, .palette_max = 5};
+    old.source_hash = duck_texture_hash_rect(vram.data(), UPLOAD);
+    old.palette_hash = duck_texture_hash_words_le(palette, 4);
+    {
+        const auto pack = DuckTexturePack::open(folder.string(), &error);
+        ASSERT_TRUE(pack && pack->track_upload(640, 0, 16, 32, vram.data())) << error;
+        pack->dump_draw(draw(), false);
+        pack->flush_dumps();
+        EXPECT_EQ(count(), 1);
+        write_picture(folder / "replacements" / fs::directory_iterator(folder / "dumps")->path().filename(), 64, 32);
+        palette[5] ^= 1;
+        ASSERT_TRUE(pack->track_upload(640, 0, 16, 32, vram.data()));
+        pack->dump_draw(draw(), false);
+        pack->flush_dumps();
+        EXPECT_EQ(count(), 2);
+    }
+    write_picture(folder / "replacements" / (duck_texture_stem(old) + ".png"), 64, 32);
+    const auto pack = DuckTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(pack && pack->track_upload(640, 0, 16, 32, vram.data())) << error;
+    std::vector<DuckTexturePack::Part> parts;
+    ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
+    EXPECT_EQ(parts[0].from->key.palette_hash, old.palette_hash) << "colour 5 isn't among the first four";
+    palette[5] ^= 1, palette[0] ^= 1; // nobody uses colour 0
+    ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
+    EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash);
+    palette[0] ^= 1;
+    ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
+    ASSERT_EQ(parts.size(), 1u);
+    EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash) << "both fit; the colours in use say more";
+}
+
+// As players unpack them, and choose some folder around them.
+TEST_F(Packs, AreFoundBelowTheChosenFolder) {
+    const std::string picture = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png";
+    fs::create_directories(folder / "replacements"); // from an earlier try
+    for (const char* place : {"Pack/SLZZ-09017/replacements", "Pack/SLZZ-09017", "replacements/menu", "."}) {
+        write_picture(folder / place / picture, 32, 32);
+        const std::string found = gpu_hd_textures_find_pack(folder.string(), "SLZZ-09017");
+        const auto pack = DuckTexturePack::open(found, &error);
+        ASSERT_TRUE(pack) << error;
+        EXPECT_EQ(pack->entries().size(), 1u) << place;
+        fs::remove(folder / place / picture);
+    }
+    for (const char* game : {"SLZZ-09017", "SLUS-12345"}) write_picture(folder / game / "replacements" / picture, 32, 32);
+    EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLUS-12345"), (folder / "SLUS-12345").string());
+    EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLES-1"), folder.string()) << "any of them would be a guess";
+}
+
 // Nobody waits for thousands of pictures to be decoded; what is wrong with them is told once it is known.
 TEST_F(Packs, LargePacksAreLookedAtInTheBackground) {
     const fs::path root = folder / "SLZZ-09017", replacements = root / "replacements";

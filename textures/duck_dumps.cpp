@@ -55,7 +55,9 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
         key.palette_min = u8(std::min<u32>(low, r.palette_count - 1u));
         key.palette_max = u8(std::min<u32>(high, r.palette_count - 1u));
         const bool whole = key.palette_min == 0 && key.palette_max == (r.mode ? 255 : 15);
-        if (!whole) key.palette_hash = duck_texture_hash_words_le(r.palette.data(), key.palette_max - key.palette_min + 1u);
+        if (!whole)
+            key.palette_hash =
+                duck_texture_hash_words_le(r.palette.data() + key.palette_min, key.palette_max - key.palette_min + 1u);
     }
     const std::string stem = duck_texture_stem(key);
     if (stem.empty() || history_.names.count(stem)) return;

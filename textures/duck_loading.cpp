@@ -25,6 +25,16 @@ bool has_prefix(const std::string& name) {
     return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
 }
 
+// Its pictures lie in it, and not in its folder "replacements".
+bool lies_open(const fs::path& root) {
+    std::error_code error;
+    for (fs::directory_iterator at(root, error), end; !error && at != end; at.increment(error)) {
+        const std::string name = at->path().filename().string();
+        if (has_prefix(name) && texture_image_extension(name)) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void DuckTexturePack::note(const std::string& text) {
@@ -73,6 +83,7 @@ std::string DuckTexturePack::scan() {
             note("replacement nesting exceeds 16 levels");
             at.disable_recursion_pending();
         }
+        if (at->path() == dumps_dir_) at.disable_recursion_pending();
         std::error_code unreadable;
         const std::string name = at->path().filename().string();
         if (!at->is_regular_file(unreadable) || !has_prefix(name)) continue;
@@ -107,7 +118,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     if (!root.has_filename()) root = root.parent_path(); // it ended in a separator
     auto pack = std::make_unique<DuckTexturePack>();
     const bool is_inside = lowered(root.filename().string()) == "replacements";
-    pack->replacements_dir_ = (is_inside ? root : root / "replacements").string();
+    pack->replacements_dir_ = (is_inside || lies_open(root) ? root : root / "replacements").string();
     if (is_inside) root = root.parent_path();
     pack->root_ = root.string();
     pack->dumps_dir_ = (root / "dumps").string();

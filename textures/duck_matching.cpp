@@ -22,16 +22,30 @@ struct DuckTexturePack::Matching {
     u64 hashed_bytes = 0;
     bool over_budget = false;
 
-    // The palette's hash, as names have it when only these of its colours count.
-    std::optional<u64> hash_of_colors(u8 first, u8 last) const {
+    // The palette's hash, as names have it when only so many of its colours count, from `begin` on.
+    std::optional<u64> hash_of_colors(u32 begin, u32 count) const {
         if (query.mode == 2) return 0;
         if (palette.empty()) return {};
-        if (first == 0 && last == (query.mode ? 255 : 15)) return palette_hash;
-        if (last >= palette.w) return {}; // VRAM ends before
-        const u16* words = query.vram + palette.y * TEXTURE_VRAM_W + palette.x;
-        return duck_texture_hash_words_le(words, last - first + 1u);
+        if (count == (query.mode ? 256 : 16)) return palette_hash;
+        if (begin + count > palette.w) return {}; // VRAM ends before
+        return duck_texture_hash_words_le(query.vram + palette.y * TEXTURE_VRAM_W + palette.x + begin, count);
     }
-    bool palette_fits(const DuckTextureKey& k) const { return hash_of_colors(k.palette_min, k.palette_max) == k.palette_hash; }
+    // Names have the hash of the colours in use, or, in many packs, of as many from the palette's first on.
+    template <typename Wanted> bool has_palette(u8 first, u8 last, const Wanted& is_wanted) const {
+        const u32 count = last - first + 1u;
+        const std::optional<u64> in_use = hash_of_colors(first, count);
+        if (in_use && is_wanted(*in_use)) return true;
+        const std::optional<u64> from_first = first ? hash_of_colors(0, count) : std::nullopt;
+        return from_first && is_wanted(*from_first);
+    }
+    bool palette_fits(const DuckTextureKey& k) const {
+        return has_palette(k.palette_min, k.palette_max, [&](u64 hash) { return hash == k.palette_hash; });
+    }
+    // Of two pictures for one place; the first counts more.
+    std::pair<bool, bool> precision(const DuckTextureKey& k) const {
+        const bool by_colors_in_use = hash_of_colors(k.palette_min, k.palette_max - k.palette_min + 1u) == k.palette_hash;
+        return {by_colors_in_use, k.semi_transparent == semi};
+    }
 
     void add(u64 number, const Entry& entry, i32 x, i32 y, const VramArea* upload_texels) {
         const DuckTextureKey& k = entry.key;
@@ -46,12 +60,12 @@ struct DuckTexturePack::Matching {
         const Part part = {number, &entry, x, y, k.width, k.height, left, top, u32(right - left), u32(bottom - top)};
         const auto identity = [](const Part& p) {
             const DuckTextureKey& key = p.from->key;
-            return std::tuple(key.kind, key.texture_mode, key.source_hash, key.palette_hash, key.palette_min, key.palette_max,
-                              p.x, p.y, p.w, p.h, p.clip_x, p.clip_y, p.clip_w, p.clip_h);
+            return std::tuple(key.kind, key.texture_mode, key.source_hash, key.palette_min, key.palette_max, p.x, p.y, p.w, p.h,
+                              p.clip_x, p.clip_y, p.clip_w, p.clip_h);
         };
         for (Part& known : parts) {
             if (identity(known) != identity(part)) continue;
-            if (k.semi_transparent == semi && known.from->key.semi_transparent != semi) known = part;
+            if (precision(k) > precision(known.from->key)) known = part;
             return;
         }
         if (parts.size() == FOUND_MAX)
@@ -98,8 +112,8 @@ void DuckTexturePack::match_pages(Matching& m) {
     const auto& palettes = page_palettes_[q.mode];
     const bool quickly_known = palettes.size() < page_regions_[q.mode].size();
     if (quickly_known && std::ranges::none_of(palettes, [&](const auto& entry) {
-            const std::optional<u64> hash = m.hash_of_colors(entry.first.first, entry.first.second);
-            return hash && entry.second.count(*hash);
+            return m.has_palette(entry.first.first, entry.first.second,
+                                 [&](u64 hash) { return entry.second.count(hash) != 0; });
         }))
         return;
     const u32 per_word = q.texels_per_word();

@@ -1,6 +1,7 @@
 // Looks a folder over before its pack is switched on: is there one for this game, and is every picture in order?
 #include "common/text.h"
 #include "textures/duck_pack.h"
+#include "textures/hash_pack.h"
 #include "textures/textures.h"
 
 #include "common/toml_text.h"
@@ -37,8 +38,9 @@ bool is_for_game(const fs::path& folder, const std::string& game_id) {
     return false;
 }
 
-std::vector<fs::path> find_packs(const fs::path& folder, const std::string& game_id) {
-    if (is_for_game(folder, game_id)) return {folder};
+// The folder itself, else all below it that are wanted.
+std::vector<fs::path> find_packs(const fs::path& folder, const std::function<bool(const fs::path&)>& is_wanted) {
+    if (is_wanted(folder)) return {folder};
     std::vector<fs::path> packs;
     size_t visits = 0;
     for (auto at = fs::recursive_directory_iterator(folder); at != fs::recursive_directory_iterator(); ++at) {
@@ -47,7 +49,7 @@ std::vector<fs::path> find_packs(const fs::path& folder, const std::string& game
         const std::string name = at->path().filename().string();
         if (at.depth() >= DEEPEST || name == "replacements" || name == "dumps")
             at.disable_recursion_pending();
-        else if (is_for_game(at->path(), game_id))
+        else if (is_wanted(at->path()))
             packs.push_back(at->path());
     }
     return packs;
@@ -156,7 +158,8 @@ std::string examine(const std::string& given, const std::string& game_id, std::s
     if (!folder.has_filename()) folder = folder.parent_path();
     if (!fs::is_directory(folder)) return std::string(NOTHING) + " - selected folder is missing.";
     if (folder.filename() == "replacements") folder = folder.parent_path();
-    const std::vector<fs::path> packs = find_packs(folder, normalized(game_id));
+    const std::string id = normalized(game_id);
+    const std::vector<fs::path> packs = find_packs(folder, [&](const fs::path& below) { return is_for_game(below, id); });
     if (packs.empty())
         throw std::runtime_error("Incompatible or unidentified pack: no target for " + game_id +
                                  ". Select a matching game-ID folder or a pack declaring game_ids in texture-pack.toml.");
@@ -178,6 +181,30 @@ std::string examine(const std::string& given, const std::string& game_id, std::s
 }
 
 } // namespace
+
+// Pictures of either kind of pack, where such a pack has them.
+static bool has_pictures(const fs::path& folder) {
+    const auto is_picture = [](const fs::directory_entry& entry) {
+        const fs::path& path = entry.path();
+        return texture_image_extension(path.string()) &&
+               (duck_texture_parse_name(path.filename().string()) || hd_texture_parse_key(path.stem().string()));
+    };
+    const fs::path inside = folder / "replacements";
+    return std::ranges::any_of(fs::directory_iterator(folder), is_picture) ||
+           (fs::is_directory(inside) && std::ranges::any_of(fs::recursive_directory_iterator(inside), is_picture));
+}
+
+std::string gpu_hd_textures_find_pack(const std::string& chosen, const std::string& game_id) {
+    if (fs::path(chosen).filename() == "replacements") return chosen;
+    try {
+        std::vector<fs::path> packs = find_packs(chosen, has_pictures);
+        if (packs.size() > 1)
+            std::erase_if(packs, [id = normalized(game_id)](const fs::path& pack) { return !is_for_game(pack, id); });
+        return packs.size() == 1 ? packs[0].string() : chosen;
+    } catch (const std::exception&) { // too much to look through, or unreadable
+        return chosen;
+    }
+}
 
 bool gpu_hd_textures_is_validating() { return s_check.is_busy(); }
 void gpu_hd_textures_stop_validating() { s_check.stop(); }

@@ -67,11 +67,6 @@ void open_packs(GpuHdTextureSession& s) {
     std::string error;
     s.hash_pack = HdTexturePack::open(s.root, &error);
     if (!s.hash_pack && looks_hash_named(s.root)) throw std::runtime_error(error);
-    if (!s.hash_pack) {
-        const fs::path root = s.root, base = root.filename() == "replacements" ? root.parent_path() : root;
-        fs::create_directories(base / "replacements");
-        fs::create_directories(base / "dumps");
-    }
     s.duck_pack = DuckTexturePack::open(s.root, &error);
     if (!s.duck_pack) throw std::runtime_error(error);
 }

@@ -23,6 +23,8 @@ inline bool gpu_hd_textures_active() { return g_gpu_hd_textures_on; }
 // large packs are looked at in the background, until a session begins; whoever asks again afterwards gets the final answer.
 bool gpu_hd_textures_validate_install(const std::string& folder, const std::string& game_id, std::string* out_root,
                                       std::string* message);
+// The folder to configure where no game is named: the chosen one, or the one pack below it. With several, the game's.
+std::string gpu_hd_textures_find_pack(const std::string& chosen, const std::string& game_id);
 bool gpu_hd_textures_is_validating();
 void gpu_hd_textures_stop_validating();
 

@@ -112,8 +112,10 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     draw_marks(feature, theme);
     ImGui::SetCursorPosY(top);
     const bool alone = !strcmp(feature.name, feature.package_name); // in a package of its own
-    if (mod_row(feature.name, alone ? feature.package_version : source_of(feature), item.index == model->mods.feature, HEIGHT))
-        model->mods.feature = item.index;
+    const std::string about = feature.has_diagnostic ? feature.diagnostic
+                              : alone                ? feature.package_version
+                                                     : source_of(feature);
+    if (mod_row(feature.name, about, item.index == model->mods.feature, HEIGHT)) model->mods.feature = item.index;
     if (model->mods.feature_is_new && item.index == model->mods.feature) {
         ImGui::SetScrollHereY();
         model->mods.feature_is_new = false;
@@ -180,10 +182,6 @@ void draw_diagnostics(const TovelLauncherCModProvider& mods, const TovelLauncher
         if (!mods.diagnostic_get(mods.user_data, feature.package_id, feature.id, i, &d)) continue;
         wrapped_text(d.message, d.severity == WARNING ? theme.warning : theme.faint);
         if (d.code[0]) wrapped_text(fmt::format("{}: {}", tr("Resource"), d.code), theme.faint);
-        if (d.other_feature[0])
-            wrapped_text(fmt::format("{}: {}{}{}", tr("Also involved"), d.other_package, d.other_package[0] ? " / " : "",
-                                     d.other_feature),
-                         theme.faint);
     }
 }
 

@@ -21,6 +21,8 @@ const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
 void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on
 // An entry of a list: a name, and something about it below. True: it was clicked.
 bool mod_row(const char* name, const std::string& about, bool selected, float height);
+// A button that removes a version once the player agrees; `obstacle`, if any, says why it can't.
+void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle);
 void mod_heading(const char* text, const LauncherTheme& theme);
 void mod_link(const char* text, const char* url); // opens web pages, and nothing else
 void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,

@@ -41,11 +41,8 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
 
 // --- The selected one -------------------------------------------------------------------------------------------------
 
-void draw_versions(LauncherModel* model, const TovelLauncherCModPackage& package) {
+void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& package, int count) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
-    if (!mods.version_count || !mods.version_get || !mods.select) return;
-    const int count = mods.version_count(mods.user_data, package.id);
-    if (count < 2) return;
     ImGui::SetNextItemWidth(170);
     if (ImGui::BeginCombo("##mod_version", package.version)) {
         for (int i = 0; i < count; i++) {
@@ -59,28 +56,32 @@ void draw_versions(LauncherModel* model, const TovelLauncherCModPackage& package
     } else {
         tooltip("Select an installed version (rollback)");
     }
-    ImGui::SameLine();
 }
 
-void draw_removal(LauncherModel* model, const TovelLauncherCModPackage& package) {
+// What keeps a version where it is; null: nothing does.
+const char* why_kept(const TovelLauncherCModPackage& package, bool active, bool removable) {
+    if (removable) return nullptr;
+    return active && package.any_enabled ? "It is switched on. Switch it off on the page \"Features\" first."
+                                         : "It came with the program, or another mod needs it.";
+}
+
+// Each version can be removed, whichever is chosen.
+void draw_versions(LauncherModel* model, const TovelLauncherCModPackage& package) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
-    if (!package.removable || !mods.remove) return;
-    if (ImGui::Button(tr("Remove"), {110, 0})) ImGui::OpenPopup("Remove mod package?");
-    ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
-    if (!ImGui::BeginPopupModal("Remove mod package?", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
-    ImGui::Text("Remove %s %s from this installation?", package.name, package.version);
-    gap(4);
-    const bool cancelled = ImGui::Button(tr("Cancel"), {110, 0});
-    ImGui::SameLine();
-    const bool confirmed = ImGui::Button(tr("Remove"), {110, 0});
-    if (confirmed && !mods.remove(mods.user_data, package.id, package.version)) {
-        mod_note_error(model);
-    } else if (confirmed) {
-        mod_note_done(model, fmt::format("{} {} removed.", package.name, package.version));
-        if (model->mods.package > 0) model->mods.package--;
+    const int count =
+        mods.version_count && mods.version_get && mods.select ? mods.version_count(mods.user_data, package.id) : 0;
+    if (count < 2)
+        return draw_mod_removal(model, package.id, package.version, package.name, why_kept(package, true, package.removable));
+    draw_version_choice(model, package, count);
+    for (int i = 0; i < count; i++) {
+        TovelLauncherCModVersion version = {};
+        if (!mods.version_get(mods.user_data, package.id, i, &version)) continue;
+        ImGui::AlignTextToFramePadding();
+        ImGui::TextUnformatted(version.version);
+        ImGui::SameLine(170 + ImGui::GetStyle().ItemSpacing.x);
+        draw_mod_removal(model, package.id, version.version, package.name,
+                         why_kept(package, version.active, version.removable));
     }
-    if (confirmed || cancelled) ImGui::CloseCurrentPopup();
-    ImGui::EndPopup();
 }
 
 bool option_matches(const char* search, TovelLauncherCModPackage package, const TovelLauncherCModOption& option) {
@@ -131,7 +132,6 @@ void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SameLine();
     }
     draw_versions(model, package);
-    draw_removal(model, package);
     ImGui::NewLine();
     if (!tells_features(mods)) draw_options(model, package, theme);
     ImGui::PopID();

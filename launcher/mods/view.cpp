@@ -21,22 +21,9 @@ void mod_changed(LauncherModel* model, bool ok) {
         launcher_model_refresh_bios_status(model);
 }
 
-// The runtime calls a feature PACKAGE/ID, the player knows its name.
-static std::string with_feature_names(const TovelLauncherCModProvider* mods, std::string text) {
-    const int count = mods && mods->feature_get && mods->feature_count ? mods->feature_count(mods->user_data) : 0;
-    TovelLauncherCModFeature feature;
-    for (int i = 0; i < count; i++) {
-        if (!mods->feature_get(mods->user_data, i, &feature)) continue;
-        const std::string id = fmt::format("{}/{}: ", feature.package_id, feature.id);
-        const size_t at = text.find(id);
-        if (at != std::string::npos) text.replace(at, id.size(), fmt::format("{}: ", feature.name));
-    }
-    return text;
-}
-
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->error.empty();
-    std::string text = failed ? with_feature_names(model->info.mod_provider, model->error) : model->status;
+    std::string text = failed ? model->error : model->status;
     if (text.empty()) return ImGui::NewLine(); // what is below stays where it is
     text[0] = uppered(text[0]);                // the runtime's own don't begin sentences
     wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
@@ -113,6 +100,32 @@ bool mod_row(const char* name, const std::string& about, bool selected, float he
     draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), about.c_str());
     draw->PopClipRect();
     return clicked;
+}
+
+void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle) {
+    constexpr char QUESTION[] = "Remove mod package?";
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!mods.remove) return;
+    ImGui::PushID(package);
+    ImGui::PushID(version);
+    if (button_if(!obstacle, tr("Remove"), {110, 0})) ImGui::OpenPopup(QUESTION);
+    tooltip(obstacle);
+    ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
+    if (ImGui::BeginPopupModal(QUESTION, nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
+        ImGui::Text("Remove %s %s from this installation?", name, version);
+        gap(4);
+        const bool cancelled = ImGui::Button(tr("Cancel"), {110, 0});
+        ImGui::SameLine();
+        const bool confirmed = ImGui::Button(tr("Remove"), {110, 0});
+        if (confirmed && mods.remove(mods.user_data, package, version))
+            mod_note_done(model, fmt::format("{} {} removed.", name, version));
+        else if (confirmed)
+            mod_note_error(model);
+        if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+        ImGui::EndPopup();
+    }
+    ImGui::PopID();
+    ImGui::PopID();
 }
 
 void mod_heading(const char* text, const LauncherTheme& theme) {
@@ -195,17 +208,20 @@ static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-static void draw_load_errors(const TovelLauncherCModProvider& mods) {
+static void draw_load_errors(LauncherModel* model) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     const int count = mods.load_error_count && mods.load_error_get ? mods.load_error_count(mods.user_data) : 0;
     if (count < 1) return;
     const std::string title = fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
     if (!ImGui::CollapsingHeader(title.c_str())) return;
-    wrapped_text("These are not installed. Fix the manifest and restart.", g_th->faint);
+    wrapped_text("Install their archives again, remove them, or fix the manifest and restart.", g_th->faint);
     for (int i = 0; i < count; i++) {
         TovelLauncherCModDiagnostic problem = {};
         if (!mods.load_error_get(mods.user_data, i, &problem)) continue;
         ImGui::TextColored(color(BAD_COLOR), "%s", problem.code);
         wrapped_text(problem.message, g_th->faint);
+        if (*problem.other_package)
+            draw_mod_removal(model, problem.other_package, problem.other_feature, problem.other_package, nullptr);
     }
 }
 
@@ -217,7 +233,7 @@ void draw_mods(LauncherModel* model, const LauncherTheme& theme, int) {
     draw_rom_patch(model, theme);
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!mods) return draw_mod_note(model, theme);
-    draw_load_errors(*mods);
+    draw_load_errors(model);
     if (!tells_features(*mods)) return draw_mod_packages(model, theme);
     bool& packages = model->mods.shows_packages;
     if (ImGui::RadioButton(tr("Features"), !packages)) packages = false;

@@ -6,6 +6,7 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
 #include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/primitives.h"
@@ -173,5 +174,8 @@ int psx_mod_set_bezel_artwork(const char* path) {
 // --- Start-up ---------------------------------------------------------------------------------------------------------
 
 void mod_video_start() {
-    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty()) gl_renderer_load_bezel(s_bezel_path.c_str());
+    constexpr int MESSAGE_MS = 10000;
+    if (gr_backend() != GR_OPENGL || s_bezel_path.empty()) return;
+    if (!gl_renderer_load_bezel(s_bezel_path.c_str()))
+        host_osd_push("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
 }

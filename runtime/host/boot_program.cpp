@@ -99,22 +99,21 @@ static void game_has_started(CPUState*) {
     cdrom_notify_game_started();
 }
 
-// Empty when it can't be read.
-static std::vector<u8> read_whole_program() {
-    if (s_program.file.empty()) return {};
-    std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(s_program.size, RAM_BYTES_MAX));
-    return read_program(s_program, file) == file.size() ? file : std::vector<u8>();
+std::vector<u8> read_boot_program(const BootProgram& program) {
+    if (program.file.empty()) return {};
+    std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(program.size, RAM_BYTES_MAX));
+    return read_program(program, file) == file.size() ? file : std::vector<u8>();
 }
 
 std::string boot_program_fingerprint() {
-    const std::vector<u8> file = read_whole_program();
+    const std::vector<u8> file = read_boot_program(s_program);
     return file.empty() ? "" : sha256_text(file).substr(0, 16);
 }
 
 // What the state holds has changed since the program was loaded: its text comes from its file.
 void boot_program_was_restored() {
     if (s_known || !fntrace_is_game_started()) return;
-    const std::vector<u8> file = read_whole_program();
+    const std::vector<u8> file = read_boot_program(s_program);
     if (file.empty()) return;
     psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
     overlay_watch_invalidate_after_ram_restore();

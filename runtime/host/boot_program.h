@@ -15,6 +15,7 @@ struct BootProgram {
 };
 // `described` is the program that the disc's title is known by, if any. The disc may boot another one that loads it.
 BootProgram find_boot_program(const std::filesystem::path& disc, const std::filesystem::path& described = {});
+std::vector<u8> read_boot_program(const BootProgram& program); // its whole file, header first; empty: it can't be read
 
 // Makes the guest's step from the kernel into the game known to the runtime.
 void expect_boot_program(const BootProgram& program);

@@ -2,12 +2,11 @@
 #include "common/launch_timing.h"
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/disc/iso_reader.h"
+#include "runtime/disc/disc_identity.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 
 #include <algorithm>
-#include <span>
 
 namespace PSXTovelV4 {
 
@@ -29,6 +28,7 @@ static bool is_for_certain_discs(const ModPackage& package) {
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
+    if (!disc.empty()) mod_runtime_set_disc_serial(identify_disc(disc).serial);
     std::string digest;
     const bool asked =
         compared || std::ranges::any_of(state.catalog().packages, [](const auto& versions) {
@@ -37,6 +37,7 @@ bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     const bool known = !asked || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;
     state.disc_sha256 = digest;
+    if (!digest.empty()) log_info("the disc's SHA-256, for mods: %s", digest.c_str());
     return known;
 }
 
@@ -84,26 +85,6 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     return timing.ok = true;
 }
 
-// The drive compares again, sector by sector; but there it is too late to say so.
-static bool disc_writes_fit(const ModResolution& plan, const fs::path& image, std::string* error) {
-    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
-    PS1::ISOReader disc;
-    for (const ModResolution::Write& write : plan.writes) {
-        if (write.target == ModPatchTarget::main_exe || image.empty()) continue;
-        if (!disc.IsOpen() && !disc.Open(image.string())) return set_error(error, "cannot open disc: " + image.string());
-        const bool is_user = write.target == ModPatchTarget::disc_user;
-        const u32 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
-        const u32 sector = u32(write.address / size), at = u32(write.address % size);
-        u8 data[PS1::RAW_SECTOR_SIZE];
-        const std::string place = "sector " + std::to_string(sector), feature = write.package + "/" + write.feature;
-        if (!(is_user ? disc.ReadSector(sector, data) : disc.ReadRawSector(sector, data)))
-            return set_error(error, feature + ": cannot read what it changes on the disc (" + place + ")");
-        if (!std::ranges::equal(write.expected, std::span(data + at, write.expected.size())))
-            return set_error(error, feature + ": made for another revision of the disc (" + place + " differs)");
-    }
-    return timing.ok = true;
-}
-
 // The plan doesn't need the file, so games start without one too: from a read-only folder, or with a full disk.
 static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
@@ -132,14 +113,12 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);
         if (!(timing.ok = materialize_derived_disc(plan, disc, error))) return false;
     }
-    if (!disc_writes_fit(plan, disc.empty() ? mods().measured_disc : disc, error)) return false;
+    if (!writes_fit(plan, disc.empty() ? mods().measured_disc : disc, error)) return false;
     return preparation_continues(1, "Content ready", error);
 }
 
 static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     RuntimeMods& state = mods();
-    const bool isolated =
-        std::ranges::any_of(plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
     plan.packages.clear(); // they would be gone with the catalog's next scan
     state.diagnostics = plan.diagnostics;
     fs::path disc;
@@ -162,7 +141,6 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
         timing.ok = true;
     }
     state.effective_disc = disc;
-    state.isolated_saves = isolated;
     state.writes_applied = state.writes_refused = false;
     state.last_error.clear();
     return true;
@@ -183,6 +161,12 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
         HostLaunchTimingScope resolving(host_launch_timing_ring(), HostLaunchStage::resolve);
         plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
         resolving.ok = plan.ok;
+    }
+    for (const std::string& id : plan.left_out) {
+        const ModPackage& package = *state.catalog().selected_package(id);
+        const std::string games = other_games_of(package, state.game_id);
+        log_info("mod %s stays out: it is for %s, not for %s", package.name.c_str(),
+                 games.empty() ? "another disc" : games.c_str(), state.game_id.empty() ? "this one" : state.game_id.c_str());
     }
     timing.ok = install_plan(std::move(plan), use, error);
     if (timing.ok && use == PLAN_OWN_RUN) {

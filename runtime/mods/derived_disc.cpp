@@ -87,7 +87,10 @@ static void remove_old_images(const fs::path& cache) {
         if (at->path().extension() == ".bin" && at->path().stem().string().size() == NAME)
             images.emplace_back(fs::last_write_time(at->path(), problem), at->path());
     std::ranges::sort(images, std::greater());
-    for (size_t i = KEPT; i < images.size(); i++) fs::remove(images[i].second, problem);
+    for (size_t i = KEPT; i < images.size(); i++) {
+        fs::remove(images[i].second, problem);
+        fs::remove(images[i].second.replace_extension(".cue"), problem);
+    }
 }
 
 bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::string* error) {
@@ -116,7 +119,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     std::error_code ignored;
     fs::last_write_time(image, fs::file_time_type::clock::now(), ignored); // the newest is the one used last
     result = image;
-    return true;
+    return add_stock_tracks(result, error);
 }
 
 } // namespace PSXTovelV4

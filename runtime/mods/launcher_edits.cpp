@@ -22,7 +22,7 @@ template <typename Work> static int attempt(const Work& work) {
     } catch (const std::exception& problem) {
         error = problem.what();
     }
-    mods().last_error = done ? "" : error;
+    mods().last_error = done ? "" : mod_runtime_with_names(error);
     return done;
 }
 
@@ -33,7 +33,7 @@ template <typename Edit> static int edit(const Edit& change) {
         state.change_catalog(); // names were looked up in the old one
         if (!changed) return false;
         std::string ignored;
-        if (ModPackageManager* waiting = waiting_selection()) change(*waiting, ignored); // that one is kept
+        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // that one is kept
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
             state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;

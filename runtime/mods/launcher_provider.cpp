@@ -173,10 +173,13 @@ static void put_feature(const ModPackage& package, const ModFeature& feature, To
     put(out.source_name, package.source_name);
     put(out.source_url, package.source_url);
     put(out.group, feature.group);
-    if (const auto diagnostics = diagnostics_of(out.package_id, out.id); !diagnostics.empty()) {
-        put(out.diagnostic, diagnostics[0]->message);
-        out.has_diagnostic = 1;
-    }
+    const auto diagnostics = diagnostics_of(out.package_id, out.id);
+    const std::string others = mods().game_is_known ? other_games_of(package, mods().game_id) : "";
+    if (!diagnostics.empty())
+        put(out.diagnostic, mod_runtime_with_names(diagnostics[0]->message));
+    else if (!others.empty())
+        put(out.diagnostic, "For another game: " + others);
+    out.has_diagnostic = *out.diagnostic != 0;
     out.enabled = catalog.feature_enabled(package.id, feature.id);
     out.option_count = i32(std::ranges::count(package.options, feature.id, &ModOption::feature));
     out.hidden = feature.hidden;
@@ -207,7 +210,7 @@ static int diagnostic_get(void*, const char* package, const char* feature, int i
     *out = {};
     out->severity = ERROR;
     put(out->code, diagnostic.key);
-    put(out->message, diagnostic.message);
+    put(out->message, mod_runtime_with_names(diagnostic.message));
     put(out->other_package, is_first ? diagnostic.other_package : diagnostic.package);
     put(out->other_feature, is_first ? diagnostic.other_feature : diagnostic.feature);
     return 1;
@@ -216,8 +219,8 @@ static int diagnostic_get(void*, const char* package, const char* feature, int i
 // --- Options ---
 
 static std::string package_option_value(const ModPackage& package, const ModOption& option) {
-    const auto selection = mods().catalog().selections.find(package.id);
-    if (selection == mods().catalog().selections.end()) return option.default_value;
+    const auto selection = mods().catalog().chosen.packages.find(package.id);
+    if (selection == mods().catalog().chosen.packages.end()) return option.default_value;
     const auto value = selection->second.values.find(option.id);
     return value == selection->second.values.end() ? option.default_value : value->second;
 }
@@ -335,8 +338,12 @@ static int load_error_get(void*, int index, TovelLauncherCModDiagnostic* out) {
     const size_t begin = warning->starts_with(root) ? root.size() : 0, colon = warning->find(": ", begin);
     *out = {};
     out->severity = ERROR;
-    put(out->code, warning->substr(begin, colon - begin)); // the file, in the folder of mods
+    const fs::path file = warning->substr(begin, colon - begin); // in the folder of mods
+    put(out->code, file.string());
     if (colon != std::string::npos) put(out->message, warning->substr(colon + 2));
+    if (file.filename() != "manifest.toml" || *file.begin() != mods().catalog().installed_root().filename()) return 1;
+    put(out->other_package, file.parent_path().parent_path().filename());
+    put(out->other_feature, file.parent_path().filename());
     return 1;
 }
 

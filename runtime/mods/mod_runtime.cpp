@@ -59,7 +59,9 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     catalog.set_root(mods_root);
     remove_unfinished_discs();
     catalog.leaves_out_other_games = true;
-    state.game_id = game_id;
+    catalog.leaves_out_other_discs = game_id.empty();
+    state.game_id = state.title_id = game_id;
+    state.game_is_known = !game_id.empty();
     state.apply_address = apply_address & 0x1FFFFFFF;
     std::string scan_fault, selection_fault;
     catalog.scan(&scan_fault);
@@ -73,6 +75,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
     for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id);
+    state.executable = executable;
     if (!sha256_file(executable, state.exe_sha256, nullptr)) state.exe_sha256.clear();
     state.initialised = true;
     const bool both = !scan_fault.empty() && !selection_fault.empty();
@@ -84,6 +87,16 @@ void forget_lost_versions(ModPackageManager& catalog) {
     for (const std::string& id : catalog.clear_lost_pins())
         log_info("mod %s: the chosen version isn't there any more; %s takes its place", id.c_str(),
                  catalog.selected_package(id)->version.c_str());
+}
+
+void mod_runtime_set_disc_serial(const std::string& serial) {
+    RuntimeMods& state = mods();
+    if (!state.initialised || !state.title_id.empty()) return;
+    state.game_is_known = true;
+    if (state.game_id == serial) return;
+    state.game_id = serial;
+    ModPackageManager& catalog = state.change_catalog();
+    for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id);
 }
 
 void mod_runtime_set_apply_address(u32 address) {

@@ -24,7 +24,8 @@ class ModPackageManager;
 // may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
 bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id, u32 apply_address,
                             const std::filesystem::path& executable, std::string* error);
-// The game's entry, when only its disc tells.
+// What only the disc tells: the serial, of a game without a description, and the entry.
+void mod_runtime_set_disc_serial(const std::string& serial);
 void mod_runtime_set_apply_address(u32 address);
 
 // False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.
@@ -44,10 +45,12 @@ void mod_runtime_enable_disc_patches();
 // --- Asking ---
 ModPackageManager& mod_runtime_catalog();                // edits count from the next commit on
 std::string mod_runtime_fingerprint();                   // of the committed plan
+std::string mod_runtime_with_names(std::string text);    // an error or the like, for the player: with names in place of ids
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.
 bool mod_runtime_savestate_scope(std::string& scope, std::string* detail);
+std::string mod_runtime_old_savestate_scope(); // as earlier versions had it, which counted all mods; empty: as now
 
 // --- The machine calls these ---
 void mod_runtime_on_vblank();

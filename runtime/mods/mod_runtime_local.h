@@ -50,14 +50,17 @@ public:
     bool initialised = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
-    std::string game_id, last_error;
-    std::string exe_sha256, disc_sha256; // may be empty
+    std::string title_id;                 // empty: no title is described, and the game is known by its disc
+    std::string game_id;
+    bool game_is_known = false; // it may have no id
+    std::string last_error;
+    std::filesystem::path executable; // the described title's; may be empty, as these:
+    std::string exe_sha256, disc_sha256;
     std::filesystem::path measured_disc; // that disc_sha256 belongs to
     std::filesystem::path effective_disc;
 
-    bool from_profile = false;   // the title's, for sessions (netplay_profile.h)
-    bool own_view = false;       // a session's plan that the others don't have: it may not change the game
-    bool isolated_saves = false; // the plan's states are of no use without it
+    bool from_profile = false; // the title's, for sessions (netplay_profile.h)
+    bool own_view = false;     // a session's plan that the others don't have: it may not change the game
 
     u32 apply_address = 0; // where the program lies whole in memory; 0: nobody has said so yet
     bool writes_applied = false;
@@ -113,6 +116,9 @@ template <typename Work> auto changes_guest(const Work& work) {
     return plugin_only_looks() ? Result() : work();
 }
 
+// A feature as the player knows it (names.cpp).
+std::string mod_feature_title(const std::string& package, const std::string& feature);
+
 // Where the chosen version of a package is gone, the newest takes its place (mod_runtime.cpp).
 void forget_lost_versions(ModPackageManager& catalog);
 
@@ -124,7 +130,11 @@ std::filesystem::path player_cache_folder();                                    
 bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 void remove_unfinished_discs(); // that a killed program has left; each is as large as a disc
-void index_disc_content();      // disc_patches.cpp
+// Where the player's disc has more than one track, `image` becomes a sheet with all of them (derived_tracks.cpp).
+bool add_stock_tracks(std::filesystem::path& image, std::string* error);
+inline bool is_program_write(const ModResolution::Write& write) { return write.target == ModPatchTarget::main_exe; }
+bool writes_fit(const ModResolution& plan, const std::filesystem::path& image, std::string* error); // guards.cpp
+void index_disc_content();                                                                          // disc_patches.cpp
 void patch_raw_sector(u32 sector, u8* data);
 void patch_user_data(u32 sector, u8* data);
 void watch_for_program();                                                                  // program_writes.cpp
@@ -134,8 +144,8 @@ bool mod_feature_forced_vsync_off(const std::string& package, const std::string&
 void build_hook_tables();                                                                  // hooks.cpp
 void clear_hook_tables();                                                                  // as above
 
-// The player's own selection, while a session has another; else null (netplay_plan.cpp).
-ModPackageManager* waiting_selection();
+// While a session has another selection than the player's own: works on the catalog with that one. Else false (netplay_plan.cpp).
+bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work);
 // Sets the options that a session's plan has for a feature (netplay_plan.cpp).
 bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
                             const std::string& features, std::string* error);

@@ -16,9 +16,18 @@ namespace fs = std::filesystem;
 
 static bool s_negotiates;
 static std::string s_session_plan_fp;
-static std::optional<ModPackageManager> s_own_selection; // while a session has another
+static std::optional<ModSelections> s_own_selection; // while a session has another
 
-ModPackageManager* waiting_selection() { return s_own_selection ? &*s_own_selection : nullptr; }
+bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work) {
+    if (!s_own_selection) return false;
+    struct Exchange {
+        ModSelections& in_force = mods().change_catalog().chosen;
+        Exchange() { std::swap(in_force, *s_own_selection); }
+        ~Exchange() { std::swap(in_force, *s_own_selection); }
+    } const exchange;
+    work(mods().change_catalog());
+    return true;
+}
 
 void mod_runtime_set_netplay_content_negotiation(bool on) { s_negotiates = on; }
 bool mod_runtime_netplay_content_negotiation() { return s_negotiates; }
@@ -144,13 +153,13 @@ bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
         s_session_plan_fp.clear();
         return mod_runtime_commit_netplay_view(disc, error);
     }
-    ModPackageManager before = mods().catalog();
+    ModSelections before = mods().catalog().chosen;
     const std::string fingerprint = s_session_plan_fp;
     if (host.valid ? commit_host_plan(disc, host, error) : commit_own_plan(disc, error)) {
         if (!s_own_selection) s_own_selection = std::move(before);
         return true;
     }
-    mods().change_catalog() = std::move(before);
+    mods().change_catalog().chosen = std::move(before);
     s_session_plan_fp = fingerprint;
     return false;
 }
@@ -208,7 +217,7 @@ bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
     if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
     mod_runtime_clear_for_netplay();
     if (!mods().initialised) return true;
-    ModPackageManager before = mods().catalog();
+    ModSelections before = mods().catalog().chosen;
     std::string why;
     if (!commit_view_features(disc, &why)) {
         log_error("netplay own-view mods unavailable (%s)", why.c_str());
@@ -244,8 +253,9 @@ void mod_runtime_end_netplay() {
     if (!s_own_selection) return;
     RuntimeMods& state = mods();
     mod_runtime_clear_for_netplay();
-    state.change_catalog() = std::move(*s_own_selection);
+    state.change_catalog().chosen = std::move(*s_own_selection);
     s_own_selection.reset();
+    forget_lost_versions(state.change_catalog()); // the player may have removed some meanwhile
     s_session_plan_fp.clear();
     state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }

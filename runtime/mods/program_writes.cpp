@@ -5,6 +5,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/memory/memory.h"
+#include "runtime/menu/osd.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 
@@ -13,8 +14,6 @@
 namespace PSXTovelV4 {
 
 using Write = ModResolution::Write;
-
-static bool is_program_write(const Write& write) { return write.target == ModPatchTarget::main_exe; }
 
 static u8 guest_byte(u32 address) {
     u32 word = 0;
@@ -74,13 +73,17 @@ static const Write* first_foreign(const std::vector<const Write*>& writes) {
 
 // The guest may come here again: after a reset, or going back in time.
 static void program_is_there(CPUState*, void*) {
+    constexpr int MESSAGE_MS = 10000;
     if (!has_plan()) return;
     const char* plan = mods().plan.fingerprint.c_str();
     const std::vector<const Write*> writes = program_writes();
     if (!std::ranges::all_of(writes, [](const Write* write) { return holds(*write); })) {
         const Write* other = first_foreign(writes);
         if (!other) return;
-        log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan, u32(other->address));
+        const std::string whose = mod_feature_title(other->package, other->feature);
+        log_error("mod plan %s rejected at 0x%08X of %s (expected-byte guard failed; booting unmodified)", plan,
+                  u32(other->address), whose.c_str());
+        host_osd_push(("Doesn't fit this game: " + whose).c_str(), MESSAGE_MS);
         mods().writes_refused = !mods().writes_applied;
         return;
     }
@@ -123,12 +126,15 @@ bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     const RuntimeMods& state = mods();
     if (!state.initialised) return set_error(detail, "Save-state mod catalog is unavailable");
     if (!state.committed) return set_error(detail, "Save-state content plan has not been committed");
-    if (!state.isolated_saves) return true;
-    if (!state.plan.ok) return set_error(detail, "Isolated save states require a verified content plan");
-    std::string text = "psxtovel savestate content\n" + state.plan.fingerprint + "\n";
-    for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
-    scope = sha256_text(text);
+    if (!state.plan.isolated.empty()) scope = sha256_text("psxtovel savestates of\n" + state.plan.isolated);
     return true;
+}
+
+std::string mod_runtime_old_savestate_scope() {
+    if (!has_plan() || mods().plan.isolated.empty()) return "";
+    std::string text = "psxtovel savestate content\n" + mods().plan.fingerprint + "\n";
+    for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
+    return sha256_text(text);
 }
 
 } // namespace PSXTovelV4

@@ -1,6 +1,7 @@
 // Texture packs that the player chose for a mod: whether they are fit, and how plugins switch them on.
 #include "common/log.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "textures/textures.h"
 
@@ -38,30 +39,36 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
 
 // --- For plugins ---
 
-// The player may have chosen a folder that the pack lies in; the check has found it there.
+static constexpr int MESSAGE_MS = 10000;
+
+// The player may have chosen a folder that the pack lies in.
 static std::string pack_in(const std::string& chosen, const char* resource) {
     using namespace PSXTovelV4;
     const ModResolution::Plugin* plugin = mods().scope.plugin;
     const ModPackage* package = plugin ? mods().catalog().selected_package(plugin->package) : nullptr;
     const ModResource* found = package ? find_resource(*package, plugin->feature, resource) : nullptr;
-    if (!found || found->texture_game_id.empty()) return chosen;
-    const std::string root = texture_pack_status(chosen, found->texture_game_id, false).root;
-    return root.empty() ? chosen : root;
+    std::string root;
+    if (found && !found->texture_game_id.empty()) root = texture_pack_status(chosen, found->texture_game_id, false).root;
+    return root.empty() ? gpu_hd_textures_find_pack(chosen, mods().game_id) : root;
+}
+
+static int refuse(const std::string& why) {
+    log_error("HD textures: %s", why.c_str());
+    host_osd_push(("No texture pack: " + why).c_str(), MESSAGE_MS);
+    return 0;
 }
 
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
     char chosen[4096];
-    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) {
-        log_error("HD textures require a selected pack folder");
-        return 0;
-    }
+    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) return refuse("no folder is chosen for it");
     const std::string folder = pack_in(chosen, resource);
     std::string message;
-    if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) {
-        log_error("HD textures: %s", message.c_str());
-        return 0;
-    }
+    if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) return refuse(message);
     log_info("HD textures: %s (replacements %s, dumping %s)", folder.c_str(), replacements ? "on" : "off", dump ? "on" : "off");
+    GpuHdTextureDiag pack;
+    gpu_hd_textures_get_diag(&pack);
+    if (replacements && !dump && !pack.replacement_count)
+        host_osd_push("The texture pack has no pictures: launcher, Mods", MESSAGE_MS);
     return 1;
 }
 

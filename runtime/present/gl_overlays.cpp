@@ -115,12 +115,14 @@ bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
     return true;
 }
 
-void gl_renderer_load_bezel(const char* path) {
+bool gl_renderer_load_bezel(const char* path) {
     TextureImage image;
     std::string why;
-    if (!texture_image_load(path, TEXTURE_BYTES_MAX, &image, &why) ||
-        !gl_renderer_set_bezel(reinterpret_cast<u32*>(image.pixels.data()), int(image.width), int(image.height)))
-        log_warn("bezel artwork %s can't be used%s%s", path, why.empty() ? "" : ": ", why.c_str());
+    const bool is_shown =
+        texture_image_load(path, TEXTURE_BYTES_MAX, &image, &why) &&
+        gl_renderer_set_bezel(reinterpret_cast<u32*>(image.pixels.data()), int(image.width), int(image.height));
+    if (!is_shown) log_warn("bezel artwork %s can't be used%s%s", path, why.empty() ? "" : ": ", why.c_str());
+    return is_shown;
 }
 
 void draw_bezel() {

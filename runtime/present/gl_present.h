@@ -32,7 +32,7 @@ void gl_renderer_set_display_aspect(int num, int den);
 // Makes the aspect one that the renderer can hold; true: it was another.
 bool gl_renderer_fit_wide_aspect(int width, int* num, int* den);
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture; null removes it
-void gl_renderer_load_bezel(const char* path);             // the same from an image file
+bool gl_renderer_load_bezel(const char* path);             // the same from an image file
 void gl_renderer_set_scanlines(bool on, float strength);   // 0 to 1
 void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
 enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };

@@ -167,7 +167,11 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     list_discs(title.discs, texts, info);
     for (const auto& language : title.runtime.languages) texts.languages.push_back(language.label.c_str());
     info.languages = {texts.languages.data(), nullptr, i32(texts.languages.size())};
-    info.disc_verify = ae_disc_recognise;
+    info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* disc) {
+        const int told = ae_disc_recognise(path, disc);
+        if (told) PSXTovelV4::mod_runtime_set_disc_serial(disc->serial); // the page "Mods" tells what is for another game
+        return told;
+    };
     info.disc_examined = ae_disc_examined;
     info.bios_verify = ae_bios_verify;
     if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;

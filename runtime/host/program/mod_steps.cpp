@@ -68,7 +68,11 @@ int keep_game_options(Start& start) {
 }
 
 int translate_texts(Start& start) {
-    if (!start.title.config_path.empty()) text_xlate_init(start.title.project_root, start.choices.language);
+    const PSXTovelV4::GameConfig& title = start.title;
+    if (title.config_path.empty()) return GO_ON;
+    std::error_code ignored;
+    const fs::path beside = title.config_path.parent_path();
+    text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.choices.language);
     return GO_ON;
 }
 
@@ -138,7 +142,8 @@ static bool commit_mods(Start& start, std::string* error) {
 static int offer_launcher(const Start& start, const std::string& error) {
     if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
     const bool opens = has_skipped_launcher(start);
-    launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" + error +
+    launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" +
+                                 PSXTovelV4::mod_runtime_with_names(error) +
                                  (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
     return opens ? start_anew(true) : EXIT_FAILURE;
 }
@@ -178,6 +183,6 @@ int bring_mods_to_the_disc(Start& start) {
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
     if (!known) log_error("savestates are off: %s", why.c_str());
-    savestate_set_content_scope(known ? scope : "unknown");
+    savestate_set_content_scope(known ? scope : "unknown", PSXTovelV4::mod_runtime_old_savestate_scope());
     return GO_ON;
 }

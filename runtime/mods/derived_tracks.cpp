@@ -1,0 +1,75 @@
+// A derived disc's tracks. A delta makes one file anew, the one with the game's data; the CD audio lies behind it there, or in
+// files of its own beside the player's disc.
+#include "platform/files.h"
+#include "runtime/disc/cue_sheet.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/disc/iso_reader.h"
+#include "runtime/mods/mod_runtime_local.h"
+
+#include <fmt/format.h>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+static std::string position(i32 frames) {
+    return fmt::format("{:02}:{:02}:{:02}", frames / 4500, frames / 75 % 60, frames % 75);
+}
+
+// Data that has grown moves what follows in its file. 0 when there would be no room for the data.
+static i32 frames_moved(const CueSheet& sheet, size_t data_file, const fs::path& image) {
+    const i64 bytes = file_size(image.string()) - file_size(sheet.files[data_file].path.string());
+    const i64 more = bytes / i64(PS1::RAW_SECTOR_SIZE);
+    i32 data_begins = -1;
+    for (const CueTrack& track : sheet.tracks) {
+        if (track.file_index != data_file) continue;
+        if (data_begins < 0)
+            data_begins = track.index1;
+        else // the next track
+            return (track.has_index0 ? track.index0 : track.index1) + more > data_begins ? i32(more) : 0;
+    }
+    return 0;
+}
+
+static std::string track_lines(const CueTrack& track, i32 moved) {
+    std::string text = fmt::format("  TRACK {:02} ", track.number);
+    if (track.audio)
+        text += "AUDIO\n";
+    else
+        text += track.sector_size ? fmt::format("MODE2/{}\n", track.sector_size) : "MODE2\n";
+    if (track.pregap) text += "    PREGAP " + position(track.pregap) + "\n";
+    if (track.has_index0) text += "    INDEX 00 " + position(track.index0 + moved) + "\n";
+    text += "    INDEX 01 " + position(track.index1 + moved) + "\n";
+    if (track.postgap) text += "    POSTGAP " + position(track.postgap) + "\n";
+    return text;
+}
+
+bool add_stock_tracks(fs::path& image, std::string* error) {
+    const DiscPathResolution stock = resolve_disc_path(mods().measured_disc);
+    const CueSheet sheet = stock.mounted_via_cue ? parse_cue_sheet(stock.mount_path) : CueSheet();
+    if (sheet.tracks.size() < 2) return true;
+    const size_t data_file = sheet.data_file_index();
+    const i32 moved = frames_moved(sheet, data_file, image);
+    std::string text;
+    for (size_t i = 0; i < sheet.files.size(); i++) {
+        const fs::path& file = i == data_file ? image : sheet.files[i].path;
+        text += "FILE \"" + fs::absolute(file).string() + "\" BINARY\n";
+        bool is_behind_data = false;
+        for (const CueTrack& track : sheet.tracks) {
+            if (track.file_index != i) continue;
+            text += track_lines(track, is_behind_data ? moved : 0);
+            is_behind_data |= i == data_file && !track.audio;
+        }
+    }
+    const fs::path own = fs::path(image).replace_extension(".cue");
+    std::string why;
+    if (!write_file_atomic(own, text.data(), text.size(), &why))
+        return set_error(error, "cannot write " + own.string() + ": " + why);
+    if (!parse_cue_sheet(own).usable())
+        return set_error(error, "The disc's music can't be found for this mod: a cue sheet can't name its folder.\nRename " +
+                                    stock.mount_path.parent_path().string());
+    image = own;
+    return true;
+}
+
+} // namespace PSXTovelV4

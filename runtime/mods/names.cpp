@@ -1,0 +1,38 @@
+// The mods' own texts name packages and features by their ids. Players know them by name.
+#include "runtime/mods/mod_runtime_local.h"
+
+#include <algorithm>
+
+namespace PSXTovelV4 {
+
+static bool is_of_id(char c) { return isalnum(u8(c)) || c == '.' || c == '_' || c == '-' || c == '/'; }
+
+static void replace_id(std::string& text, const std::string& id, const std::string& name) {
+    for (size_t at = 0; (at = text.find(id, at)) != std::string::npos;) {
+        const size_t end = at + id.size();
+        const bool is_whole = (!at || !is_of_id(text[at - 1])) && (end == text.size() || !is_of_id(text[end]));
+        if (is_whole) text.replace(at, id.size(), name);
+        at += is_whole ? name.size() : id.size();
+    }
+}
+
+std::string mod_feature_title(const std::string& id, const std::string& feature_id) {
+    const ModPackage* package = mods().catalog().selected_package(id);
+    const ModFeature* feature = package ? find_feature(*package, feature_id) : nullptr;
+    if (!feature) return id + "/" + feature_id;
+    return feature->name == package->name ? feature->name : feature->name + " (" + package->name + ")";
+}
+
+std::string mod_runtime_with_names(std::string text) {
+    for (const auto& [id, versions] : mods().catalog().packages) {
+        const ModPackage* package = mods().catalog().selected_package(id);
+        if (!package || text.find(id) == std::string::npos) continue;
+        for (const ModFeature& feature : package->features)
+            replace_id(text, id + "/" + feature.id, mod_feature_title(id, feature.id));
+        const bool may_be_a_word = std::ranges::all_of(id, [](char c) { return c >= 'a' && c <= 'z'; });
+        if (!may_be_a_word) replace_id(text, id, package->name);
+    }
+    return text;
+}
+
+} // namespace PSXTovelV4
