@@ -21,10 +21,11 @@ struct Scene {
 const Scene SCENES[] = {
     {"fill_rule", fill_rule, 20, 20},
     {"shading", shading, 22000, 60},
-    {"blending", blending, 11000, 0},
-    {"masks", masks, 2700, 0},
+    {"blending", blending, 11100, 0},
+    {"masks", masks, 2900, 0},
     {"texture_windows", texture_windows, 1700, 1700}, // turned triangles: texels run along their sides there
-    {"palettes", palettes, 17000, 800},
+    {"palettes", palettes, 10700, 800},
+    {"drawn_textures", drawn_textures, 0, 0},
     {"lines", lines, 1500, 60},
     {"copies", copies, 3700, 0},
     {"clipping", clipping, 2900, 10},
@@ -119,7 +120,9 @@ struct Stream {
         }
         case 4: mask_bits(below(2), below(2)); break;
         case 5: draw_area(u32(below(500)), u32(below(200)), u32(500 + below(524)), u32(200 + below(312))); break;
-        default: gp0({command(RECTANGLE, color()), xy(at_x(), at_y()), xy(w, h)});
+        default:
+            draw_mode(page(0, 0, 0, below(4)));
+            gp0({command(RECTANGLE | u32(below(2)) * SEMI, color()), xy(at_x(), at_y()), xy(w, h)});
         }
     }
     void triangle() {

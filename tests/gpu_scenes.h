@@ -159,6 +159,22 @@ inline void palettes() {
     }
 }
 
+// What was drawn a moment ago is a texture, and a palette.
+inline void drawn_textures() {
+    constexpr int X = 768, SIZE = 32;
+    fill(0, 0, 320, 240, 0x402000);
+    upload_textures();
+    for (int i = 0; i < 6; i++) {
+        gp0({command(RECTANGLE, rgb(u32(40 * i), 248, u32(248 - 40 * i))), xy(X, 0), xy(SIZE, SIZE)});
+        gp0({command(RECTANGLE, i % 2 ? RED : BLUE), xy(X + 4 * i, 4 * i), xy(8, 8)});
+        draw_mode(page(X, 0, 2, 0));
+        gp0({command(RECTANGLE | TEXTURED | RAW, WHITE), xy(8 + 40 * i, 8), uv(0, 0, 0), xy(SIZE, SIZE)});
+        gp0({command(RECTANGLE, rgb(u32(40 * i), 80, 160)), xy(TEXTURE_X + 3, CLUT_Y), xy(6, 1)});
+        draw_mode(texture_page(0));
+        gp0({command(RECTANGLE | TEXTURED | RAW, WHITE), xy(8 + 40 * i, 60), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(SIZE, 64)});
+    }
+}
+
 inline void lines() {
     for (int i = 0; i < 32; i++) {
         const double angle = i * 6.2831853 / 32;

@@ -20,6 +20,7 @@ static const Scene SCENES[] = {
     {"masks", masks, 0x6F3B4B64},
     {"texture_windows", texture_windows, 0x80DAADEC},
     {"palettes", palettes, 0x76ED6143},
+    {"drawn_textures", drawn_textures, 0xAC2A6E2B},
     {"lines", lines, 0xAEBCE4EB},
     {"copies", copies, 0x10917EB1},
     {"clipping", clipping, 0x565DCB21},

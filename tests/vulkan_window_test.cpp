@@ -73,9 +73,16 @@ struct Scene {
     void (*draw)();
     int wrong; // pixels of 307200 that may differ by more than a shade
 };
-const Scene SCENES[] = {{"fill_rule", fill_rule, 400}, {"shading", shading, 400},    {"blending", blending, 0},
-                        {"masks", masks, 0},           {"palettes", palettes, 8000}, {"texture_windows", texture_windows, 8000},
-                        {"lines", lines, 2500},        {"copies", copies, 0},        {"clipping", clipping, 300}};
+const Scene SCENES[] = {{"fill_rule", fill_rule, 60},
+                        {"shading", shading, 200},
+                        {"blending", blending, 0},
+                        {"masks", masks, 0},
+                        {"palettes", palettes, 6500},
+                        {"texture_windows", texture_windows, 7000},
+                        {"drawn_textures", drawn_textures, 0},
+                        {"lines", lines, 250},
+                        {"copies", copies, 0},
+                        {"clipping", clipping, 40}};
 
 void compare(int scale, int more_wrong) {
     for (const Scene& scene : SCENES) {

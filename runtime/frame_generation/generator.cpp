@@ -244,7 +244,7 @@ static bool draw_picture_at(float phase) {
 
     flush_drawing(SITE_GENERATED);
     flush_cpu_upload();
-    pack_flush();
+    pack_drawn();
     const KeepRenderer keep;
     const Spots spots = begin_on_own_surfaces(source, newer, slot);
     gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame

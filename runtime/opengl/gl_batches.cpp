@@ -59,6 +59,7 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
     Batch batch = {pending.key, textured, pending.enhanced, g_draw.mask_check, g_draw.area, 0, count};
     pending.count = 0;
     pending.enhanced = false;
+    pending.order.clear();
 
     upload_vertices(textured, pending.vertices, sizeof(Vertex) * size_t(count));
     if (g_gl.wide.reach != GlWide::ONLY_HERE) {

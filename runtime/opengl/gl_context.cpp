@@ -187,12 +187,12 @@ int gl_renderer_init_context(SDL_Window* window) {
         return 0;
     }
     GlRenderer& g = g_gl;
-    g.pack_dirty = g.cpu_dirty = g.stencil_stale = {};
+    g.unpacked = {};
+    g.cpu_dirty = g.stencil_stale = {};
     g.wide = {};
     std::fill(std::begin(g.present_dirty), std::end(g.present_dirty), ~u64(0));
     g.alloc_scale = g.dyn_pending = 0;
     g.raster_ok = true;
-    drop_uploads();
     up_add(ALL_VRAM);
     dyn_start();
     const char* windowed = g.hiw ? " windowed" : "";

@@ -119,7 +119,7 @@ static void copy_rows(const VramCopy& c) {
     begin_place(place);
     each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
         const int x = ((part.x0 - c.dx) & (VRAM_W - 1)) - part.x0;
-        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, part);
+        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, {part});
         mark_gpu_written(part);
         coh_record(COH_COPY, part);
     });
@@ -130,15 +130,7 @@ static void copy_on_card(int sx, int sy, int dx, int dy, int w, int h) {
     if (w < 1 || h < 1) return;
     flush_drawing(SITE_COPY);
     flush_cpu_upload();
-    w = std::min(w, VRAM_W), h = std::min(h, VRAM_H);
-    // The console goes row by row: what is copied down onto itself repeats.
-    const int down = (dy - sy) & (VRAM_H - 1), repeat = down ? down : h;
-    for (int y = 0; y < h;) {
-        const int from = (sy + y) & (VRAM_H - 1), to = (dy + y) & (VRAM_H - 1);
-        const int rows = std::min({h - y, repeat, VRAM_H - from, VRAM_H - to});
-        copy_rows({sx & (VRAM_W - 1), from, dx & (VRAM_W - 1), to, w, rows});
-        y += rows;
-    }
+    for (const VramCopy& step : copy_steps({sx, sy, dx, dy, w, h}, g_draw.mask_check)) copy_rows(step);
     gl_rest();
 }
 

@@ -62,7 +62,7 @@ static void clear_depth() {
     g_flat.key = {};
     g_flat.key.mask_set = g_draw.mask_set;
     g_flat.key.depth = DEPTH_CLEARS;
-    for (const auto& at : corners) g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR};
+    for (const auto& at : corners) g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR, 0};
     flush_flat(SITE_DEPTH_CLEAR);
     if (g_logs_triangles) write_depth_clear();
     s_counts.clears++;

@@ -5,7 +5,7 @@ namespace {
 
 struct DrawProgram {
     GLuint id;
-    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, badd, semipass, semimode, maskset, aniso;
+    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, semipass, maskset, aniso;
     float place[5]; // that the uniforms have
 };
 
@@ -22,16 +22,15 @@ static GLuint s_flat_vao, s_flat_vbo, s_textured_vao, s_textured_vbo, s_blit_vao
 
 // --- Programs ---
 
-static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fragment, bool dual_source) {
+static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fragment) {
     p = {};
-    p.id = build_program(vertex, fragment, dual_source);
+    p.id = build_program(vertex, fragment, true);
     if (!p.id) return false;
     const auto find = [&](const char* name) { return p_glGetUniformLocation(p.id, name); };
     p.shift = find("u_shift"), p.xoff = find("u_xoff"), p.xhalf = find("u_xhalf");
     p.xscale = find("u_xscale"), p.xcenter = find("u_xcenter"), p.zbias = find("u_zbias");
-    p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls"), p.badd = find("u_badd");
-    p.semipass = find("u_semipass"), p.semimode = find("u_semimode"), p.maskset = find("u_maskset");
-    p.aniso = find("u_aniso");
+    p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls");
+    p.semipass = find("u_semipass"), p.maskset = find("u_maskset"), p.aniso = find("u_aniso");
     p_glUseProgram(p.id);
     p_glUniform1i(find("u_vram"), 0);
     p_glUniform1i(find("u_palette"), 1);
@@ -61,7 +60,7 @@ static void make_vertex_arrays() {
     add_attribute(0, 2, GL_FLOAT, false, sizeof(F), offsetof(F, x));
     add_attribute(1, 1, GL_FLOAT, false, sizeof(F), offsetof(F, sz));
     add_attribute(2, 4, GL_UNSIGNED_BYTE, true, sizeof(F), offsetof(F, r));
-    add_integers(3, 1, GL_UNSIGNED_INT, sizeof(F), offsetof(F, flags));
+    add_integers(3, 2, GL_UNSIGNED_SHORT, sizeof(F), offsetof(F, flags));
 
     using T = TexturedVertex;
     begin_vertex_array(&s_textured_vao, &s_textured_vbo);
@@ -86,9 +85,9 @@ static void make_vertex_arrays() {
 bool gl_make_programs() {
     BlitProgram& b = s_blit_prog;
     b.id = build_program(BLIT_VERTEX, BLIT_FRAGMENT);
-    if (!b.id || !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT, false) ||
-        !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT, true) ||
-        !make_draw_program(s_enhanced_prog, TEXTURED_VERTEX, ENHANCED_FRAGMENT, true))
+    if (!b.id || !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT) ||
+        !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT) ||
+        !make_draw_program(s_enhanced_prog, TEXTURED_VERTEX, ENHANCED_FRAGMENT))
         return false;
     const auto find = [&](const char* name) { return p_glGetUniformLocation(b.id, name); };
     b.shift = find("u_shift"), b.xoff = find("u_xoff"), b.xhalf = find("u_xhalf"), b.div = find("u_src_div");
@@ -171,11 +170,12 @@ static void apply_mixed_blend() {
     p_glBlendFuncSeparate(GL_ONE, GL_SRC1_ALPHA, GL_ONE, GL_ZERO);
 }
 
-static void apply_blend(int semi) {
-    if (semi < 0)
-        p_glDisable(GL_BLEND);
-    else
-        apply_psx_blend(semi);
+static void apply_blending(BatchBlending blending) {
+    switch (blending) {
+    case BLEND_NONE: return p_glDisable(GL_BLEND);
+    case BLEND_MIXED: return apply_mixed_blend();
+    case BLEND_SUBTRACT: return apply_psx_blend(2);
+    }
 }
 
 void mask_stencil(bool check, bool set) {
@@ -202,12 +202,10 @@ static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
         p_glUniform1i(p.semipass, texels);
         draw_triangles(batch);
     };
-    p_glUniform1i(p.semimode, std::max(key.semi, 0));
     p_glUniform1i(p.maskset, set);
 
-    const bool mixed = key.semi == 4 && !check;
-    if (mixed || key.semi < 0) {
-        mixed ? apply_mixed_blend() : p_glDisable(GL_BLEND);
+    if (key.blending != BLEND_SUBTRACT) {
+        apply_blending(key.blending);
         mask_stencil(check, set);
         pass(0);
         if (!check || set) return;
@@ -220,7 +218,7 @@ static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
     p_glDisable(GL_BLEND);
     mask_stencil(check, set);
     pass(1);
-    apply_psx_blend(key.semi);
+    apply_blending(BLEND_SUBTRACT);
     mask_stencil(check, true);
     pass(2);
 }
@@ -237,10 +235,8 @@ static void mark_glow(const DrawProgram& p, const Batch& batch) {
     p_glEnable(GL_STENCIL_TEST);
     p_glStencilMask(STENCIL_GLOW);
     p_glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
-    p_glUniform1i(p.badd, batch.key.semi == 1 || batch.key.semi == 3);
     p_glUniform1i(p.semipass, 0);
-    if (batch.key.semi < 0 && !batch.key.solid) mark(false);
-    if (batch.key.semi >= 0 || batch.key.solid) mark(true);
+    mark(batch.key.blending != BLEND_NONE || batch.key.solid);
     p_glUniform1i(p.bcls, 0);
     p_glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 }
@@ -263,7 +259,7 @@ void draw_batch(const Batch& batch, const Place& place) {
         draw_textured_passes(p, batch);
     } else {
         begin_depth(key.depth, p.zbias, batch.first, batch.count);
-        apply_blend(key.semi);
+        apply_blending(key.blending);
         if (key.depth != DEPTH_CLEARS) mask_stencil(batch.mask_check, key.mask_set);
         draw_triangles(batch);
     }
@@ -274,11 +270,13 @@ void draw_batch(const Batch& batch, const Place& place) {
 
 // --- Rectangles of other textures ---
 
-void draw_blit(const Place& place, const Blit& blit, const VramRect& r) {
+void draw_blit(const Place& place, const Blit& blit, const std::vector<VramRect>& rects) {
     const BlitProgram& p = s_blit_prog;
-    const float x0 = float(r.x0), y0 = float(r.y0), x1 = float(r.x1 + 1), y1 = float(r.y1 + 1);
-    const float corners[] = {x0, y0, x1, y0, x0, y1, x1, y0, x0, y1, x1, y1};
-    clip_place(place, VramRect{r.x0 + place.xoff, r.y0, r.x1 + place.xoff, r.y1}.clipped(place.clip));
+    std::vector<std::array<float, 12>> quads;
+    for (const VramRect& r : rects) {
+        const float x0 = float(r.x0), y0 = float(r.y0), x1 = float(r.x1 + 1), y1 = float(r.y1 + 1);
+        quads.push_back({x0, y0, x1, y0, x0, y1, x1, y0, x0, y1, x1, y1});
+    }
     p_glDisable(GL_BLEND);
     p_glUseProgram(p.id);
     set_corner_shift(p.shift, place.scale);
@@ -290,10 +288,10 @@ void draw_blit(const Place& place, const Blit& blit, const VramRect& r) {
     bind_texture(0, blit.source);
     p_glBindVertexArray(s_blit_vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_blit_vbo);
-    p_glBufferData(GL_ARRAY_BUFFER, sizeof corners, corners, GL_STREAM_DRAW);
+    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(quads.size() * sizeof quads[0]), quads.data(), GL_STREAM_DRAW);
     for (int pass = 1; pass <= 2; pass++) { // pixels without the mask bit, then those with it
         p_glUniform1i(p.pass, pass);
         mask_stencil(blit.mask_check, blit.mask_set || pass == 2);
-        p_glDrawArrays(GL_TRIANGLES, 0, 6);
+        p_glDrawArrays(GL_TRIANGLES, 0, GLsizei(quads.size() * 6));
     }
 }

@@ -47,14 +47,10 @@ extern PreciseTriangle g_precise;
 
 // --- Vertices ---
 
-// How far inside its corner each of the console's pixels is sampled. Edges that run through corners belong to the
-// pixels right of them, steep or not: so there is much less of it down than to the right.
-constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
-
 struct FlatVertex {
     float x, y, sz;
     u8 r, g, b, mask;
-    u32 flags;
+    u16 flags, semi; // blending mode + 1, 0 opaque
 };
 
 struct TexturedVertex {
@@ -80,8 +76,8 @@ enum DepthMode : u8 { DEPTH_NONE, DEPTH_TESTED, DEPTH_CLEARS };
 
 // What all triangles of one batch have in common.
 struct BatchKey {
-    int semi = -1; // blending: -1 none, 0-3 the console's, 4 each triangle its own (0, 1 or 3; textured only)
-    int gate = 0;  // backdrop that is stretched over wide pictures; 0: none
+    BatchBlending blending = BLEND_NONE;
+    int gate = 0; // backdrop that is stretched over wide pictures; 0: none
     bool mask_set = false;
     DepthMode depth = DEPTH_NONE;
     bool solid = false;     // precise geometry, while that is marked in the stencil
@@ -102,10 +98,16 @@ struct Batch {
     int first, count; // vertices
 };
 
+// Glowing and covering what glows are marked batch by batch.
+inline bool can_blend_together(const BatchKey& a, const BatchKey& b) {
+    return blend_together(a.blending, b.blending) && (a.blending == b.blending || !g_gl.bcls_on);
+}
+
 constexpr int BATCH_VERTICES = 8190;
 template <typename Vertex> struct PendingBatch {
     BatchKey key;
     bool enhanced;
+    TwoPassTriangles order;
     int count;
     Vertex vertices[BATCH_VERTICES];
 };
@@ -151,27 +153,16 @@ void mask_stencil(bool check, bool set); // for what is drawn next
 bool gl_make_programs();
 void gl_apply_settings(); // dithering and so on, to the programs
 
-// A rectangle of another texture, mask bits by the console's rules.
+// Rectangles of another texture, mask bits by the console's rules.
 struct Blit {
     GLuint source;
     int divisor;               // the surface's pixels for one of the source
     int offset_x, offset_y;    // then added, in source pixels
     bool mask_set, mask_check; // of the destination
 };
-void draw_blit(const Place& place, const Blit& blit, const VramRect& rect);
-
-// Calls piece(rectangle) for each part of a rectangle that wraps round at VRAM's edges.
-template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
-    const VramRect r = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
-    for (int dy : {0, VRAM_H})
-        for (int dx : {0, VRAM_W}) {
-            const VramRect part = VramRect{r.x0 - dx, r.y0 - dy, r.x1 - dx, r.y1 - dy}.clipped(ALL_VRAM);
-            if (part.valid()) piece(part);
-        }
-}
+void draw_blit(const Place& place, const Blit& blit, const std::vector<VramRect>& rects);
 
 bool pass_refuses(const char* what, const VramRect& rect);
-void drop_uploads(); // that are pending
 bool on_render_thread();
 void dyn_start();              // once there is a context
 bool record_scale(int level);  // for the render thread; false: this one has the context, or has to take it
@@ -196,9 +187,6 @@ void rebuild_stencil(const Place& place, const VramRect& rect);
 int backdrop_gate(const float x[3], bool textured);
 void wide_stencil_ready();
 void rebuild_wide_stencils();
-struct VramCopy { // columns may wrap round at VRAM's edge
-    int sx, sy, dx, dy, w, h;
-};
 void copy_between_tiles(const VramCopy& copy); // the source as VRAM's surface had it stands in the scratch
 bool wide_covered_by(int x, int w);            // reaches across the whole console picture of the current wide one
 int wide_xoff();                               // column of the wide picture = VRAM column + this

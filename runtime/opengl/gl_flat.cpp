@@ -7,7 +7,7 @@
 
 static FlatVertex vertex_at(float x, float y, u16 color) {
     const auto channel = [&](int shift) { return u8(((color >> shift) & 31) << 3); };
-    return {x, y, 0, channel(0), channel(5), channel(10), u8(g_draw.mask_set ? 255 : 0), 0};
+    return {x, y, 0, channel(0), channel(5), channel(10), u8(g_draw.mask_set ? 255 : 0), 0, u16(g_draw.semi() + 1)};
 }
 
 template <typename Vertex> static VramRect box_around(const Vertex* v, int count) {
@@ -22,28 +22,28 @@ template <typename Vertex> static VramRect box_around(const Vertex* v, int count
 // Adds triangles that belong together.
 static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     flush_textured(SITE_BEFORE_FLAT);
-    flush_cpu_upload();
     g_prims++;
     const VramRect box = box_around(vertices, count).clipped(g_draw.area);
+    uploads_before_drawing(box);
     mark_gpu_written(box);
     coh_record(COH_DRAW, box);
 
     float x[3];
     for (int i = 0; i < 3; i++) x[i] = vertices[i].x;
     BatchKey key;
-    key.semi = g_draw.semi();
+    key.blending = blending_of(g_draw.semi());
     key.mask_set = g_draw.mask_set;
     key.gate = count == 3 ? backdrop_gate(x, false) : 0;
     key.depth = depth;
     key.solid = g_gl.bcls_on && vertices[0].sz > 0;
     const BatchKey& old = g_flat.key;
-    if (g_flat.count && (key.semi != old.semi || key.mask_set != old.mask_set || key.gate != old.gate ||
+    if (g_flat.count && (!can_blend_together(key, old) || key.mask_set != old.mask_set || key.gate != old.gate ||
                          key.depth != old.depth || key.solid != old.solid))
         flush_flat(SITE_FLAT_KEY);
     if (g_flat.count + count > BATCH_VERTICES) flush_flat(SITE_FLAT_FULL);
 
-    g_flat.key = key;
-    const u32 flags = shaded && g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF ? VERTEX_DITHERED : 0;
+    if (!g_flat.count || key.blending != BLEND_NONE) g_flat.key = key;
+    const u16 flags = shaded && g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF ? VERTEX_DITHERED : 0;
     for (int i = 0; i < count; i++) {
         vertices[i].flags |= flags;
         g_flat.vertices[g_flat.count++] = vertices[i];

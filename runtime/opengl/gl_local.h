@@ -6,36 +6,12 @@
 
 #include "platform/gl_functions.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/card_rules.h"
 
 #include <algorithm>
 #include <cstddef>
 
 struct SDL_Window;
-
-constexpr int VRAM_W = 1024, VRAM_H = 512;
-
-// --- Rectangles of VRAM, corners included ---
-
-struct VramRect {
-    int x0 = 0, y0 = 0, x1 = -1, y1 = -1;
-
-    bool valid() const { return x0 <= x1 && y0 <= y1; }
-    int width() const { return x1 - x0 + 1; }
-    int height() const { return y1 - y0 + 1; }
-    void add(const VramRect& r) { // the smallest around both
-        if (!r.valid()) return;
-        *this = valid() ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)} : r;
-    }
-    VramRect clipped(const VramRect& r) const {
-        return {std::max(x0, r.x0), std::max(y0, r.y0), std::min(x1, r.x1), std::min(y1, r.y1)};
-    }
-    bool overlaps(const VramRect& r) const { return valid() && r.valid() && clipped(r).valid(); }
-};
-constexpr VramRect ALL_VRAM = {0, 0, VRAM_W - 1, VRAM_H - 1};
-inline VramRect vram_rect(int x, int y, int w, int h) { return {x, y, x + w - 1, y + h - 1}; }
-inline bool inside_vram(int x, int y, int w, int h) { // asked from outside, with any numbers
-    return x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
-}
 
 // --- Surfaces ---
 
@@ -98,7 +74,7 @@ struct GlRenderer {
 
     // VRAM in memory, and which of the two knows better
     u16* vram;
-    VramRect pack_dirty;      // drawn, and not yet in raw_tex
+    DrawnPages unpacked;      // drawn, and not yet in raw_tex
     VramRect cpu_dirty;       // drawn, and not yet in vram
     VramRect stencil_stale;   // drawn with mask bits that the stencil lacks
     bool cpu_auth_dual;       // the software renderer draws vram
@@ -188,10 +164,12 @@ void drain_queue();           // the rest
 
 // --- Video memory (gl_vram.cpp) ---
 
-void up_add(const VramRect& rect); // changed in memory
-void flush_cpu_upload();           // all of that reaches the card
-void pack_flush();                 // what was drawn reaches raw_tex
-void ensure_cpu();                 // what was drawn reaches memory
+void up_add(const VramRect& rect);                 // changed in memory
+void flush_cpu_upload();                           // all of that reaches the card
+void uploads_before_texels(const VramRect& rect);  // what of it is needed to show texels from there,
+void uploads_before_drawing(const VramRect& rect); // or to draw over it
+void pack_drawn(const VramRect& rect = ALL_VRAM);  // what was drawn there reaches raw_tex
+void ensure_cpu();                                 // what was drawn reaches memory
 void mark_gpu_written(const VramRect& rect);
 
 // --- Wide pictures and window tiles (gl_wide.cpp, gl_tiles.cpp) ---

@@ -74,7 +74,7 @@ int dyn_apply(int level) {
     const u64 start = monotonic_ns();
     flush_drawing(SITE_SCALE);
     flush_cpu_upload();
-    pack_flush();
+    pack_drawn();
     const u64 drained = monotonic_ns();
     GlSurface s;
     if (!make_surface(&s, 0, VRAM_W, scale)) {

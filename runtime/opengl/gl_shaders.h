@@ -61,15 +61,19 @@ inline constexpr char GLSL_DITHER[] = R"(
 uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
 uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31
 
-const float DITHER[16] = float[](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0, -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
-
-vec3 from_steps(vec3 k) { return u_accurate != 0 ? k * (8.0 / 255.0) : k / 31.0; }
-
 vec3 dithered(vec3 color, vec2 native) {
-    ivec2 p = ivec2(u_dither == 2 ? gl_FragCoord.xy : floor(native)) & 3;
-    return from_steps(clamp(floor((color * 255.0 + DITHER[p.y * 4 + p.x]) / 8.0), 0.0, 31.0));
+    return dithered(color, ivec2(u_dither == 2 ? gl_FragCoord.xy : floor(native)), u_accurate != 0);
 }
+)";
 
-// Surfaces round to 8 bits, the console cuts off.
-vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
+// What pixels put out: all ways to blend but taking away share a batch.
+inline constexpr char GLSL_OUTPUT[] = R"(
+out vec4 frag;
+out vec4 blend_factor; // alpha: how much of what lies beneath stays
+
+void put_out(vec3 color, uint semi, bool masked) {
+    vec4 over = blended(color, semi, u_accurate != 0);
+    frag = vec4(over.rgb, masked ? 1.0 : 0.0);
+    blend_factor = over.aaaa;
+}
 )";

@@ -2,6 +2,8 @@
 // windows. The player's filters and replaced textures come on top.
 #include "runtime/opengl/gl_shaders.h"
 
+#include "opengl_shaders/colors.h"
+
 // clang-format off
 static constexpr auto s_textured_vertex = joined(R"(#version 330
 layout(location = 0) in vec2 a_pos;
@@ -80,7 +82,7 @@ uint fetch_texel(ivec2 t) {
 ivec2 own_page;
 uint stable_texel(ivec2 t) { return fetch_texel(windowed ? t : clamp(t - own_page, limits.xy, limits.zw)); }
 
-vec3 color_of(uint word) { return from_steps(vec3(word & 31u, (word >> 5) & 31u, (word >> 10) & 31u)); }
+vec3 color_of(uint word) { return color_of(word, u_accurate != 0); }
 
 struct Texel {
     vec3 color;
@@ -274,9 +276,6 @@ flat in uvec4 v_page, v_limits, v_draw;
 flat in uint v_window;
 flat in vec4 v_hd_source;
 flat in int v_deep, v_solid;
-
-out vec4 frag;
-out vec4 blend_factor; // alpha: how much of what lies beneath stays
 )";
 
 static constexpr char FRAGMENT_MAIN[] = R"(
@@ -286,7 +285,6 @@ vec3 vertex_color() {
 }
 
 uniform int u_semipass; // 1 only texels that are never see-through, 2 only the others
-uniform int u_semimode; // 4: each vertex brings its own blending
 uniform int u_maskset;
 uniform int u_bcls;     // stencil only: 1 marks what glows, 2 unmarks
 
@@ -298,23 +296,15 @@ void main() {
     if (u_bcls != 0) {
         bool adds = texel.masked && (semi == 2u || semi == 4u);
         if (u_bcls == 1 ? v_solid == 0 && !adds : semi != 0u && texel.masked) discard;
-        frag = vec4(0.0);
-        blend_factor = vec4(0.0);
+        frag = blend_factor = vec4(0.0);
         return;
     }
     if (u_semipass == (texel.masked ? 1 : 2)) discard;
 
     vec3 color = texel.color;
-    if ((v_draw.z & 1u) == 0u) color = clamp(color * vertex_color() * 2.0, 0.0, 1.0);
+    if ((v_draw.z & 1u) == 0u) color = modulated(color, vertex_color(), u_accurate != 0);
     color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
-
-    float beneath = 0.0;
-    if (u_semimode == 4 && semi != 0u && texel.masked) {
-        beneath = semi == 1u ? 0.5 : 1.0;
-        color *= semi == 1u ? 0.5 : semi == 4u ? 0.25 : 1.0;
-    }
-    frag = vec4(color, texel.masked || u_maskset != 0 ? 1.0 : 0.0);
-    blend_factor = vec4(0.0, 0.0, 0.0, beneath);
+    put_out(color, texel.masked ? semi : 0u, texel.masked || u_maskset != 0);
 }
 )";
 
@@ -337,8 +327,9 @@ Texel sampled(vec2 uv) {
 }
 )";
 
-static constexpr auto s_textured_fragment = joined(FRAGMENT_HEAD, GLSL_DITHER, TEXELS, SAMPLE_NEAREST, FRAGMENT_MAIN);
+static constexpr auto s_textured_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, SAMPLE_NEAREST, FRAGMENT_MAIN);
 const char* const TEXTURED_FRAGMENT = s_textured_fragment.data();
 static constexpr auto s_enhanced_fragment =
-    joined(FRAGMENT_HEAD, GLSL_DITHER, TEXELS, FILTERS, REPLACED_TEXTURES, SAMPLE_ENHANCED, FRAGMENT_MAIN);
+    joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, FILTERS, REPLACED_TEXTURES, SAMPLE_ENHANCED,
+           FRAGMENT_MAIN);
 const char* const ENHANCED_FRAGMENT = s_enhanced_fragment.data();

@@ -69,71 +69,35 @@ static int filter_of(const Texturing& t, bool given_limits) {
     return mode | (precise && g_draw.tex_lod && !t.rectangle ? 16 : 0);
 }
 
-// Whether one of `a`'s sides has all of `b` beyond it.
-static bool side_parts(const TexturedVertex a[3], const TexturedVertex b[3]) {
-    for (int i = 0; i < 3; i++) {
-        const TexturedVertex &from = a[i], &to = a[(i + 1) % 3];
-        const auto side = [&](const TexturedVertex& p) { // doubles: exactly 0 for corners that both have
-            return (double(to.x) - from.x) * (double(p.y) - from.y) - (double(to.y) - from.y) * (double(p.x) - from.x);
-        };
-        const double inside = side(a[(i + 2) % 3]);
-        if (std::all_of(b, b + 3, [&](const TexturedVertex& p) { return side(p) * inside <= 0; })) return true;
-    }
-    return false;
-}
-
-// Batches that are drawn in two passes, by the texels' mask bits, would mix up the order of triangles that overlap.
-static bool order_matters(const BatchKey& key, const TexturedVertex triangle[3]) {
-    if (key.semi != 2 && !g_draw.mask_check) return false;
-    if (g_textured.count >= 3 * 64) return true; // looking through more costs more than it saves
-    for (int i = 0; i < g_textured.count; i += 3) {
-        const TexturedVertex* other = g_textured.vertices + i;
-        if (!side_parts(other, triangle) && !side_parts(triangle, other)) return true;
-    }
-    return false;
-}
-
 // What has to end the pending batch before this triangle; -1: nothing.
-static int reason_to_end(const BatchKey& key, const TexturedVertex triangle[3]) {
+static int reason_to_end(const BatchKey& key) {
     const BatchKey& old = g_textured.key;
     if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement || key.alone ||
         old.alone)
         return 0;
-    if (key.semi != old.semi) return 1;
+    if (!can_blend_together(key, old)) return 1;
     if (key.mask_set != old.mask_set) return 2;
     if (g_draw.mask_check && key.filter != old.filter) return 3;
     if (key.gate != old.gate) return 4;
     if ((g_draw.mask_check || !g_draw.window_batching) && key.window != old.window) return 5;
     if (key.depth != old.depth || key.solid != old.solid) return 7;
-    if (order_matters(key, triangle)) return 1;
     return -1;
 }
 
-// Modes 0, 1 and 3 can share a batch, where each triangle brings its own blending.
-static int blend_key(int semi) { return semi < 0 || semi == 2 || g_draw.mask_check ? semi : 4; }
-
-static void prepare_texels(const Texturing& t) {
-    flush_cpu_upload();
-    if (!g_gl.pack_dirty.valid()) return;
-    const int colors = std::min(t.texpage >> 7 & 3, 2), x = (t.texpage & 15) * 64, y = (t.texpage >> 4 & 1) * 256;
-    constexpr int PAGE_WORDS[] = {64, 128, 256}, CLUT_WORDS[] = {16, 256, 0};
-    // Both wrap round at VRAM's right edge.
-    const auto drawn = [&](int left, int top, int w, int h) {
-        return g_gl.pack_dirty.overlaps(vram_rect(left, top, w, h)) ||
-               g_gl.pack_dirty.overlaps(vram_rect(0, top, left + w - VRAM_W, h));
+static void prepare_texels(const Texturing& t, const TextureLimits& limits) {
+    const auto prepare = [](const VramRect& shown, int site) {
+        uploads_before_texels(shown);
+        if (!g_gl.unpacked.has(shown)) return;
+        flush_batches(site);
+        pack_drawn(shown);
     };
-    if (!g_bank.texture && drawn(x, y, PAGE_WORDS[colors], 256)) {
-        flush_batches(SITE_PAGE);
-        pack_flush();
-    } else if ((!g_bank.texture || g_bank.live_clut) && drawn(t.clut_x, t.clut_y, CLUT_WORDS[colors], 1)) {
-        flush_batches(SITE_CLUT);
-        pack_flush();
-    }
+    if (!g_bank.texture) prepare(texels_shown(t.texpage, limits, g_draw.window), SITE_PAGE);
+    if (!g_bank.texture || g_bank.live_clut) prepare(palette_shown(t.texpage, t.clut_x, t.clut_y), SITE_CLUT);
 }
 
 static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Axis v, bool given_limits) {
     g_prims++, g_textured_prims++;
-    prepare_texels(t);
+    prepare_texels(t, {u.low, v.low, u.high, v.high});
 
     TexturedVertex out[3] = {};
     const int filter = filter_of(t, given_limits);
@@ -164,6 +128,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
 
     const VramRect box =
         VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(g_draw.area);
+    uploads_before_drawing(box);
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.
     if (!g_draw.mask_check && !g_draw.mask_set) g_gl.stencil_stale.add(box.clipped(ALL_VRAM));
@@ -172,7 +137,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
 
     BatchKey key;
     const float xs[] = {out[0].x, out[1].x, out[2].x};
-    key.semi = blend_key(t.semi);
+    key.blending = blending_of(t.semi);
     key.gate = backdrop_gate(xs, true);
     key.mask_set = g_draw.mask_set;
     if (g_precise.has_position && g_precise.has_depth) {
@@ -189,16 +154,22 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
     key.filter = filter;
     key.window = g_draw.window;
 
-    const int reason = g_textured.count ? reason_to_end(key, out) : -1;
-    if (reason >= 0) {
+    const auto end_batch = [](int reason) {
         g_batch_counts.ended[reason]++;
         flush_textured(SITE_TEXTURED_KEY);
+    };
+    const int reason = g_textured.count ? reason_to_end(key) : -1;
+    if (reason >= 0) end_batch(reason);
+    if (TwoPassTriangles::needed(key.blending, key.mask_set, g_draw.mask_check) && !g_textured.order.add(out)) {
+        end_batch(1);
+        g_textured.order.add(out);
     }
     if (g_textured.count + 3 > BATCH_VERTICES) {
         g_batch_counts.ended[6]++;
         flush_textured(SITE_TEXTURED_FULL);
     }
     if (!g_textured.count) g_textured.key = key;
+    if (key.blending != BLEND_NONE) g_textured.key.blending = key.blending;
     g_textured.enhanced |= filter != 0 || replacement != 0;
     std::copy(out, out + 3, g_textured.vertices + g_textured.count);
     g_textured.count += 3;

@@ -229,7 +229,7 @@ void copy_between_tiles(const VramCopy& c) {
             begin_place(tile);
             // From the tile's own pixels to those of the stage.
             const int x = -tile.xoff - part.x0 + ((part.x0 - c.dx) & (VRAM_W - 1));
-            draw_blit(tile, {s_stage.tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, in);
+            draw_blit(tile, {s_stage.tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, {in});
         });
     });
 }

@@ -7,10 +7,8 @@
 
 #include <cstdlib>
 
-static constexpr int MOST_UPLOADS = 16;
-static VramRect s_uploads[MOST_UPLOADS];
-static int s_upload_count;
-
+static VramUploads s_uploads; // the card lacks these words
+static VramUploads s_unshown; // the card has them, but surfaces don't show them yet
 static GlUploadCosts s_costs;
 
 static u16* vram_at(const VramRect& r) { return g_gl.vram + r.y0 * VRAM_W + r.x0; }
@@ -20,7 +18,7 @@ static u16* vram_at(const VramRect& r) { return g_gl.vram + r.y0 * VRAM_W + r.x0
 void mark_gpu_written(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     if (!r.valid()) return;
-    g_gl.pack_dirty.add(r);
+    g_gl.unpacked.add(r);
     if (!g_gl.cpu_authority()) g_gl.cpu_dirty.add(r);
 }
 
@@ -31,33 +29,10 @@ bool software_draws() {
 
 // --- To the card ---
 
-// Joins two rectangles where that covers nothing else.
-static bool join(VramRect& r, const VramRect& n) {
-    VramRect both = r;
-    both.add(n);
-    const bool same_columns = n.x0 == r.x0 && n.x1 == r.x1 && r.y1 + 1 >= n.y0 && n.y1 >= r.y0 - 1;
-    const bool same_rows = n.y0 == r.y0 && n.y1 == r.y1 && r.x1 + 1 >= n.x0 && n.x1 >= r.x0 - 1;
-    const auto is = [&](const VramRect& o) { return o.x0 == both.x0 && o.y0 == both.y0 && o.x1 == both.x1 && o.y1 == both.y1; };
-    if (!same_columns && !same_rows && !is(r) && !is(n)) return false;
-    r = both;
-    return true;
-}
-
 void up_add(const VramRect& rect) {
-    const VramRect r = rect.clipped(ALL_VRAM);
-    if (!r.valid()) return;
-    for (int i = 0; i < s_upload_count; i++)
-        if (join(s_uploads[i], r)) return;
-    if (s_upload_count == MOST_UPLOADS && g_gl.raster_ok) flush_cpu_upload();
-    if (s_upload_count == MOST_UPLOADS) {
-        while (s_upload_count > 1) s_uploads[0].add(s_uploads[--s_upload_count]);
-        s_uploads[0].add(r);
-        return;
-    }
-    s_uploads[s_upload_count++] = r;
+    if (s_uploads.full()) flush_cpu_upload();
+    s_uploads.add(rect);
 }
-
-void drop_uploads() { s_upload_count = 0; }
 
 void gl_mark_glow(bool on) { g_gl.bcls_on = on; }
 void gl_draw_between() { g_gl.fg_drawing = true; }
@@ -73,8 +48,18 @@ bool pass_refuses(const char* what, const VramRect& rect) {
     return g_gl.pass_active && g_gl.pass_refuses && g_gl.pass_refuses(what, rect);
 }
 
-// The rectangle's words, and the colours that surfaces have for them.
-static void upload_words(const VramRect& r) {
+static void send_words(const VramRect& r) {
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
+    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+}
+
+// As surfaces have them.
+static void send_colors(const VramRect& r) {
     static u32 s_colors[VRAM_W * VRAM_H];
     const u64 start = monotonic_ns();
     for (int y = 0; y < r.height(); y++) {
@@ -85,43 +70,57 @@ static void upload_words(const VramRect& r) {
             out[x] = (p & 31) << 3 | (p & 31 << 5) << 6 | (p & 31 << 10) << 9 | (p & 0x8000 ? 0xFF000000 : 0);
         }
     }
-    const u64 converted = monotonic_ns();
+    s_costs.convert_ns += monotonic_ns() - start;
     p_glActiveTexture(GL_TEXTURE0);
     p_glBindTexture(GL_TEXTURE_2D, g_gl.up_tex);
     p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RGBA, GL_UNSIGNED_BYTE, s_colors);
-    p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
-    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
-    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
-    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
-    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-    s_costs.pixels += u64(r.width()) * r.height();
-    s_costs.convert_ns += converted - start;
-    s_costs.upload_ns += monotonic_ns() - converted;
 }
 
-void flush_cpu_upload() {
-    if (!s_upload_count || !g_gl.raster_ok) return;
-    flush_drawing(SITE_UPLOAD);
-    VramRect rects[MOST_UPLOADS];
-    const int count = s_upload_count;
-    std::copy(s_uploads, s_uploads + count, rects);
-    s_upload_count = 0;
-    s_costs.flushes++;
-    s_costs.rects += u64(count);
-    for (int i = 0; i < count; i++) {
-        coh_record(COH_FLUSH, rects[i]);
-        upload_words(rects[i]);
-    }
+static void show_uploads() {
+    if (s_unshown.rects().empty()) return;
+    const std::vector<VramRect> rects = s_unshown.take();
+    for (const VramRect& r : rects) send_colors(r);
     const u64 start = monotonic_ns();
     const auto show = [&](const Place& place) {
         begin_place(place);
-        for (int i = 0; i < count; i++) draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects[i]);
+        draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects);
     };
     show({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM});
     each_tile([&](const Place& tile) { show(tile); });
     gl_rest();
     s_costs.blit_ns += monotonic_ns() - start;
+}
+
+static void send_uploads() {
+    if (s_uploads.rects().empty() || !g_gl.raster_ok) return;
+    flush_drawing(SITE_UPLOAD);
+    const std::vector<VramRect> rects = s_uploads.take();
+    s_costs.flushes++;
+    s_costs.rects += rects.size();
+    const u64 start = monotonic_ns();
+    for (const VramRect& r : rects) {
+        coh_record(COH_FLUSH, r);
+        send_words(r);
+        s_costs.pixels += u64(r.width()) * r.height();
+    }
+    s_costs.upload_ns += monotonic_ns() - start;
+    for (const VramRect& r : rects) {
+        if (s_unshown.full()) show_uploads();
+        s_unshown.add(r);
+    }
+}
+
+void flush_cpu_upload() {
+    send_uploads();
+    show_uploads();
+}
+
+void uploads_before_texels(const VramRect& rect) {
+    if (s_uploads.meet(rect)) send_uploads();
+}
+
+void uploads_before_drawing(const VramRect& rect) {
+    if (s_uploads.meet(rect) || s_unshown.meet(rect)) flush_cpu_upload();
 }
 
 void gl_renderer_flush_cpu_uploads() {
@@ -133,23 +132,14 @@ void gl_renderer_flush_cpu_uploads() {
 
 // --- Into the card's words ---
 
-void pack_flush() {
-    if (!g_gl.raster_ok || !g_gl.pack_dirty.valid() || g_gl.fg_drawing) return;
+void pack_drawn(const VramRect& rect) {
+    if (!g_gl.raster_ok || g_gl.fg_drawing || !g_gl.unpacked.has(rect)) return;
     drain_queue();
-    const VramRect r = g_gl.pack_dirty;
-    g_gl.pack_dirty = {};
-    coh_record(COH_PACK, r);
-    if (g_gl.hd_native_authority) {
-        p_glActiveTexture(GL_TEXTURE0);
-        p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
-        p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
-        p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-        p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
-        p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
-        p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-        return;
+    show_uploads(); // or words that are there already would be packed away
+    for (const VramRect& r : g_gl.unpacked.take(rect)) {
+        coh_record(COH_PACK, r);
+        g_gl.hd_native_authority ? send_words(r) : pack_surface(r); // texture replacement has memory's
     }
-    pack_surface(r);
 }
 
 // --- Back into memory ---
@@ -168,7 +158,7 @@ void ensure_cpu() {
     if (!g_gl.cpu_authority() && !psx_netplay_active()) {
         flush_batches(SITE_READ);
         flush_cpu_upload();
-        pack_flush();
+        pack_drawn(g_gl.cpu_dirty);
         read_words(g_gl.cpu_dirty, vram_at(g_gl.cpu_dirty), VRAM_W);
         coh_record(COH_ENSURE, g_gl.cpu_dirty);
     }
@@ -187,8 +177,8 @@ static bool read_card(const VramRect& r, u16* out, GlCoherence kind) {
     if (!g_gl.raster_ok || !r.valid() || r.x0 < 0 || r.y0 < 0 || r.x1 >= VRAM_W || r.y1 >= VRAM_H) return false;
     flush_batches(SITE_READ);
     flush_cpu_upload();
-    g_gl.pack_dirty.add(r);
-    pack_flush();
+    g_gl.unpacked.add(r);
+    pack_drawn(r);
     coh_record(kind, r);
     read_words(r, out, 0);
     return true;
@@ -224,9 +214,9 @@ int gl_renderer_vram_diff(GlVramDiff* out) {
 void gl_renderer_diag(GlPendingRects* out) {
     gl_enter("diag");
     VramRect uploads;
-    for (int i = 0; i < s_upload_count; i++) uploads.add(s_uploads[i]);
-    const VramRect& pack = g_gl.pack_dirty;
-    *out = {g_gl.cpu_dirty.valid(), s_upload_count, {}, pack.valid(), {}};
+    for (const VramRect& r : s_uploads.rects()) uploads.add(r);
+    const VramRect pack = g_gl.unpacked.around();
+    *out = {g_gl.cpu_dirty.valid(), int(s_uploads.rects().size()), {}, pack.valid(), {}};
     const auto copy = [](const VramRect& r, int(&to)[4]) {
         if (r.valid()) to[0] = r.x0, to[1] = r.y0, to[2] = r.x1, to[3] = r.y1;
     };

@@ -118,13 +118,14 @@ static void put_back_wide(const PassRect& r) {
 // --- What the renderer knows about all that ---
 
 static struct Known {
-    VramRect pack_dirty, cpu_dirty, stencil_stale, wide_stale[WIDE_SLOTS];
+    DrawnPages unpacked;
+    VramRect cpu_dirty, stencil_stale, wide_stale[WIDE_SLOTS];
     u64 present_dirty[VRAM_H / 16];
     int wide_current, wide_base;
 } s_known;
 
 static void keep_known() {
-    s_known.pack_dirty = g_gl.pack_dirty;
+    s_known.unpacked = g_gl.unpacked;
     s_known.cpu_dirty = g_gl.cpu_dirty;
     s_known.stencil_stale = g_gl.stencil_stale;
     for (int i = 0; i < WIDE_SLOTS; i++) s_known.wide_stale[i] = g_gl.wide.slots[i].stencil_stale;
@@ -134,7 +135,7 @@ static void keep_known() {
 }
 
 static void put_back_known() {
-    g_gl.pack_dirty = s_known.pack_dirty;
+    g_gl.unpacked = s_known.unpacked;
     g_gl.cpu_dirty = s_known.cpu_dirty;
     g_gl.stencil_stale = s_known.stencil_stale;
     for (int i = 0; i < WIDE_SLOTS; i++) g_gl.wide.slots[i].stencil_stale = s_known.wide_stale[i];

@@ -6,12 +6,12 @@
 
 static void vkb_init(u16* vram) {
     flush_batches();
-    const bool filter = g_vkdraw.filter; // the player's, whatever the guest does to the chip
+    const PlayerState player = g_vkdraw; // whatever the guest does to the chip
     g_vkdraw = {};
-    g_vkdraw.filter = filter;
+    static_cast<PlayerState&>(g_vkdraw) = player;
     vk_vram_init(vram);
     sw_renderer_init(vram);
-    up_add(ALL_OF_VRAM);
+    vk_up_add(ALL_VRAM);
 }
 
 // Counts when the renderer starts.
@@ -33,7 +33,7 @@ extern constinit const GpuBackend VK_BACKEND = {
     .set_color_modulation = vkb_set_color_modulation,
     .set_precise_triangle = vkb_set_precise_triangle,
     .set_perspective_triangle = vkb_set_perspective_triangle,
-    .set_dither = nullptr,
+    .set_dither = vkb_set_dither,
     .fill_rect = vkb_fill_rect,
     .copy_rect = vkb_copy_rect,
     .draw_flat_triangle = vkb_draw_flat_triangle,

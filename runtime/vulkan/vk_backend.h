@@ -5,6 +5,7 @@
 
 void vkb_set_semi_transparency(int enabled, int mode);
 void vkb_set_mask_bits(int set_mask, int check_mask);
+void vkb_set_dither(int enable);
 void vkb_set_texture_window(u32 word);
 void vkb_set_color_modulation(u8 r, u8 g, u8 b, int raw);
 void vkb_set_precise_triangle(int enable, i32 x0, i32 y0, i32 x1, i32 y1, i32 x2, i32 y2);

@@ -97,6 +97,9 @@ static bool create_device() {
     info.pQueueCreateInfos = &queue;
     info.enabledExtensionCount = 1;
     info.ppEnabledExtensionNames = &extension;
+    VkPhysicalDeviceFeatures features = {};
+    features.dualSrcBlend = VK_TRUE;
+    info.pEnabledFeatures = &features;
     if (p_vkCreateDevice(g_vk.physical, &info, nullptr, &g_vk.device) != VK_SUCCESS) return vk_failed("vkCreateDevice failed");
 #define GET(name)                                                                                                              \
     p_##name = reinterpret_cast<PFN_##name>(p_vkGetDeviceProcAddr(g_vk.device, #name));                                        \
@@ -133,7 +136,7 @@ int vk_renderer_init_context(SDL_Window* window) {
         return vk_failed("SDL_Vulkan_CreateSurface failed");
     if (!pick_device() || !create_device() || !create_frames() || !create_render_targets() || !create_swapchain()) return 0;
     g_vk.ready = true;
-    up_add(ALL_OF_VRAM);
+    vk_up_add(ALL_VRAM);
     return 1;
 }
 
@@ -145,8 +148,8 @@ void vk_renderer_shutdown() {
         wide_free_all();
         present_free_pictures();
         destroy_render_targets();
-        staging_free_all();
         for (FrameSlot& frame : g_vk.frames) {
+            for (StagingBlock& block : frame.staging) destroy_buffer(block);
             p_vkDestroySemaphore(g_vk.device, frame.acquired, nullptr);
             p_vkDestroyFence(g_vk.device, frame.done, nullptr);
             p_vkDestroyCommandPool(g_vk.device, frame.pool, nullptr);
@@ -274,20 +277,25 @@ void release_swapchain() {
 
 FrameSlot& vk_frame() { return g_vk.frames[g_vk.frame % FRAMES_IN_FLIGHT]; }
 
-VkCommandBuffer vk_commands() {
+void vk_open() {
     FrameSlot& frame = vk_frame();
-    if (g_vk.is_open) return frame.commands;
+    if (g_vk.is_open) return;
     const u64 start = monotonic_ns();
     p_vkWaitForFences(g_vk.device, 1, &frame.done, VK_TRUE, UINT64_MAX);
     g_vk.perf.wait_us += u32((monotonic_ns() - start) / 1000);
-    staging_release(frame);
+    for (StagingBlock& block : frame.staging) block.used = 0;
     forget_vertices();
     p_vkResetCommandPool(g_vk.device, frame.pool, 0);
     const VkCommandBufferBeginInfo info = {VK_STRUCTURE_TYPE_COMMAND_BUFFER_BEGIN_INFO, nullptr,
                                            VK_COMMAND_BUFFER_USAGE_ONE_TIME_SUBMIT_BIT, nullptr};
     p_vkBeginCommandBuffer(frame.commands, &info);
     g_vk.is_open = true;
-    return frame.commands;
+}
+
+VkCommandBuffer vk_commands() {
+    vk_open();
+    end_surface();
+    return vk_frame().commands;
 }
 
 void vk_submit_and_wait() {
@@ -296,11 +304,11 @@ void vk_submit_and_wait() {
         return;
     }
     flush_batches(); // the next commands begin with empty vertex buffers
-    FrameSlot& frame = vk_frame();
-    p_vkEndCommandBuffer(frame.commands);
+    const VkCommandBuffer commands = vk_commands();
+    p_vkEndCommandBuffer(commands);
     auto info = vk_info<VkSubmitInfo>(VK_STRUCTURE_TYPE_SUBMIT_INFO);
     info.commandBufferCount = 1;
-    info.pCommandBuffers = &frame.commands;
+    info.pCommandBuffers = &commands;
     p_vkQueueSubmit(g_vk.queue, 1, &info, VK_NULL_HANDLE);
     const u64 start = monotonic_ns();
     p_vkQueueWaitIdle(g_vk.queue);

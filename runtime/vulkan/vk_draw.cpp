@@ -7,140 +7,141 @@
 #include "runtime/vulkan/vk_backend.h"
 
 #include <cmath>
+#include <utility>
 
 DrawState g_vkdraw;
 
 namespace {
 
 struct Key {
-    int semi = -1; // or the blend mode
+    BatchBlending blending = BLEND_NONE;
     bool mask_set, mask_check, filter, backdrop;
-    i32 window[4];
-    bool operator==(const Key&) const = default;
+    bool goes_with(const Key& o) const {
+        return blend_together(blending, o.blending) && mask_set == o.mask_set && mask_check == o.mask_check &&
+               filter == o.filter && backdrop == o.backdrop;
+    }
 };
 
-template <typename Vertex> struct Batch {
-    u32 first, count; // in the frame's buffer
+struct Draw {
+    PipelineKind kind;
+    u32 first, count; // vertices in the frame's buffer
     Key key;
-    std::vector<Rect> boxes; // where order matters between two passes
-    static constexpr u32 CAPACITY = sizeof(Vertex) == sizeof(FlatVertex) ? FLAT_VERTICES : TEXTURED_VERTICES;
+    VramRect box; // around them
 };
-Batch<FlatVertex> s_flat;
-Batch<TexturedVertex> s_textured;
+std::vector<std::pair<WideTarget, Draw>> s_waiting; // going back and forth between surfaces is slow
 
-void draw_into(const WideTarget& target, PipelineKind kind, u32 first, u32 count, const Key& key) {
+template <typename Vertex> struct Batch : Draw { TwoPassTriangles order; };
+Batch<VulkanFlatVertex> s_flat = {{DRAW_FLAT, 0, 0, {}, {}}, {}};
+Batch<VulkanTexturedVertex> s_textured = {{DRAW_TEXTURED, 0, 0, {}, {}}, {}};
+
+void draw(const WideTarget& target, const Draw& d) {
     Surface& surface = *target.surface;
-    const Rect& visible = target.area;
-    if (visible.empty()) return;
+    const Key& key = d.key;
     if (key.mask_check) refresh_mask_stencil(surface);
-    begin_surface(surface, visible);
-    const VkCommandBuffer cb = vk_commands();
-    const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT;
-    const VkDeviceSize offset = 0;
-    p_vkCmdBindVertexBuffers(cb, 0, 1, kind == DRAW_FLAT ? &g_targets.flat[slot].buffer : &g_targets.textured[slot].buffer,
-                             &offset);
-    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.draw_layout, 0, 1, &g_targets.raw_set, 0, nullptr);
-    p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !key.mask_check && key.mask_set);
-    DrawPush push = {pixel_bias(),
-                     float(target.shift),
-                     float(surface.columns) / 2,
-                     0,
-                     {},
-                     {},
-                     key.mask_set,
-                     key.filter,
-                     key.backdrop ? target.widen : 0,
-                     target.center};
-    std::copy_n(key.window, 4, push.window);
-    const MaskTest mask = !key.mask_check ? MASK_WRITE : key.mask_set ? MASK_TEST_AND_SET : MASK_TEST;
-    const auto pass = [&](int texels, int semi) {
+    draw_into(surface, target.area);
+    DrawPush push = push_for(surface);
+    push.shift = float(target.shift);
+    push.set_mask = key.mask_set;
+    push.filtered = key.filter;
+    push.widen = key.backdrop ? target.widen : 0;
+    push.center = target.center;
+    const auto pass = [&](int texels, BatchBlending blending, bool leaves_mask, bool no_color = false) {
         push.pass = texels;
-        p_vkCmdBindPipeline(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, get_pipeline(kind, semi, mask, false));
-        p_vkCmdPushConstants(cb, g_targets.draw_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
-                             sizeof push, &push);
-        p_vkCmdDraw(cb, count, 1, first, 0);
+        use_pipeline(d.kind, blending, key.mask_check, leaves_mask, no_color);
+        push_draw(push, d.first, d.count);
     };
-    if (kind == DRAW_TEXTURED && key.semi >= 0) {
-        pass(1, 0); // texels without the mask bit are never transparent
-        pass(2, key.semi + 1);
-    } else {
-        pass(0, key.semi + 1);
+    if (d.kind == DRAW_TEXTURED && key.blending == BLEND_SUBTRACT) {
+        pass(1, BLEND_NONE, key.mask_set); // texels without the mask bit are never transparent
+        pass(2, BLEND_SUBTRACT, true);
+        return;
     }
-    end_surface();
-    if (kind == DRAW_TEXTURED && !key.mask_set) surface.mask_behind = true; // the texels' own bits
+    pass(0, key.blending, key.mask_set);
+    if (d.kind == DRAW_FLAT || key.mask_set) return;
+    if (key.mask_check) return pass(2, BLEND_NONE, true, true); // the texels' own bits
+    const VramRect all = {0, d.box.y0, surface.columns - 1, d.box.y1};
+    surface.mask_behind.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
 }
 
-template <typename Vertex> void flush(Batch<Vertex>& batch, PipelineKind kind) {
+template <typename Vertex> void flush(Batch<Vertex>& batch) {
     if (!batch.count) return;
-    const u32 first = batch.first, count = batch.count;
-    batch.first += count;
+    const Draw d = batch;
+    batch.first += d.count;
     batch.count = 0;
-    batch.boxes.clear();
-    (kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
-    draw_into({&g_targets.vram, 0, g_vkdraw.area, 0, 0}, kind, first, count, batch.key);
+    batch.box = {};
+    batch.order.clear();
+    (d.kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
+    draw({&g_targets.vram, 0, g_vkdraw.area, 0, 0}, d);
     const WideTarget wide = wide_target();
-    if (!wide.surface) return;
-    g_vk.perf.wide++;
-    draw_into(wide, kind, first, count, batch.key);
+    if (wide.surface) s_waiting.emplace_back(wide, d);
 }
 
-// Room for a primitive's vertices, behind those that are pending.
-template <typename Vertex> Vertex* add(Batch<Vertex>& batch, PipelineKind kind, const Key& key, u32 count, const Rect& box) {
-    const bool order_matters = kind == DRAW_TEXTURED && (key.semi >= 0 || key.mask_check);
-    bool ends = batch.count && !(batch.key == key);
-    if (order_matters) {
-        ends |= batch.boxes.size() == 64;
-        for (const Rect& other : batch.boxes) ends |= other.meets(box);
-    }
-    if (ends) flush(batch, kind);
-    vk_commands();
-    if (batch.first + batch.count + count > Batch<Vertex>::CAPACITY) {
-        flush_batches();
-        vk_submit_and_wait();
-        vk_commands();
-    }
-    batch.key = key;
-    if (order_matters) batch.boxes.push_back(box);
-    const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT, at = batch.first + batch.count;
-    batch.count += count;
-    return static_cast<Vertex*>((kind == DRAW_FLAT ? g_targets.flat[slot] : g_targets.textured[slot]).map) + at;
-}
-
-template <typename Vertex> Rect box_around(const Vertex* v, u32 count) {
+template <typename Vertex> VramRect box_around(const Vertex* v, u32 count) {
     float x0 = v->x, y0 = v->y, x1 = x0, y1 = y0;
     for (u32 i = 1; i < count; i++) {
         x0 = std::min(x0, v[i].x), x1 = std::max(x1, v[i].x);
         y0 = std::min(y0, v[i].y), y1 = std::max(y1, v[i].y);
     }
-    return Rect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(g_vkdraw.area);
+    return {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
+}
+
+template <typename Vertex> void need_room(const Batch<Vertex>& batch, u32 count) {
+    vk_open();
+    if (batch.first + batch.count + count <= VERTICES) return;
+    vk_submit_and_wait();
+    vk_open();
+}
+
+template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* vertices, u32 count) {
+    const VulkanBuffer* buffers = batch.kind == DRAW_FLAT ? g_targets.flat : g_targets.textured;
+    auto* room = static_cast<Vertex*>(buffers[g_vk.frame % FRAMES_IN_FLIGHT].map);
+    std::copy_n(vertices, count, room + batch.first + batch.count);
+    batch.count += count;
+}
+
+// Adds triangles that belong together.
+template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const Vertex* vertices, u32 count) {
+    const VramRect box = box_around(vertices, count), drawn = box.clipped(g_vkdraw.area);
+    uploads_before_drawing_over(drawn);
+    need_room(batch, count);
+    if (!key.goes_with(batch.key)) flush(batch);
+    const auto keeps_order = [&] {
+        for (u32 i = 0; i < count; i += 3)
+            if (!batch.order.add(vertices + i)) return false;
+        return true;
+    };
+    const bool two_passes = batch.kind == DRAW_TEXTURED && TwoPassTriangles::needed(key.blending, key.mask_set, key.mask_check);
+    if (two_passes && !keeps_order()) {
+        flush(batch);
+        keeps_order();
+    }
+    if (!batch.count || key.blending != BLEND_NONE) batch.key = key;
+    put_behind(batch, vertices, count);
+    batch.box.add(box);
+    note_drawn(drawn);
 }
 
 Key key_now(bool textured) {
     const DrawState& d = g_vkdraw;
     const bool is_backdrop = g_wide_rules.stretch && g_wide_rules.backdrop && wide_width() && !d.has_position;
-    Key key = {d.semi ? d.semi_mode : -1, d.mask_set, d.mask_check, textured && d.filter, is_backdrop, {}};
-    if (textured) std::copy_n(d.window, 4, key.window);
-    return key;
+    return {blending_of(d.semi ? d.semi_mode : -1), d.mask_set, d.mask_check, textured && d.filter, is_backdrop};
 }
+u8 semi_now() { return g_vkdraw.semi ? u8(g_vkdraw.semi_mode + 1) : 0; }
 
 void forget_precise() { g_vkdraw.has_position = g_vkdraw.has_weight = false; }
 
 // --- Without textures ---
 
-FlatVertex flat_vertex(float x, float y, u16 color) {
-    const auto channel = [&](int shift) { return float(color >> shift & 31) / 31; };
-    return {x, y, {channel(0), channel(5), channel(10), g_vkdraw.mask_set ? 1.0f : 0}};
+VulkanFlatVertex flat_vertex(float x, float y, u16 color, bool shaded = false) {
+    const auto channel = [&](int shift) { return float(color >> shift & 31) * color_step(); };
+    return {x, y, {channel(0), channel(5), channel(10), g_vkdraw.mask_set ? 1.0f : 0}, semi_now(), shaded && g_vkdraw.dither};
 }
 
-void add_flat(const FlatVertex* vertices, u32 count) {
-    vk_flush_cpu_upload();
-    flush(s_textured, DRAW_TEXTURED);
-    const Rect box = box_around(vertices, count);
-    std::copy_n(vertices, count, add(s_flat, DRAW_FLAT, key_now(false), count, box));
-    note_drawn(box);
+void add_flat(const VulkanFlatVertex* vertices, u32 count) {
+    flush(s_textured);
+    add(s_flat, key_now(false), vertices, count);
 }
 
-void add_flat_triangle(FlatVertex v[3]) {
+void add_flat_triangle(VulkanFlatVertex v[3]) {
     for (int i = 0; g_vkdraw.has_position && i < 3; i++) v[i].x = g_vkdraw.x[i], v[i].y = g_vkdraw.y[i];
     forget_precise();
     add_flat(v, 3);
@@ -157,12 +158,12 @@ void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
     const float middle = across == 0 ? 0.5f : across > 0 ? 1.0f / 32 : 0;
     const auto corner = [&](int x, int y, u16 color, float outward, float side) {
         const float reached = 0.5f + outward, aside = middle + side + slope * reached;
-        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color)
-                     : flat_vertex(float(x) + reached, float(y) + aside, color);
+        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color, c0 != c1)
+                     : flat_vertex(float(x) + reached, float(y) + aside, color, c0 != c1);
     };
-    const FlatVertex a = corner(x0, y0, c0, -forward, -0.5f), b = corner(x1, y1, c1, forward, -0.5f),
-                     c = corner(x0, y0, c0, -forward, 0.5f), d = corner(x1, y1, c1, forward, 0.5f);
-    const FlatVertex quad[] = {a, b, c, b, c, d};
+    const VulkanFlatVertex a = corner(x0, y0, c0, -forward, -0.5f), b = corner(x1, y1, c1, forward, -0.5f),
+                           c = corner(x0, y0, c0, -forward, 0.5f), d = corner(x1, y1, c1, forward, 0.5f);
+    const VulkanFlatVertex quad[] = {a, b, c, b, c, d};
     add_flat(quad, 6);
 }
 
@@ -178,50 +179,35 @@ struct Texture {
     bool raw;
 };
 
-// The card looks a 64th of a pixel behind a pixel's corner. Texels that run backwards change on the corner's other side.
+// The card looks a hair beside a pixel's corner. Texels that run backwards change on the corner's other side.
 float texel_shift(double right, double down) {
     constexpr double HAIR = 1.0 / 4096;
     const double way = right == 0 ? down : down == 0 ? right : 0;
-    return float((way < 0 ? 1 - HAIR : HAIR) - (right + down) / 64);
-}
-
-void refresh_what_it_shows(const Texture& t) {
-    const int colors = std::min(t.page >> 7 & 3, 2), x = (t.page & 15) * 64, y = (t.page >> 4 & 1) * 256;
-    constexpr int PAGE_WORDS[] = {64, 128, 256}, CLUT_WORDS[] = {16, 256, 0};
-    const int end = x + PAGE_WORDS[colors];
-    refresh_textures({x, y, end - 1, y + 255});
-    if (end > int(VRAM_WIDTH)) refresh_textures({0, y, end - int(VRAM_WIDTH) - 1, y + 255});
-    if (colors < 2) refresh_textures({t.clut_x, t.clut_y, t.clut_x + CLUT_WORDS[colors] - 1, t.clut_y});
+    return float((way < 0 ? 1 - HAIR : HAIR) - right * CORNER_X - down * CORNER_Y);
 }
 
 void add_textured(const Corner* corners, u32 count, const Texture& t, const TextureLimits& limits, float shift_u,
                   float shift_v) {
-    vk_flush_cpu_upload();
-    flush(s_flat, DRAW_FLAT);
-    refresh_what_it_shows(t);
+    flush(s_flat);
     const DrawState& d = g_vkdraw;
-    TexturedVertex v[6];
+    refresh_textures(texels_shown(t.page, limits, d.window));
+    refresh_textures(palette_shown(t.page, t.clut_x, t.clut_y));
+    VulkanTexturedVertex v[6];
     for (u32 i = 0; i < count; i++) {
         const Corner& c = corners[i];
-        const auto channel = [&](int shift) { return float(c.color >> shift & 255) / 255; };
         const bool precise = d.has_position && count == 3;
         v[i] = {precise ? d.x[i] : float(c.x),
                 precise ? d.y[i] : float(c.y),
                 float(c.u) + shift_u,
                 float(c.v) + shift_v,
-                {channel(0), channel(8), channel(16), 1},
-                (t.page & 15) * 64,
-                (t.page >> 4 & 1) * 256,
-                t.clut_x,
-                t.clut_y,
-                std::min(t.page >> 7 & 3, 2),
-                t.raw,
-                {limits.u_min, limits.v_min, limits.u_max, limits.v_max},
+                {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
+                {u16((t.page & 15) * 64), u16((t.page >> 4 & 1) * 256), t.clut_x, t.clut_y},
+                {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
+                {u8(std::min(t.page >> 7 & 3, 2)), t.raw, semi_now(), d.dither && !t.raw && count == 3},
+                d.window,
                 d.has_weight && count == 3 ? d.weight[i] : 0};
     }
-    const Rect box = box_around(v, count);
-    std::copy_n(v, count, add(s_textured, DRAW_TEXTURED, key_now(true), count, box));
-    note_drawn(box);
+    add(s_textured, key_now(true), v, count);
 }
 
 void add_textured_triangle(const Corner c[3], const Texture& t) {
@@ -246,8 +232,30 @@ template <typename Card, typename Software> void draw_both(Card card, Software s
 } // namespace
 
 void flush_batches() {
-    flush(s_textured, DRAW_TEXTURED);
-    flush(s_flat, DRAW_FLAT);
+    flush(s_textured);
+    flush(s_flat);
+}
+
+u32 add_rects(const std::vector<VramRect>& rects) {
+    need_room(s_flat, u32(rects.size()) * 6);
+    const u32 first = s_flat.first;
+    for (const VramRect& r : rects) {
+        const auto at = [](int x, int y) { return flat_vertex(float(x), float(y), 0); };
+        const VulkanFlatVertex a = at(r.x0, r.y0), b = at(r.x1 + 1, r.y0), c = at(r.x0, r.y1 + 1), d = at(r.x1 + 1, r.y1 + 1);
+        const VulkanFlatVertex quad[] = {a, b, c, b, c, d};
+        put_behind(s_flat, quad, 6);
+    }
+    s_flat.first += std::exchange(s_flat.count, 0);
+    return first;
+}
+
+bool draw_what_waits() {
+    const auto waiting = std::exchange(s_waiting, {});
+    for (const auto& [target, d] : waiting) {
+        g_vk.perf.wide++;
+        draw(target, d);
+    }
+    return !waiting.empty();
 }
 
 void forget_vertices() { s_flat.first = s_textured.first = 0; }
@@ -255,9 +263,8 @@ void forget_vertices() { s_flat.first = s_textured.first = 0; }
 // --- Settings ---
 
 void vkb_set_draw_area(int x1, int y1, int x2, int y2) {
-    const Rect area = {x1, y1, x2, y2};
-    const Rect& old = g_vkdraw.area;
-    if (area.x0 != old.x0 || area.y0 != old.y0 || area.x1 != old.x1 || area.y1 != old.y1) flush_batches();
+    const VramRect area = {x1, y1, x2, y2};
+    if (area != g_vkdraw.area) flush_batches();
     g_vkdraw.area = area;
     sw_set_draw_area(x1, y1, x2, y2);
 }
@@ -266,13 +273,14 @@ void vkb_set_semi_transparency(int enabled, int mode) {
     g_vkdraw.semi_mode = mode & 3;
     sw_set_semi_transparency(enabled, mode);
 }
+void vkb_set_dither(int enable) { g_vkdraw.dither = enable != 0; }
 void vkb_set_mask_bits(int set_mask, int check_mask) {
     g_vkdraw.mask_set = set_mask != 0;
     g_vkdraw.mask_check = check_mask != 0;
     sw_set_mask_bits(set_mask, check_mask);
 }
 void vkb_set_texture_window(u32 word) {
-    for (int i = 0; i < 4; i++) g_vkdraw.window[i] = i32(word >> 5 * i & 31);
+    g_vkdraw.window = word & 0xFFFFF;
     sw_set_texture_window(word);
 }
 void vkb_set_color_modulation(u8 r, u8 g, u8 b, int raw) {
@@ -282,6 +290,10 @@ void vkb_set_color_modulation(u8 r, u8 g, u8 b, int raw) {
 }
 int vkb_set_texture_filter(int mode) { return g_vkdraw.filter = mode != 0; }
 int vkb_texture_filter() { return g_vkdraw.filter; }
+void vk_renderer_set_accurate_blending(int on) {
+    flush_batches();
+    g_vkdraw.accurate = on != 0;
+}
 void vkb_set_precise_triangle(int enable, i32 x0, i32 y0, i32 x1, i32 y1, i32 x2, i32 y2) {
     const i32 x[] = {x0, x1, x2}, y[] = {y0, y1, y2};
     g_vkdraw.has_position = enable != 0;
@@ -298,8 +310,8 @@ void vkb_set_perspective_triangle(int enable, float w0, float w1, float w2) {
 void vkb_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2) {
     draw_both(
         [&] {
-            FlatVertex v[] = {flat_vertex(float(x0), float(y0), c0), flat_vertex(float(x1), float(y1), c1),
-                              flat_vertex(float(x2), float(y2), c2)};
+            VulkanFlatVertex v[] = {flat_vertex(float(x0), float(y0), c0, true), flat_vertex(float(x1), float(y1), c1, true),
+                                    flat_vertex(float(x2), float(y2), c2, true)};
             add_flat_triangle(v);
         },
         [&] { sw_draw_gouraud_triangle(x0, y0, c0, x1, y1, c1, x2, y2, c2); });
@@ -308,8 +320,8 @@ void vkb_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, i
 void vkb_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
     draw_both(
         [&] {
-            FlatVertex v[] = {flat_vertex(float(x0), float(y0), color), flat_vertex(float(x1), float(y1), color),
-                              flat_vertex(float(x2), float(y2), color)};
+            VulkanFlatVertex v[] = {flat_vertex(float(x0), float(y0), color), flat_vertex(float(x1), float(y1), color),
+                                    flat_vertex(float(x2), float(y2), color)};
             add_flat_triangle(v);
         },
         [&] { sw_draw_flat_triangle(x0, y0, x1, y1, x2, y2, color); });
@@ -319,7 +331,7 @@ void vkb_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     draw_both(
         [&] {
             const auto at = [&](int dx, int dy) { return flat_vertex(float(x + dx), float(y + dy), color); };
-            const FlatVertex v[] = {at(0, 0), at(w, 0), at(0, h), at(w, 0), at(0, h), at(w, h)};
+            const VulkanFlatVertex v[] = {at(0, 0), at(w, 0), at(0, h), at(w, 0), at(0, h), at(w, h)};
             if (w > 0 && h > 0) add_flat(v, 6);
         },
         [&] { sw_draw_flat_rect(x, y, w, h, color); });

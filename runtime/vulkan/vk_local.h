@@ -1,7 +1,7 @@
 // What the Vulkan renderer's files share.
 #pragma once
 
-#include "runtime/gpu/gpu.h"
+#include "runtime/render/card_rules.h"
 #include "runtime/vulkan/vk_functions.h"
 #include "runtime/vulkan/vk_renderer.h"
 
@@ -28,27 +28,17 @@ int make_image(VkFormat format, u32 width, u32 height, VkImageUsageFlags usage, 
 void destroy_image(VulkanImage& image);
 int create_buffer_mapped(VkDeviceSize size, VkBufferUsageFlags usage, VulkanBuffer* out);
 void destroy_buffer(VulkanBuffer& buffer);
-// Memory for copies to the card; it comes back by itself when the frame that used it is done. Null: none left.
-VulkanBuffer* make_staging(VkDeviceSize size);
-void staging_release(struct FrameSlot& frame);
-void staging_free_all();
 
-struct Rect { // VRAM pixels, inclusive
-    int x0, y0, x1, y1;
-    bool empty() const { return x1 < x0 || y1 < y0; }
-    int w() const { return x1 - x0 + 1; }
-    int h() const { return y1 - y0 + 1; }
-    bool meets(const Rect& o) const { return x0 <= o.x1 && o.x0 <= x1 && y0 <= o.y1 && o.y0 <= y1; }
-    bool contains(const Rect& o) const { return x0 <= o.x0 && y0 <= o.y0 && x1 >= o.x1 && y1 >= o.y1; }
-    Rect with(const Rect& o) const {
-        if (empty()) return o;
-        return {std::min(x0, o.x0), std::min(y0, o.y0), std::max(x1, o.x1), std::max(y1, o.y1)};
-    }
-    Rect clipped(const Rect& o) const {
-        return {std::max(x0, o.x0), std::max(y0, o.y0), std::min(x1, o.x1), std::min(y1, o.y1)};
-    }
+// Room for copies to and from the card, until the frame that is being recorded is done. `map` null: none left.
+struct Staging {
+    VkBuffer buffer;
+    VkDeviceSize offset;
+    void* map;
 };
-constexpr Rect ALL_OF_VRAM = {0, 0, int(VRAM_WIDTH) - 1, int(VRAM_HEIGHT) - 1}, NOWHERE = {0, 0, -1, -1};
+Staging make_staging(VkDeviceSize size);
+struct StagingBlock : VulkanBuffer {
+    VkDeviceSize used;
+};
 
 // --- The device (vk_device.cpp) ---
 
@@ -57,7 +47,7 @@ struct FrameSlot {
     VkCommandBuffer commands;
     VkSemaphore acquired;
     VkFence done;
-    std::vector<VulkanBuffer*> staging;
+    std::vector<StagingBlock> staging;
 };
 
 struct SwapchainImage {
@@ -106,7 +96,8 @@ extern Vulkan g_vk;
 
 bool vk_failed(const char* what); // says so; false
 FrameSlot& vk_frame();
-VkCommandBuffer vk_commands(); // what this frame's work is recorded into
+void vk_open();                // this frame's commands, vertices and staging can be written
+VkCommandBuffer vk_commands(); // for all but drawing into surfaces, which ends here
 void vk_submit_and_wait();     // when something has run out in the middle of a frame
 void img_to(VulkanImage& image, VkImageLayout layout);
 bool create_swapchain();
@@ -114,49 +105,50 @@ void release_swapchain();
 
 // --- Vertices (vk_draw.cpp) ---
 
-struct FlatVertex {
+struct VulkanFlatVertex {
     float x, y, color[4];
+    u16 semi, dithered; // blending mode + 1, 0 opaque
 };
-struct TexturedVertex {
-    float x, y, u, v, color[4];
-    i32 page_x, page_y, clut_x, clut_y;
-    i32 colors, raw;
-    i32 limits[4]; // lowest and highest texel
+struct VulkanTexturedVertex {
+    float x, y, u, v;
+    u8 color[4];
+    u16 source[4]; // page and palette
+    u8 limits[4];  // lowest and highest texel
+    u8 kind[4];    // colours of the page, raw, blending mode + 1, dithered
+    u32 window;    // texture window, as the console's command has it
     float weight;  // 0: no perspective
 };
-constexpr u32 FLAT_VERTICES = 65536, TEXTURED_VERTICES = 49152; // a frame has room for
+constexpr u32 VERTICES = 65536; // of each kind, a frame has room for
 
 // --- What is drawn into (vk_targets.cpp) ---
 
-enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_BLIT, PIPELINE_KINDS };
-enum MaskTest { MASK_WRITE, MASK_TEST, MASK_TEST_AND_SET, MASK_TESTS };
+enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_WORDS, DRAW_COPY, PIPELINE_KINDS };
 
 // The shaders' push constants.
 struct DrawPush {
-    float bias, shift, half_width;
-    i32 pass;
-    i32 box[4], window[4];
-    i32 set_mask, filtered;
+    float bias_x, bias_y, shift, half_width;
+    i32 box[4];
+    i32 source_x, source_y, scale;
+    i32 pass, set_mask, filtered, accurate;
     float widen, center;
 };
 
 struct Surface { // VRAM at the internal scale, or a wide one
     VulkanImage color, stencil;
     VkFramebuffer framebuffer;
-    int columns;      // native pixels
-    bool mask_behind; // the stencil doesn't know all mask bits
+    int columns;          // native pixels
+    VramRect mask_behind; // the stencil doesn't know all mask bits there
 };
 
 struct Targets {
     Surface vram;
     VulkanImage raw;     // VRAM's words, for textures
-    VulkanImage upload;  // 15-bit pixels as colours, on their way into the surfaces
     VulkanImage scratch; // a copy of the scaled picture
     VkRenderPass pass;
     VkSampler nearest, linear;
     VkDescriptorSetLayout one_image;
     VkDescriptorPool pool;
-    VkDescriptorSet raw_set, upload_set, scratch_set;
+    VkDescriptorSet raw_set, scratch_set;
     VkPipelineLayout draw_layout, present_layout;
     VulkanBuffer flat[FRAMES_IN_FLIGHT], textured[FRAMES_IN_FLIGHT]; // vertices
 };
@@ -166,37 +158,45 @@ bool create_render_targets();
 void destroy_render_targets();
 bool make_surface(Surface* out, int columns);
 void destroy_surface(Surface& surface);
-// semi: 0 opaque, 1 to 4 the console's blend modes. no_color: only the stencil changes.
-VkPipeline get_pipeline(PipelineKind kind, int semi, MaskTest mask, bool no_color);
 VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler);
 void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler);
 bool create_present_pipeline(); // for the swapchain's format
 
-// Between the two, batches can be drawn into the surface. `area` is in its own native pixels, and inside.
-void begin_surface(Surface& surface, const Rect& area);
+// All that is drawn goes into this surface, within `area` in its own native pixels, until vk_commands() are asked for.
+void draw_into(Surface& surface, const VramRect& area);
 void end_surface();
-float pixel_bias();
+// What is drawn next. With `check` it stops at mask bits; `set`: it leaves some. no_color: it leaves nothing else.
+void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool set, bool no_color = false);
+DrawPush push_for(const Surface& surface);
+void push_draw(const DrawPush& push, u32 first, u32 count);
+void clear_surface(Surface& surface, const VramRect& rect, u16 color); // mask bits as well
+float color_step();                                                    // of 5-bit colours in surfaces
 
 // --- VRAM (vk_vram.cpp) ---
 
 void vk_vram_init(u16* vram);
-void up_add(Rect rect);                           // the guest's memory changed without drawing
-void up_add_transfer(int x, int y, int w, int h); // the same, around VRAM's edges
+void vk_up_add(const VramRect& rect); // the guest's memory changed without drawing
 void vk_flush_cpu_upload();
-void note_drawn(const Rect& rect);         // by both renderers: raw words are behind
-void refresh_textures(const Rect& needed); // brings them up to date there
+void uploads_before_drawing_over(const VramRect& rect);
+void note_drawn(const VramRect& rect);         // by both renderers: raw words are behind
+void refresh_textures(const VramRect& needed); // brings them up to date there
 void refresh_mask_stencil(Surface& surface);
-void draw_blit(VkDescriptorSet image, DrawPush push, bool only_mask); // a picture into the surface that is open
 
 // --- Drawing (vk_draw.cpp) ---
 
 void flush_batches();
-void forget_vertices(); // a new frame's buffers are empty
-struct DrawState {
-    Rect area = ALL_OF_VRAM;
-    bool semi, mask_set, mask_check, filter;
+u32 add_rects(const std::vector<VramRect>& rects); // six flat vertices each, while no batch is pending; the first one
+bool draw_what_waits();                            // for wide surfaces, until VRAM's is left; true: there was something
+void forget_vertices();                            // a new frame's buffers are empty
+struct PlayerState {
+    bool filter;
+    bool accurate = true; // colours blend in the console's steps of 5 bits
+};
+struct DrawState : PlayerState {
+    VramRect area = ALL_VRAM;
+    bool semi, mask_set, mask_check, dither;
     int semi_mode;
-    i32 window[4]; // texture window: mask x, y, offset x, y
+    u32 window; // texture window, as the console's command has it
     u8 red = 128, green = 128, blue = 128;
     bool raw_texture;
     // Belong to the next triangle alone.
@@ -210,7 +210,7 @@ extern DrawState g_vkdraw;
 struct WideTarget {
     Surface* surface;    // null: none is current
     int shift;           // from VRAM's columns to the surface's
-    Rect area;           // visible, in the surface's columns
+    VramRect area;       // visible, in the surface's columns
     float widen, center; // for backdrops: how much farther from the middle, which is a column of VRAM
 };
 WideTarget wide_target();

@@ -1,8 +1,6 @@
 // The Vulkan renderer: images and buffers with their memory.
 #include "runtime/vulkan/vk_local.h"
 
-#include <deque>
-
 static bool allocate(const VkMemoryRequirements& needs, VkMemoryPropertyFlags flags, VkDeviceMemory* out) {
     for (u32 type = 0; type < g_vk.memory.memoryTypeCount; type++) {
         const VkMemoryPropertyFlags has = g_vk.memory.memoryTypes[type].propertyFlags;
@@ -75,36 +73,21 @@ void destroy_buffer(VulkanBuffer& buffer) {
     buffer = {};
 }
 
-// --- Staging: buffers are kept for the next frames ---
+// --- Staging: each frame has blocks of its own, and keeps them ---
 
-struct StagingBuffer : VulkanBuffer {
-    bool used;
-};
-static std::deque<StagingBuffer> s_staging;
-
-VulkanBuffer* make_staging(VkDeviceSize size) {
-    StagingBuffer* best = nullptr;
-    for (StagingBuffer& buffer : s_staging)
-        if (!buffer.used && buffer.size >= size && (!best || buffer.size < best->size)) best = &buffer;
-    if (!best) {
-        VkDeviceSize rounded = 0x10000;
-        while (rounded < size) rounded *= 2;
-        StagingBuffer made = {};
-        if (!create_buffer_mapped(rounded, VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT, &made))
-            return nullptr;
-        best = &s_staging.emplace_back(made);
+Staging make_staging(VkDeviceSize size) {
+    constexpr VkDeviceSize ALIGNMENT = 16, SMALLEST = 1 << 20;
+    size = (size + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
+    vk_open();
+    std::vector<StagingBlock>& blocks = vk_frame().staging;
+    auto block = std::find_if(blocks.begin(), blocks.end(), [&](const StagingBlock& b) { return b.size - b.used >= size; });
+    if (block == blocks.end()) {
+        StagingBlock made = {};
+        constexpr VkBufferUsageFlags BOTH_WAYS = VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT;
+        if (!create_buffer_mapped(std::max(size, SMALLEST), BOTH_WAYS, &made)) return {};
+        block = blocks.insert(blocks.end(), made);
     }
-    best->used = true;
-    vk_frame().staging.push_back(best);
-    return best;
-}
-
-void staging_release(FrameSlot& frame) {
-    for (VulkanBuffer* buffer : frame.staging) static_cast<StagingBuffer*>(buffer)->used = false;
-    frame.staging.clear();
-}
-
-void staging_free_all() {
-    for (StagingBuffer& buffer : s_staging) destroy_buffer(buffer);
-    s_staging.clear();
+    const Staging room = {block->buffer, block->used, static_cast<u8*>(block->map) + block->used};
+    block->used += size;
+    return room;
 }

@@ -53,15 +53,15 @@ bool send(Picture& p, const u32* pixels, int w, int h) {
         if (p.set) point_set_at(p.set, p.image.view, g_targets.linear);
         p.w = w, p.h = h;
     }
-    vk_commands();
-    VulkanBuffer* staging = make_staging(VkDeviceSize(w) * VkDeviceSize(h) * 4);
-    if (!staging || !p.set) return false;
-    std::copy_n(pixels, size_t(w) * size_t(h), static_cast<u32*>(staging->map));
+    const Staging staging = make_staging(VkDeviceSize(w) * VkDeviceSize(h) * 4);
+    if (!staging.map || !p.set) return false;
+    std::copy_n(pixels, size_t(w) * size_t(h), static_cast<u32*>(staging.map));
     VkBufferImageCopy region = {};
+    region.bufferOffset = staging.offset;
     region.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
     region.imageExtent = {u32(w), u32(h), 1};
     img_to(p.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
-    p_vkCmdCopyBufferToImage(vk_commands(), staging->buffer, p.image.image, p.image.layout, 1, &region);
+    p_vkCmdCopyBufferToImage(vk_commands(), staging.buffer, p.image.image, p.image.layout, 1, &region);
     img_to(p.image, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     return true;
 }
@@ -72,20 +72,21 @@ struct Part {
     float left = 0, top = 0, right = 1, bottom = 1;
 };
 
-void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay) {
+void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay, float gain = 1) {
     const VkCommandBuffer cb = vk_commands();
     const VkViewport viewport = {float(to.x), float(to.y), float(to.w), float(to.h), 0, 1};
-    const Rect inside = Rect{to.x, to.y, to.x + to.w - 1, to.y + to.h - 1}.clipped(
-        {0, 0, int(g_vk.extent.width) - 1, int(g_vk.extent.height) - 1});
-    if (inside.empty()) return;
-    const VkRect2D scissor = {{inside.x0, inside.y0}, {u32(inside.w()), u32(inside.h())}};
+    const VramRect inside =
+        vram_rect(to.x, to.y, to.w, to.h).clipped(vram_rect(0, 0, int(g_vk.extent.width), int(g_vk.extent.height)));
+    if (!inside.valid()) return;
+    const VkRect2D scissor = {{inside.x0, inside.y0}, {u32(inside.width()), u32(inside.height())}};
     p_vkCmdSetViewport(cb, 0, 1, &viewport);
     p_vkCmdSetScissor(cb, 0, 1, &scissor);
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.present_layout, 0, 1, &set, 0, nullptr);
     const struct {
         Part part;
         i32 overlay;
-    } push = {part, overlay};
+        float gain;
+    } push = {part, overlay, gain};
     p_vkCmdPushConstants(cb, g_targets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
                          sizeof push, &push);
     p_vkCmdDraw(cb, 3, 1, 0, 0);
@@ -165,26 +166,27 @@ void push_perf() {
     g_vk.perf = {};
 }
 
-VulkanBuffer* copy_window(u32 index) {
-    VulkanBuffer* to = make_staging(VkDeviceSize(g_vk.extent.width) * g_vk.extent.height * 4);
-    if (!to) return nullptr;
+Staging copy_window(u32 index) {
+    const Staging to = make_staging(VkDeviceSize(g_vk.extent.width) * g_vk.extent.height * 4);
+    if (!to.map) return {};
     VulkanImage window = {g_vk.images[index].image, nullptr, nullptr, VK_IMAGE_LAYOUT_PRESENT_SRC_KHR};
     VkBufferImageCopy region = {};
+    region.bufferOffset = to.offset;
     region.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
     region.imageExtent = {g_vk.extent.width, g_vk.extent.height, 1};
     img_to(window, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
-    p_vkCmdCopyImageToBuffer(vk_commands(), window.image, window.layout, to->buffer, 1, &region);
+    p_vkCmdCopyImageToBuffer(vk_commands(), window.image, window.layout, to.buffer, 1, &region);
     img_to(window, VK_IMAGE_LAYOUT_PRESENT_SRC_KHR);
     return to;
 }
 
-void write_screenshot(const char* path, const VulkanBuffer* from) {
-    if (!from) return present_shot_done(0);
+void write_screenshot(const char* path, const Staging& from) {
+    if (!from.map) return present_shot_done(0);
     p_vkQueueWaitIdle(g_vk.queue);
     const size_t pixels = size_t(g_vk.extent.width) * g_vk.extent.height;
     std::vector<u8> rgb(pixels * 3);
     const bool bgr = g_vk.format == VK_FORMAT_B8G8R8A8_UNORM || g_vk.format == VK_FORMAT_B8G8R8A8_SRGB;
-    const u8* p = static_cast<const u8*>(from->map);
+    const u8* p = static_cast<const u8*>(from.map);
     for (size_t i = 0; i < pixels; i++)
         for (size_t c = 0; c < 3; c++) rgb[3 * i + c] = p[4 * i + (bgr ? 2 - c : c)];
     present_shot_done(png_write(path, g_vk.extent.width, g_vk.extent.height, 3, rgb.data()));
@@ -193,9 +195,9 @@ void write_screenshot(const char* path, const VulkanBuffer* from) {
 void finish(u32 index) {
     char path[SHOT_PATH_BYTES];
     const bool shot = present_shot_take(path, sizeof path);
-    const VulkanBuffer* copy = shot ? copy_window(index) : nullptr;
+    const Staging copy = shot ? copy_window(index) : Staging{};
     FrameSlot& frame = vk_frame();
-    p_vkEndCommandBuffer(frame.commands);
+    p_vkEndCommandBuffer(vk_commands());
     const VkPipelineStageFlags stage = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT;
     auto submit = vk_info<VkSubmitInfo>(VK_STRUCTURE_TYPE_SUBMIT_INFO);
     submit.waitSemaphoreCount = submit.signalSemaphoreCount = submit.commandBufferCount = 1;
@@ -255,11 +257,11 @@ void show(const Shown& s) {
     if (picture && scene) {
         Part part;
         if (surface) {
-            const float columns = float(surface->columns), rows = VRAM_HEIGHT;
+            const float columns = float(surface->columns), rows = VRAM_H;
             part = {float(s.x) / columns, float(s.y) / rows, float(s.x + s.w) / columns, float(s.y + s.h) / rows};
             if (s.kind == Shown::WIDE) part.left = 0, part.right = 1;
         }
-        draw(scene, part, box, false);
+        draw(scene, part, box, false, surface ? 1 / (31 * color_step()) : 1);
     }
     for (const Overlay& overlay : overlays) draw(overlay.picture->set, {}, overlay.to, true);
     p_vkCmdEndRenderPass(vk_commands());

@@ -11,6 +11,7 @@ const GpuBackend* vk_backend_get();
 
 void vk_renderer_set_present_mode(int interval); // 0: never waits for the display
 void vk_renderer_set_display_aspect(int num, int den);
+void vk_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
 
 // Show a picture with the menus over it. 0: there is none to show.
 int vk_renderer_present_vram(int x, int y, int w, int h, int lines, int smooth, int force_4_3);

@@ -6,8 +6,9 @@
 #include "vulkan_shaders/flat_frag.h"
 #include "vulkan_shaders/textured_vert.h"
 #include "vulkan_shaders/textured_frag.h"
-#include "vulkan_shaders/blit_vert.h"
-#include "vulkan_shaders/blit_frag.h"
+#include "vulkan_shaders/copy_vert.h"
+#include "vulkan_shaders/words_frag.h"
+#include "vulkan_shaders/copy_frag.h"
 #include "vulkan_shaders/present_vert.h"
 #include "vulkan_shaders/present_frag.h"
 // clang-format on
@@ -17,12 +18,24 @@
 Targets g_targets;
 
 static VkFormat s_stencil_format;
-static VkPipeline s_pipelines[PIPELINE_KINDS][5][MASK_TESTS][2];
+static Surface* s_drawn; // its render pass is open
 
-enum Shader { FLAT_VERT, FLAT_FRAG, TEXTURED_VERT, TEXTURED_FRAG, BLIT_VERT, BLIT_FRAG, PRESENT_VERT, PRESENT_FRAG, SHADERS };
+enum MaskTest { MASK_WRITE, MASK_TEST, MASK_TEST_AND_SET, MASK_TESTS };
+static VkPipeline s_pipelines[PIPELINE_KINDS][3][MASK_TESTS][2];
+
+enum Shader {
+    FLAT_VERT,
+    FLAT_FRAG,
+    TEXTURED_VERT,
+    TEXTURED_FRAG,
+    COPY_VERT,
+    WORDS_FRAG,
+    COPY_FRAG,
+    PRESENT_VERT,
+    PRESENT_FRAG,
+    SHADERS
+};
 static VkShaderModule s_shaders[SHADERS];
-
-float pixel_bias() { return 0.5f / float(g_vk.scale) - 1.0f / 64; }
 
 // --- Surfaces ---
 
@@ -51,7 +64,7 @@ static void stencil_barrier(VulkanImage& image, VkImageLayout layout) {
 bool make_surface(Surface* out, int columns) {
     *out = {};
     out->columns = columns;
-    const u32 w = u32(columns * g_vk.scale), h = VRAM_HEIGHT * u32(g_vk.scale);
+    const u32 w = u32(columns * g_vk.scale), h = u32(VRAM_H * g_vk.scale);
     constexpr VkImageUsageFlags COLOR = VK_IMAGE_USAGE_TRANSFER_SRC_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT |
                                         VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT;
     constexpr VkImageUsageFlags STENCIL = VK_IMAGE_USAGE_TRANSFER_DST_BIT | VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT;
@@ -125,8 +138,9 @@ static bool load_shaders() {
     s_shaders[FLAT_FRAG] = load_shader(spv_flat_frag);
     s_shaders[TEXTURED_VERT] = load_shader(spv_textured_vert);
     s_shaders[TEXTURED_FRAG] = load_shader(spv_textured_frag);
-    s_shaders[BLIT_VERT] = load_shader(spv_blit_vert);
-    s_shaders[BLIT_FRAG] = load_shader(spv_blit_frag);
+    s_shaders[COPY_VERT] = load_shader(spv_copy_vert);
+    s_shaders[WORDS_FRAG] = load_shader(spv_words_frag);
+    s_shaders[COPY_FRAG] = load_shader(spv_copy_frag);
     s_shaders[PRESENT_VERT] = load_shader(spv_present_vert);
     s_shaders[PRESENT_FRAG] = load_shader(spv_present_frag);
     for (VkShaderModule module : s_shaders)
@@ -209,7 +223,7 @@ static bool create_layouts() {
     pool.pPoolSizes = &size;
     if (p_vkCreateDescriptorPool(g_vk.device, &pool, nullptr, &g_targets.pool) != VK_SUCCESS) return vk_failed("desc pool");
     g_targets.draw_layout = create_layout(sizeof(DrawPush));
-    g_targets.present_layout = create_layout(20);
+    g_targets.present_layout = create_layout(24);
     return (g_targets.draw_layout && g_targets.present_layout) || vk_failed("pipeline layout failed");
 }
 
@@ -222,21 +236,17 @@ bool create_render_targets() {
     if (!create_pass() || !create_layouts() || !load_shaders()) return false;
     constexpr VkImageUsageFlags SAMPLED = VK_IMAGE_USAGE_TRANSFER_DST_BIT | VK_IMAGE_USAGE_SAMPLED_BIT;
     constexpr VkImageAspectFlags COLOR = VK_IMAGE_ASPECT_COLOR_BIT;
-    const u32 w = VRAM_WIDTH * u32(g_vk.scale), h = VRAM_HEIGHT * u32(g_vk.scale);
-    if (!make_surface(&t.vram, VRAM_WIDTH) ||
-        !make_image(VK_FORMAT_R16_UINT, VRAM_WIDTH, VRAM_HEIGHT, SAMPLED, COLOR, &t.raw) ||
-        !make_image(VK_FORMAT_R8G8B8A8_UNORM, VRAM_WIDTH, VRAM_HEIGHT, SAMPLED, COLOR, &t.upload) ||
+    const u32 w = u32(VRAM_W * g_vk.scale), h = u32(VRAM_H * g_vk.scale);
+    if (!make_surface(&t.vram, VRAM_W) || !make_image(VK_FORMAT_R16_UINT, VRAM_W, VRAM_H, SAMPLED, COLOR, &t.raw) ||
         !make_image(VK_FORMAT_R8G8B8A8_UNORM, w, h, SAMPLED, COLOR, &t.scratch))
         return false;
     for (u32 i = 0; i < FRAMES_IN_FLIGHT; i++)
-        if (!create_buffer_mapped(FLAT_VERTICES * sizeof(FlatVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.flat[i]) ||
-            !create_buffer_mapped(TEXTURED_VERTICES * sizeof(TexturedVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT,
-                                  &t.textured[i]))
+        if (!create_buffer_mapped(VERTICES * sizeof(VulkanFlatVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.flat[i]) ||
+            !create_buffer_mapped(VERTICES * sizeof(VulkanTexturedVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.textured[i]))
             return false;
     t.raw_set = make_image_set(t.raw.view, t.nearest);
-    t.upload_set = make_image_set(t.upload.view, t.nearest);
     t.scratch_set = make_image_set(t.scratch.view, t.nearest);
-    return t.raw_set && t.upload_set && t.scratch_set;
+    return t.raw_set && t.scratch_set;
 }
 
 void destroy_render_targets() {
@@ -250,7 +260,7 @@ void destroy_render_targets() {
                 }
     for (VkShaderModule& module : s_shaders) p_vkDestroyShaderModule(g_vk.device, module, nullptr);
     destroy_surface(t.vram);
-    for (VulkanImage* image : {&t.raw, &t.upload, &t.scratch}) destroy_image(*image);
+    for (VulkanImage* image : {&t.raw, &t.scratch}) destroy_image(*image);
     for (u32 i = 0; i < FRAMES_IN_FLIGHT; i++) {
         destroy_buffer(t.flat[i]);
         destroy_buffer(t.textured[i]);
@@ -271,7 +281,6 @@ struct PipelineParts {
     Shader vertex, fragment;
     VkPipelineVertexInputStateCreateInfo input;
     VkPipelineColorBlendAttachmentState blend;
-    float blend_constant;
     VkStencilOpState stencil;
     VkPipelineLayout layout;
     VkRenderPass pass;
@@ -302,7 +311,6 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
     auto blend = vk_info<VkPipelineColorBlendStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO);
     blend.attachmentCount = 1;
     blend.pAttachments = &parts.blend;
-    std::fill_n(blend.blendConstants, 4, parts.blend_constant);
     const VkDynamicState changing[] = {VK_DYNAMIC_STATE_VIEWPORT, VK_DYNAMIC_STATE_SCISSOR, VK_DYNAMIC_STATE_STENCIL_REFERENCE};
     auto dynamic = vk_info<VkPipelineDynamicStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_DYNAMIC_STATE_CREATE_INFO);
     dynamic.dynamicStateCount = 3;
@@ -327,44 +335,52 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
     return pipeline;
 }
 
-// As vk_draw.cpp lays its vertices out.
-static const VkVertexInputAttributeDescription FLAT_INPUT[] = {{0, 0, VK_FORMAT_R32G32_SFLOAT, 0},
-                                                               {1, 0, VK_FORMAT_R32G32B32A32_SFLOAT, 8}};
+static const VkVertexInputAttributeDescription FLAT_INPUT[] = {
+    {0, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(VulkanFlatVertex, x)},
+    {1, 0, VK_FORMAT_R32G32B32A32_SFLOAT, offsetof(VulkanFlatVertex, color)},
+    {2, 0, VK_FORMAT_R16G16_UINT, offsetof(VulkanFlatVertex, semi)}};
 static const VkVertexInputAttributeDescription TEXTURED_INPUT[] = {
-    {0, 0, VK_FORMAT_R32G32_SFLOAT, 0},      {1, 0, VK_FORMAT_R32G32_SFLOAT, 8}, {2, 0, VK_FORMAT_R32G32B32A32_SFLOAT, 16},
-    {3, 0, VK_FORMAT_R32G32B32A32_SINT, 32}, {4, 0, VK_FORMAT_R32G32_SINT, 48},  {5, 0, VK_FORMAT_R32G32B32A32_SINT, 56},
-    {6, 0, VK_FORMAT_R32_SFLOAT, 72}};
+    {0, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(VulkanTexturedVertex, x)},
+    {1, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(VulkanTexturedVertex, u)},
+    {2, 0, VK_FORMAT_R8G8B8A8_UNORM, offsetof(VulkanTexturedVertex, color)},
+    {3, 0, VK_FORMAT_R16G16B16A16_UINT, offsetof(VulkanTexturedVertex, source)},
+    {4, 0, VK_FORMAT_R8G8B8A8_UINT, offsetof(VulkanTexturedVertex, limits)},
+    {5, 0, VK_FORMAT_R8G8B8A8_UINT, offsetof(VulkanTexturedVertex, kind)},
+    {6, 0, VK_FORMAT_R32_UINT, offsetof(VulkanTexturedVertex, window)},
+    {7, 0, VK_FORMAT_R32_SFLOAT, offsetof(VulkanTexturedVertex, weight)}};
 
-static VkPipelineColorBlendAttachmentState blend_of(int semi, bool no_color) {
+static VkPipelineColorBlendAttachmentState blend_of(BatchBlending blending, bool no_color) {
     VkPipelineColorBlendAttachmentState b = {};
     b.colorWriteMask = no_color ? 0 : 15;
-    if (!semi) return b;
+    if (blending == BLEND_NONE) return b;
     b.blendEnable = VK_TRUE;
-    b.srcAlphaBlendFactor = VK_BLEND_FACTOR_ONE;
+    b.srcAlphaBlendFactor = b.srcColorBlendFactor = VK_BLEND_FACTOR_ONE;
     b.dstAlphaBlendFactor = VK_BLEND_FACTOR_ZERO;
-    b.srcColorBlendFactor = semi == 1 || semi == 4 ? VK_BLEND_FACTOR_CONSTANT_ALPHA : VK_BLEND_FACTOR_ONE;
-    b.dstColorBlendFactor = semi == 1 ? VK_BLEND_FACTOR_CONSTANT_ALPHA : VK_BLEND_FACTOR_ONE;
-    b.colorBlendOp = semi == 3 ? VK_BLEND_OP_REVERSE_SUBTRACT : VK_BLEND_OP_ADD;
+    // Mixed: the second colour that pixels put out is the share of what lies beneath.
+    b.dstColorBlendFactor = blending == BLEND_MIXED ? VK_BLEND_FACTOR_SRC1_ALPHA : VK_BLEND_FACTOR_ONE;
+    b.colorBlendOp = blending == BLEND_MIXED ? VK_BLEND_OP_ADD : VK_BLEND_OP_REVERSE_SUBTRACT;
     return b;
 }
 
-VkPipeline get_pipeline(PipelineKind kind, int semi, MaskTest mask, bool no_color) {
-    VkPipeline& pipeline = s_pipelines[kind][semi][mask][no_color];
+static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTest mask, bool no_color) {
+    VkPipeline& pipeline = s_pipelines[kind][blending][mask][no_color];
     if (pipeline) return pipeline;
-    static const VkVertexInputBindingDescription FLAT = {0, sizeof(FlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
-                                                 TEXTURED = {0, sizeof(TexturedVertex), VK_VERTEX_INPUT_RATE_VERTEX};
+    static const VkVertexInputBindingDescription FLAT = {0, sizeof(VulkanFlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
+                                                 TEXTURED = {0, sizeof(VulkanTexturedVertex), VK_VERTEX_INPUT_RATE_VERTEX};
+    constexpr Shader SHADERS_OF[][2] = {
+        {FLAT_VERT, FLAT_FRAG}, {TEXTURED_VERT, TEXTURED_FRAG}, {FLAT_VERT, WORDS_FRAG}, {COPY_VERT, COPY_FRAG}};
     PipelineParts parts = {};
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
-    if (kind != DRAW_BLIT) {
+    if (kind != DRAW_COPY) {
+        const bool flat = kind != DRAW_TEXTURED;
         parts.input.vertexBindingDescriptionCount = 1;
-        parts.input.pVertexBindingDescriptions = kind == DRAW_FLAT ? &FLAT : &TEXTURED;
-        parts.input.vertexAttributeDescriptionCount = kind == DRAW_FLAT ? 2 : 7;
-        parts.input.pVertexAttributeDescriptions = kind == DRAW_FLAT ? FLAT_INPUT : TEXTURED_INPUT;
+        parts.input.pVertexBindingDescriptions = flat ? &FLAT : &TEXTURED;
+        parts.input.vertexAttributeDescriptionCount = u32(flat ? std::size(FLAT_INPUT) : std::size(TEXTURED_INPUT));
+        parts.input.pVertexAttributeDescriptions = flat ? FLAT_INPUT : TEXTURED_INPUT;
     }
-    parts.vertex = Shader(FLAT_VERT + 2 * kind);
-    parts.fragment = Shader(FLAT_FRAG + 2 * kind);
-    parts.blend = blend_of(semi, no_color);
-    parts.blend_constant = semi == 1 ? 0.5f : semi == 4 ? 0.25f : 1;
+    parts.vertex = SHADERS_OF[kind][0];
+    parts.fragment = SHADERS_OF[kind][1];
+    parts.blend = blend_of(blending, no_color);
     constexpr VkStencilOp AFTER[] = {VK_STENCIL_OP_REPLACE, VK_STENCIL_OP_KEEP, VK_STENCIL_OP_INVERT};
     parts.stencil = {VK_STENCIL_OP_KEEP,
                      AFTER[mask],
@@ -425,19 +441,75 @@ bool create_present_pipeline() {
 
 // --- Drawing into a surface ---
 
-void begin_surface(Surface& surface, const Rect& area) {
-    const VkCommandBuffer cb = vk_commands();
-    img_to(surface.color, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
-    const u32 s = u32(g_vk.scale), w = u32(surface.columns) * s, h = VRAM_HEIGHT * s;
-    const VkRect2D scissor = {{i32(u32(area.x0) * s), i32(u32(area.y0) * s)}, {u32(area.w()) * s, u32(area.h()) * s}};
-    auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
-    info.renderPass = g_targets.pass;
-    info.framebuffer = surface.framebuffer;
-    info.renderArea = scissor; // the rest of the surface needn't be touched
-    p_vkCmdBeginRenderPass(cb, &info, VK_SUBPASS_CONTENTS_INLINE);
-    const VkViewport viewport = {0, 0, float(w), float(h), 0, 1};
-    p_vkCmdSetViewport(cb, 0, 1, &viewport);
-    p_vkCmdSetScissor(cb, 0, 1, &scissor);
+// A pass stays open over many draws: beginning one costs as much as some of these.
+void draw_into(Surface& surface, const VramRect& area) {
+    const i32 s = g_vk.scale;
+    const u32 w = u32(surface.columns * s), h = u32(VRAM_H * s);
+    if (s_drawn != &surface) {
+        const VkCommandBuffer cb = vk_commands();
+        img_to(surface.color, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
+        auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
+        info.renderPass = g_targets.pass;
+        info.framebuffer = surface.framebuffer;
+        info.renderArea.extent = {w, h};
+        p_vkCmdBeginRenderPass(cb, &info, VK_SUBPASS_CONTENTS_INLINE);
+        const VkViewport viewport = {0, 0, float(w), float(h), 0, 1};
+        p_vkCmdSetViewport(cb, 0, 1, &viewport);
+        s_drawn = &surface;
+    }
+    const VramRect r = area.clipped(vram_rect(0, 0, surface.columns, VRAM_H));
+    const VkRect2D scissor = {{r.x0 * s, r.y0 * s}, {u32(std::max(r.width(), 0) * s), u32(std::max(r.height(), 0) * s)}};
+    p_vkCmdSetScissor(vk_frame().commands, 0, 1, &scissor);
 }
 
-void end_surface() { p_vkCmdEndRenderPass(vk_commands()); }
+void end_surface() {
+    do {
+        if (s_drawn) p_vkCmdEndRenderPass(vk_frame().commands);
+        s_drawn = nullptr;
+    } while (draw_what_waits());
+}
+
+void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool set, bool no_color) {
+    const MaskTest mask = !check ? MASK_WRITE : set ? MASK_TEST_AND_SET : MASK_TEST;
+    const VkCommandBuffer cb = vk_frame().commands;
+    p_vkCmdBindPipeline(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, get_pipeline(kind, blending, mask, no_color));
+    p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !check && set);
+    const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT;
+    const VkBuffer vertices = (kind == DRAW_TEXTURED ? g_targets.textured : g_targets.flat)[slot].buffer;
+    const VkDeviceSize offset = 0;
+    p_vkCmdBindVertexBuffers(cb, 0, 1, &vertices, &offset);
+    const VkDescriptorSet source = kind == DRAW_COPY ? g_targets.scratch_set : g_targets.raw_set;
+    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.draw_layout, 0, 1, &source, 0, nullptr);
+}
+
+// Surfaces sample a pixel in its middle. Moved by the bias, the first of those that make up one of the console's pixels shows
+// what the console finds at that pixel's corner.
+DrawPush push_for(const Surface& surface) {
+    DrawPush push = {};
+    push.bias_x = 0.5f / float(g_vk.scale) - CORNER_X;
+    push.bias_y = 0.5f / float(g_vk.scale) - CORNER_Y;
+    push.half_width = float(surface.columns) / 2;
+    push.scale = g_vk.scale;
+    push.accurate = g_vkdraw.accurate;
+    return push;
+}
+
+void push_draw(const DrawPush& push, u32 first, u32 count) {
+    const VkCommandBuffer cb = vk_frame().commands;
+    p_vkCmdPushConstants(cb, g_targets.draw_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0, sizeof push,
+                         &push);
+    p_vkCmdDraw(cb, count, 1, first, 0);
+}
+
+float color_step() { return g_vkdraw.accurate ? 8.0f / 255 : 1.0f / 31; }
+
+void clear_surface(Surface& surface, const VramRect& rect, u16 color) {
+    draw_into(surface, rect);
+    VkClearAttachment clear[2] = {};
+    clear[0].aspectMask = VK_IMAGE_ASPECT_COLOR_BIT;
+    for (int i = 0; i < 3; i++) clear[0].clearValue.color.float32[i] = float(color >> 5 * i & 31) * color_step();
+    clear[1].aspectMask = VK_IMAGE_ASPECT_STENCIL_BIT;
+    const i32 s = g_vk.scale;
+    const VkClearRect where = {{{rect.x0 * s, rect.y0 * s}, {u32(rect.width() * s), u32(rect.height() * s)}}, 0, 1};
+    p_vkCmdClearAttachments(vk_frame().commands, 2, clear, 1, &where);
+}

@@ -64,7 +64,7 @@ WideTarget wide_target() {
 
 void vkb_wide_configure(int width, int margin) {
     sw_wide_configure(width, margin);
-    width = std::clamp(width, 0, int(VRAM_WIDTH));
+    width = std::clamp(width, 0, VRAM_W);
     if (!g_vk.ready || (width == s_wide.width && margin == s_wide.margin)) return;
     flush_batches();
     if (width != s_wide.width) wide_free_all();
@@ -97,19 +97,11 @@ void vkb_wide_disable_target() {
 }
 
 static void clear_columns(Surface& surface, int x, int w, int y, int h, u16 color) {
-    const Rect r = Rect{x, y, x + w - 1, y + h - 1}.clipped({0, 0, surface.columns - 1, int(VRAM_HEIGHT) - 1});
-    if (r.empty()) return;
+    const VramRect r = vram_rect(x, y, w, h).clipped(vram_rect(0, 0, surface.columns, VRAM_H));
+    if (!r.valid()) return;
     flush_batches();
     g_vk.perf.wclr++;
-    begin_surface(surface, r);
-    VkClearAttachment clear = {};
-    clear.aspectMask = VK_IMAGE_ASPECT_COLOR_BIT;
-    for (int i = 0; i < 3; i++) clear.clearValue.color.float32[i] = float(color >> 5 * i & 31) / 31;
-    const u32 s = u32(g_vk.scale);
-    const VkClearRect where = {{{i32(u32(r.x0) * s), i32(u32(r.y0) * s)}, {u32(r.w()) * s, u32(r.h()) * s}}, 0, 1};
-    p_vkCmdClearAttachments(vk_commands(), 1, &clear, 1, &where);
-    end_surface();
-    surface.mask_behind = true;
+    clear_surface(surface, r, color);
 }
 
 void vkb_wide_clear(int base_x, int y, int h, u16 color) {

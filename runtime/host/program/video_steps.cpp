@@ -15,6 +15,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution.h"
+#include "runtime/vulkan/vk_renderer.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -166,7 +167,6 @@ static void arm_precise_geometry(const Start& start) {
 }
 
 static void apply_gl_drawing(const RuntimeConfig& r) {
-    gl_renderer_set_accurate_blending(env_on("PSX_ACCURATE_BLENDING", r.accurate_blending));
     gl_renderer_set_dithering(env_number("PSX_DITHERING", int(r.dithering)));
     gl_renderer_set_texture_lod(env_number("PSX_TEXTURE_LOD", int(r.texture_lod)),
                                 env_number("PSX_ANISO", r.anisotropic_filtering));
@@ -243,7 +243,10 @@ int apply_look(Start& start) {
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
     const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // tells of typos in any case
+    const bool accurate = env_on("PSX_ACCURATE_BLENDING", s_title->accurate_blending);
+    if (gr_backend() == GR_VULKAN) vk_renderer_set_accurate_blending(accurate);
     if (gr_backend() == GR_OPENGL) {
+        gl_renderer_set_accurate_blending(accurate);
         apply_gl_drawing(*s_title);
         apply_gl_effects(*s_title);
         gl_renderer_set_post_aa(post_aa);

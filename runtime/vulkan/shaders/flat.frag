@@ -1,4 +1,7 @@
 #version 450
+#extension GL_GOOGLE_include_directive : require
+#include "position.glsl"
+#include "output.glsl"
 layout(location = 0) noperspective in vec4 color;
-layout(location = 0) out vec4 result;
-void main() { result = color; }
+layout(location = 1) flat in uvec2 kind; // blending mode + 1, dithered
+void main() { put_out(color.rgb, kind.x, kind.y != 0u, push.set_mask != 0); }

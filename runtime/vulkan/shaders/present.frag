@@ -3,6 +3,7 @@ layout(set = 0, binding = 0) uniform sampler2D picture;
 layout(push_constant) uniform Push {
     vec4 part;   // of the picture: left, top, right, bottom
     int overlay; // it has transparency of its own
+    float gain;  // to full brightness
 } push;
 layout(location = 0) in vec2 uv;
 layout(location = 0) out vec4 result;
@@ -11,5 +12,5 @@ void main() {
     // What is displayed beyond VRAM's edge comes from its other side.
     vec2 at = fract(clamp(mix(push.part.xy, push.part.zw, uv), push.part.xy + inside, push.part.zw - inside));
     vec4 pixel = texture(picture, at);
-    result = vec4(pixel.rgb, push.overlay != 0 ? pixel.a : 1);
+    result = vec4(pixel.rgb * push.gain, push.overlay != 0 ? pixel.a : 1);
 }

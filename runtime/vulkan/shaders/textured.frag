@@ -1,42 +1,44 @@
 #version 450
 #extension GL_GOOGLE_include_directive : require
 #include "position.glsl"
+#include "output.glsl"
 layout(set = 0, binding = 0) uniform usampler2D vram; // raw words
 layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-layout(location = 4) flat in ivec3 kind; // colours (0: 16, 1: 256, else all), raw, perspective
+layout(location = 4) flat in uvec4 kind; // colours (0: 16, 1: 256, else all), raw, blending mode + 1, dithered
 layout(location = 5) flat in ivec4 limits;
 layout(location = 6) in vec4 deep_color; // times w
-layout(location = 0) out vec4 result;
+layout(location = 7) flat in uint window;
+layout(location = 8) flat in uint in_perspective;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y & 511), 0).r; }
 
 uint texel_at(ivec2 t) {
     t &= 255;
-    if ((push.window.x | push.window.y) != 0)
-        t = (t & ~(push.window.xy * 8)) | ((push.window.zw & push.window.xy) * 8);
-    else
+    if ((window & 1023u) != 0u) {
+        ivec2 mask = ivec2(window & 31u, window >> 5 & 31u) * 8, offset = ivec2(window >> 10 & 31u, window >> 15 & 31u) * 8;
+        t = (t & ~mask) | (offset & mask);
+    } else {
         t = clamp(t, limits.xy, limits.zw);
-    if (kind.x > 1) return word_at(source.x + t.x, source.y + t.y);
-    int bits = kind.x == 0 ? 2 : 1, most = (1 << bits) - 1, size = 16 >> bits;
+    }
+    if (kind.x > 1u) return word_at(source.x + t.x, source.y + t.y);
+    int bits = kind.x == 0u ? 2 : 1, most = (1 << bits) - 1, size = 16 >> bits;
     uint word = word_at(source.x + (t.x >> bits), source.y + t.y);
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
     return word_at(source.z + int(index), source.w);
 }
 
-vec3 channels(uint texel) { return vec3(texel & 31u, texel >> 5 & 31u, texel >> 10 & 31u) / 31.0; }
-
 void main() {
-    vec2 at = kind.z != 0 ? deep_texel : flat_texel;
+    vec2 at = in_perspective != 0u ? deep_texel : flat_texel;
     uint texel;
     vec3 rgb;
     bool masked;
     if (push.filtered == 0) {
         texel = texel_at(ivec2(floor(at)));
         if (texel == 0u) discard;
-        rgb = channels(texel);
+        rgb = color_of(texel, push.accurate != 0);
         masked = texel >> 15 != 0u;
     } else {
         at += push.bias;
@@ -50,15 +52,15 @@ void main() {
         rgb = vec3(0);
         for (int i = 0; i < 4; i++) {
             if (taps[i] == 0u) continue;
-            rgb += channels(taps[i]) * weights[i];
+            rgb += color_of(taps[i], push.accurate != 0) * weights[i];
             bit += float(taps[i] >> 15) * weights[i];
             sum += weights[i];
         }
         rgb /= sum;
         masked = bit / sum >= 0.5;
     }
-    if ((push.pass == 1 && masked) || (push.pass == 2 && !masked)) discard;
-    vec3 shade = kind.z != 0 ? deep_color.rgb * gl_FragCoord.w : color.rgb;
-    if (kind.y == 0) rgb = clamp(rgb * shade * 2.0, 0.0, 1.0);
-    result = vec4(rgb, masked || push.set_mask != 0 ? 1 : 0);
+    if (push.pass == (masked ? 1 : 2)) discard;
+    vec3 shade = in_perspective != 0u ? deep_color.rgb * gl_FragCoord.w : color.rgb;
+    if (kind.y == 0u) rgb = modulated(rgb, shade, push.accurate != 0);
+    put_out(rgb, masked ? kind.z : 0u, kind.w != 0u, masked || push.set_mask != 0);
 }

@@ -4,24 +4,29 @@
 layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texel;
 layout(location = 2) in vec4 color;
-layout(location = 3) in ivec4 source; // page, palette
-layout(location = 4) in ivec2 kind;   // colours, raw
-layout(location = 5) in ivec4 limits;
-layout(location = 6) in float weight; // 0: no perspective
+layout(location = 3) in uvec4 source; // page, palette
+layout(location = 4) in uvec4 limits;
+layout(location = 5) in uvec4 kind;   // colours, raw, blending mode + 1, dithered
+layout(location = 6) in uint window;  // texture window, as the console's command has it
+layout(location = 7) in float weight; // 0: no perspective
 layout(location = 0) noperspective out vec2 flat_texel;
 layout(location = 1) out vec2 deep_texel;
 layout(location = 2) noperspective out vec4 out_color;
 layout(location = 3) flat out ivec4 out_source;
-layout(location = 4) flat out ivec3 out_kind;
+layout(location = 4) flat out uvec4 out_kind;
 layout(location = 5) flat out ivec4 out_limits;
 layout(location = 6) out vec4 deep_color; // the same colour; drivers may lose the other where a triangle in perspective is clipped
+layout(location = 7) flat out uint out_window;
+layout(location = 8) flat out uint in_perspective;
 void main() {
     float w = weight > 0 ? 1 / weight : 1;
     gl_Position = vec4(place(at) * w, 0, w);
     flat_texel = deep_texel = texel;
     out_color = color;
     deep_color = color * w;
-    out_source = source;
-    out_kind = ivec3(kind, weight > 0);
-    out_limits = limits;
+    out_source = ivec4(source);
+    out_kind = kind;
+    out_limits = ivec4(limits);
+    out_window = window;
+    in_perspective = uint(weight > 0);
 }

@@ -1,0 +1,130 @@
+#include "runtime/render/card_rules.h"
+
+#include <utility>
+
+// --- Changed in memory ---
+
+void VramUploads::add(const VramRect& rect) {
+    const VramRect r = rect.clipped(ALL_VRAM);
+    if (!r.valid()) return;
+    for (VramRect& known : m_rects) {
+        VramRect both = known;
+        both.add(r);
+        const bool same_columns = r.x0 == known.x0 && r.x1 == known.x1 && r.y0 <= known.y1 + 1 && r.y1 >= known.y0 - 1;
+        const bool same_rows = r.y0 == known.y0 && r.y1 == known.y1 && r.x0 <= known.x1 + 1 && r.x1 >= known.x0 - 1;
+        if (!same_columns && !same_rows && both != known && both != r) continue;
+        known = both;
+        return;
+    }
+    if (!full()) return m_rects.push_back(r);
+    VramRect all = r;
+    for (const VramRect& known : m_rects) all.add(known);
+    m_rects = {all};
+}
+
+bool VramUploads::meet(const VramRect& rect) const {
+    const VramRect beyond = rect.moved(-VRAM_W, 0);
+    return std::any_of(m_rects.begin(), m_rects.end(),
+                       [&](const VramRect& r) { return r.overlaps(rect) || r.overlaps(beyond); });
+}
+
+std::vector<VramRect> VramUploads::take() { return std::exchange(m_rects, {}); }
+
+// --- Drawn by the card ---
+
+constexpr int PAGE_W = 64, PAGE_H = 256, COLUMNS = VRAM_W / PAGE_W;
+
+// visit(number of the page, the rectangle's part in it)
+template <typename Visit> static void each_page(const VramRect& rect, Visit visit) {
+    const VramRect r = rect.clipped({0, 0, 2 * VRAM_W - 1, VRAM_H - 1});
+    if (!r.valid()) return;
+    for (int row = r.y0 / PAGE_H; row <= r.y1 / PAGE_H; row++)
+        for (int column = r.x0 / PAGE_W; column <= r.x1 / PAGE_W; column++) {
+            const VramRect part = r.clipped(vram_rect(column * PAGE_W, row * PAGE_H, PAGE_W, PAGE_H));
+            visit(size_t(row * COLUMNS + column % COLUMNS), part.moved(column / COLUMNS * -VRAM_W, 0));
+        }
+}
+
+void DrawnPages::add(const VramRect& rect) {
+    each_page(rect.clipped(ALL_VRAM), [&](size_t page, const VramRect& part) { m_boxes[page].add(part); });
+}
+
+bool DrawnPages::has(const VramRect& rect) const {
+    bool found = false;
+    each_page(rect, [&](size_t page, const VramRect& part) { found |= m_boxes[page].overlaps(part); });
+    return found;
+}
+
+std::vector<VramRect> DrawnPages::take(const VramRect& rect) {
+    VramUploads boxes; // joins those of a picture that reaches over several pages
+    each_page(rect, [&](size_t page, const VramRect& part) {
+        if (m_boxes[page].overlaps(part)) boxes.add(std::exchange(m_boxes[page], {}));
+    });
+    return boxes.take();
+}
+
+VramRect DrawnPages::around() const {
+    VramRect all;
+    for (const VramRect& box : m_boxes) all.add(box);
+    return all;
+}
+
+static int colors_of(u16 texpage) { return std::min(texpage >> 7 & 3, 2); } // 0: 16, 1: 256, 2: as VRAM has them
+
+VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window) {
+    // A window puts some of a coordinate's bits in place of the primitive's.
+    const auto windowed = [](int& low, int& high, u32 mask, u32 offset) {
+        if (!mask) return;
+        low = int((mask & offset) * 8);
+        high = low | (~int(mask * 8) & 255);
+    };
+    TextureLimits l = limits;
+    windowed(l.u_min, l.u_max, window & 31, window >> 10 & 31);
+    windowed(l.v_min, l.v_max, window >> 5 & 31, window >> 15 & 31);
+    const int x = (texpage & 15) * PAGE_W, y = (texpage >> 4 & 1) * PAGE_H, words = 2 - colors_of(texpage);
+    return {x + (l.u_min >> words), y + l.v_min, x + (l.u_max >> words), y + l.v_max};
+}
+
+VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y) {
+    constexpr int WORDS[] = {16, 256, 0};
+    return vram_rect(clut_x, clut_y, WORDS[colors_of(texpage)], 1);
+}
+
+// --- Copies ---
+
+std::vector<VramCopy> copy_steps(const VramCopy& copy, bool mask_check) {
+    std::vector<VramCopy> steps;
+    const int w = std::min(copy.w, VRAM_W), h = std::min(copy.h, VRAM_H);
+    const int down = (copy.dy - copy.sy) & (VRAM_H - 1), whole = down ? down : h;
+    for (int y = 0; y < h;) {
+        // Straight down, all that is there already can be copied on at once.
+        const int there = copy.sx == copy.dx && !mask_check ? y / whole * whole : 0;
+        const int from = (there ? copy.dy + y - there : copy.sy + y) & (VRAM_H - 1), to = (copy.dy + y) & (VRAM_H - 1);
+        const int rows = std::min({h - y, std::max(there, whole), VRAM_H - from, VRAM_H - to});
+        steps.push_back({copy.sx & (VRAM_W - 1), from, copy.dx & (VRAM_W - 1), to, w, rows});
+        y += rows;
+    }
+    return steps;
+}
+
+// --- Batches ---
+
+// Whether one of `a`'s sides has all of `b` beyond it.
+bool TwoPassTriangles::side_parts(const Triangle& a, const Triangle& b) {
+    for (size_t i = 0; i < 3; i++) {
+        const Corner &from = a[i], &to = a[(i + 1) % 3];
+        const auto side = [&](const Corner& p) { return (to.x - from.x) * (p.y - from.y) - (to.y - from.y) * (p.x - from.x); };
+        const double inside = side(a[(i + 2) % 3]);
+        if (std::all_of(b.begin(), b.end(), [&](const Corner& p) { return side(p) * inside <= 0; })) return true;
+    }
+    return false;
+}
+
+bool TwoPassTriangles::add(const Triangle& triangle) {
+    constexpr size_t MOST = 64; // looking through more costs more than it saves
+    if (m_triangles.size() == MOST) return false;
+    for (const Triangle& other : m_triangles)
+        if (!side_parts(other, triangle) && !side_parts(triangle, other)) return false;
+    m_triangles.push_back(triangle);
+    return true;
+}

@@ -1,0 +1,90 @@
+// What the renderers on the graphics card have in common: what changed in video memory and still has to reach the card,
+// which texels a primitive shows, and what can be drawn at once.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/render/software.h"
+#include "runtime/render/vram_rect.h"
+
+#include <array>
+#include <vector>
+
+// --- Changed in memory ---
+
+class VramUploads {
+public:
+    bool full() const { return m_rects.size() == MOST; }
+    // Joins what covers nothing else together. In a full list all become one rectangle; so send what is in there first.
+    void add(const VramRect& rect);
+    bool meet(const VramRect& rect) const; // which may go on beyond VRAM's right edge, at its left
+    std::vector<VramRect> take();          // all of them, in no order that matters
+    const std::vector<VramRect>& rects() const { return m_rects; }
+
+private:
+    static constexpr size_t MOST = 64;
+    std::vector<VramRect> m_rects;
+};
+
+// --- Drawn by the card ---
+
+// Where textures don't know yet what was drawn. A box for each texture page: one around a picture and a texture far from it
+// would have all that lies between them. Rectangles that are asked for may go on beyond VRAM's right edge, at its left.
+class DrawnPages {
+public:
+    void add(const VramRect& rect);
+    bool has(const VramRect& rect) const;
+    std::vector<VramRect> take(const VramRect& rect); // the boxes there, which are known from now on
+    VramRect around() const;                          // all boxes
+
+private:
+    std::array<VramRect, 32> m_boxes;
+};
+
+// VRAM that a primitive's texels come from, within their limits or the guest's texture window; and its palette.
+VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window);
+VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y); // not valid: there is none
+
+// --- Copies ---
+
+struct VramCopy { // columns may wrap round at VRAM's edge
+    int sx, sy, dx, dy, w, h;
+};
+// The console copies row by row, so that what is copied down onto itself repeats. These are the parts whose source can be
+// read before any of them is written; their rows don't wrap round.
+std::vector<VramCopy> copy_steps(const VramCopy& copy, bool mask_check);
+
+// --- Edges ---
+
+// How far inside its corner each of the console's pixels is sampled. Edges that run through corners belong to the
+// pixels right of them, steep or not: so there is much less of it down than to the right.
+constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
+
+// --- Batches ---
+
+// How a batch blends. All but taking away goes together: each vertex says how much of what lies beneath stays.
+enum BatchBlending { BLEND_NONE, BLEND_MIXED, BLEND_SUBTRACT };
+inline BatchBlending blending_of(int semi) { return semi < 0 ? BLEND_NONE : semi == 2 ? BLEND_SUBTRACT : BLEND_MIXED; }
+inline bool blend_together(BatchBlending a, BatchBlending b) { return a == b || (a != BLEND_SUBTRACT && b != BLEND_SUBTRACT); }
+
+// Textured triangles that are drawn in two passes, by their texels' mask bits. That would mix up the order of those that
+// overlap.
+class TwoPassTriangles {
+public:
+    static bool needed(BatchBlending blending, bool mask_set, bool mask_check) {
+        return blending == BLEND_SUBTRACT || (mask_check && !mask_set);
+    }
+    // False: this one has to wait for those before.
+    template <typename Vertex> bool add(const Vertex v[3]) {
+        return add(Triangle{{{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}}});
+    }
+    void clear() { m_triangles.clear(); }
+
+private:
+    struct Corner {
+        double x, y; // exact products: 0 for corners that two triangles have in common
+    };
+    using Triangle = std::array<Corner, 3>;
+    bool add(const Triangle& triangle);
+    static bool side_parts(const Triangle& a, const Triangle& b);
+    std::vector<Triangle> m_triangles;
+};

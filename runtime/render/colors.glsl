@@ -1,0 +1,31 @@
+// The console's colours, as both renderers on the graphics card have them. With `accurate` blending a step of 5 bits is 8/255
+// wide, so that 8-bit surfaces hold it exactly; else 1/31.
+
+vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
+vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 5 & 31u, word >> 10 & 31u), accurate); }
+
+// Surfaces round to 8 bits, the console cuts off.
+vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
+
+// Down to 5 bits, as the console's pixel there does it.
+const float DITHER[16] = float[](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0, -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
+vec3 dithered(vec3 color, ivec2 pixel, bool accurate) {
+    ivec2 p = pixel & 3;
+    return steps(clamp(floor((color * 255.0 + DITHER[p.y * 4 + p.x]) / 8.0), 0.0, 31.0), accurate);
+}
+
+// A texel in the colour of its vertices, of which 128 is neutral.
+vec3 modulated(vec3 texel, vec3 color, bool accurate) {
+    return clamp(texel * color * (accurate ? 255.0 / 128.0 : 2.0), 0.0, 1.0);
+}
+
+// What a pixel puts over what lies beneath, and in alpha how much of that stays. `semi` is the blending mode + 1, 0 opaque.
+vec4 blended(vec3 color, uint semi, bool accurate) {
+    if (semi == 0u) return vec4(color, 0.0);
+    if (!accurate) return semi == 1u ? vec4(color * 0.5, 0.5) : vec4(semi == 4u ? color * 0.25 : color, 1.0);
+    // The console cuts to 5 bits whatever it blends: what is nearly gone is gone.
+    vec3 k = floor(color * (255.0 / 8.0) + 0.01);
+    // A hair less than half: the halves of steps that are left never add up to a whole one.
+    if (semi == 1u) return vec4(steps(k, true) * 0.5 - 0.12 / 255.0, 0.499);
+    return vec4(steps(semi == 4u ? floor(k / 4.0) : k, true), 1.0);
+}

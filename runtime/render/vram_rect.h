@@ -1,0 +1,39 @@
+// Rectangles of video memory, corners included.
+#pragma once
+
+#include <algorithm>
+
+constexpr int VRAM_W = 1024, VRAM_H = 512;
+
+struct VramRect {
+    int x0 = 0, y0 = 0, x1 = -1, y1 = -1;
+
+    bool valid() const { return x0 <= x1 && y0 <= y1; }
+    int width() const { return x1 - x0 + 1; }
+    int height() const { return y1 - y0 + 1; }
+    void add(const VramRect& r) { // the smallest around both
+        if (!r.valid()) return;
+        *this = valid() ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)} : r;
+    }
+    VramRect clipped(const VramRect& r) const {
+        return {std::max(x0, r.x0), std::max(y0, r.y0), std::min(x1, r.x1), std::min(y1, r.y1)};
+    }
+    VramRect moved(int x, int y) const { return {x0 + x, y0 + y, x1 + x, y1 + y}; }
+    bool overlaps(const VramRect& r) const { return valid() && r.valid() && clipped(r).valid(); }
+    bool operator==(const VramRect&) const = default;
+};
+constexpr VramRect ALL_VRAM = {0, 0, VRAM_W - 1, VRAM_H - 1};
+inline VramRect vram_rect(int x, int y, int w, int h) { return {x, y, x + w - 1, y + h - 1}; }
+inline bool inside_vram(int x, int y, int w, int h) { // asked from outside, with any numbers
+    return x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
+}
+
+// Calls piece(rectangle) for each part of a rectangle that wraps round at VRAM's edges.
+template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
+    const VramRect r = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
+    for (int dy : {0, VRAM_H})
+        for (int dx : {0, VRAM_W}) {
+            const VramRect part = r.moved(-dx, -dy).clipped(ALL_VRAM);
+            if (part.valid()) piece(part);
+        }
+}
