@@ -54,40 +54,23 @@ static u32 s_settled; /* notes up to this one began before the last frame: their
  * memory. */
 enum { ECHO_SIZE = 0x1000, ECHO_MEMORY = 0x10000 - ECHO_SIZE };
 enum { SAME_LEFT = 0xFF0, SAME_RIGHT = 0xE00, ACROSS_LEFT = 0xC00, ACROSS_RIGHT = 0xA00 };
+/* clang-format off */
 static const u16 ECHO[32] = {
-    0x0050,
-    0x0036, /* how far the two smoothing stages look back */
-    0x5800, /* walls: how much high sound they give back */
-    0x3400,
-    0x2C00,
-    0x2800,
-    0x2400, /* four echoes heard */
-    0x5200, /* walls: how much of all sound */
-    0x4C00,
-    0x4400, /* strength of the smoothing stages */
-    SAME_LEFT,
-    SAME_RIGHT, /* where sound enters */
-    SAME_LEFT - 0x0A3,
-    SAME_RIGHT - 0x0B1, /* first and second echo */
-    SAME_LEFT - 0x12B,
-    SAME_RIGHT - 0x139,
-    SAME_LEFT - 0x170,
-    SAME_RIGHT - 0x15A, /* the wall behind */
-    ACROSS_LEFT,
-    ACROSS_RIGHT,
-    ACROSS_LEFT - 0x0C7,
-    ACROSS_RIGHT - 0x0D3, /* third and fourth echo, from the other side */
-    ACROSS_LEFT - 0x155,
-    ACROSS_RIGHT - 0x161,
-    ACROSS_LEFT - 0x1A7,
-    ACROSS_RIGHT - 0x1C1,
-    0x0800,
-    0x0700,
-    0x0600,
-    0x0500, /* the smoothing stages' memory */
-    0x6000,
-    0x6000 /* how much goes in */
+    0x0050, 0x0036,                                 /* how far the two smoothing stages look back */
+    0x5800,                                         /* walls: how much high sound they give back */
+    0x3400, 0x2C00, 0x2800, 0x2400,                 /* four echoes heard */
+    0x5200,                                         /* walls: how much of all sound */
+    0x4C00, 0x4400,                                 /* strength of the smoothing stages */
+    SAME_LEFT, SAME_RIGHT,                          /* where sound enters */
+    SAME_LEFT - 0x0A3, SAME_RIGHT - 0x0B1,          /* first and second echo */
+    SAME_LEFT - 0x12B, SAME_RIGHT - 0x139, SAME_LEFT - 0x170, SAME_RIGHT - 0x15A, /* the wall behind */
+    ACROSS_LEFT, ACROSS_RIGHT,
+    ACROSS_LEFT - 0x0C7, ACROSS_RIGHT - 0x0D3,      /* third and fourth echo, from the other side */
+    ACROSS_LEFT - 0x155, ACROSS_RIGHT - 0x161, ACROSS_LEFT - 0x1A7, ACROSS_RIGHT - 0x1C1,
+    0x0800, 0x0700, 0x0600, 0x0500,                 /* the smoothing stages' memory */
+    0x6000, 0x6000                                  /* how much goes in */
 };
+/* clang-format on */
 
 /* ---- Start ---- */
 

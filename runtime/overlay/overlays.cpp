@@ -37,7 +37,8 @@ void native_overlays_start(const OverlayOptions& options) {
     const bool is_tcc = overlay_backend_resolve(options.backend, autocompile_toolchain_available()) == BACKEND_TCC;
     autocompile_configure(is_tcc ? options.compile_command_tcc : options.compile_command, options.compile_folder);
     if (!overlay_backend_is_there())
-        log_info("no %s on this machine: what the game loads runs interpreted", overlay_backend_name(overlay_backend_active()));
+        log_info("no %s on this machine: what the game loads runs interpreted",
+                 autocompile_toolchain_available() ? overlay_backend_name(overlay_backend_active()) : "compiler");
     // A crash of the guest ends the program past its usual end, and threads must not outlive it.
     [[maybe_unused]] static const int s_at_exit = atexit(native_overlays_end);
     s_compiles = autocompile_configured() && overlay_backend_is_there() && overlay_capture_set_path(captures);

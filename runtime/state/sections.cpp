@@ -265,7 +265,7 @@ constexpr StateSection optional(StateSection section, void (*do_without)() = nul
 
 constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * 44100 * 4;
 
-const StateSection SECTIONS[] = {
+constexpr StateSection SECTIONS[] = {
     core_section(SECTION_CPU, "processor", always<CPU_BYTES>, write_cpu, has_size<CPU_BYTES>, read_cpu),
     optional(core_section(
         SECTION_PROGRAM, "program", [] { return g_state_program ? 8u : 0u; }, write_program, has_size<8>, read_program, 8)),
@@ -313,6 +313,14 @@ const StateSection SECTIONS[] = {
         core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control, CONTROL_BYTES),
         [] { g_memory_control = USUAL_CONTROL; }),
 };
+
+constexpr bool tags_are_unique() {
+    for (const StateSection& a : SECTIONS)
+        for (const StateSection& b : SECTIONS)
+            if (&a != &b && a.tag == b.tag) return false;
+    return true;
+}
+static_assert(tags_are_unique(), "a state finds its sections by them");
 
 } // namespace
 

@@ -162,7 +162,6 @@ int activate_mods(Start& start) {
         log_error("%s", fault);
         return offer_launcher(start, fault);
     }
-    func_override_install();
     grant_requests();
     grant_controllers(start.choices.session.input);
     const fs::path changed = PSXTovelV4::mod_runtime_effective_disc_path();
