@@ -139,8 +139,8 @@ struct UserSettings {
     bool operator==(const UserSettings&) const = default;
 };
 
-// A value that isn't what it should be counts as not there. Never throws.
-UserSettings load_user_settings(const std::filesystem::path& path);
+// What the file doesn't say is as in `usual`; a value that isn't what it should be counts as not there. Never throws.
+UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {});
 // False: can't write; `error`, if given, says why.
 bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
 

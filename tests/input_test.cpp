@@ -218,10 +218,10 @@ TEST_F(Input, AJogconsMotorPushesOrPullsBack) {
     } cases[] = {{1, 15, false, {32767, 0}},  {2, 15, false, {-32767, 0}}, {1, 5, true, {-10922, 0}},
                  {3, 0xFF, true, {0, 32767}}, {0, 15, false, {}},          {1, 0xF0, false, {}}};
     for (const auto& c : cases) {
-        g_jogcon_ffb_invert = c.inverted;
+        wheel_force_configure({false, c.inverted});
         EXPECT_EQ(jogcon_force(c.command, c.strength), c.force) << int(c.command) << " " << int(c.strength);
     }
-    g_jogcon_ffb_invert = false;
+    wheel_force_configure({});
 }
 
 TEST_F(Input, SticksReachTheEdgeOutsideTheirDeadZone) {
@@ -414,7 +414,9 @@ TEST_F(Input, AModMayChooseTheKindOfPadByWhatIsUsed) {
 TEST_F(Input, AShortcutsOwnButtonIsNotTheGames) {
     VirtualGamepad gamepad("Pad");
     start("auto", "", PLAYER_ANALOG);
-    g_hotkey_pads[SHORTCUT_FAST_FORWARD] = 1000 + (1 << SDL_GAMEPAD_BUTTON_NORTH);
+    HotkeySettings hotkeys;
+    hotkeys.pads[SHORTCUT_FAST_FORWARD] = 1000 + (1 << SDL_GAMEPAD_BUTTON_NORTH);
+    hotkeys_configure(hotkeys);
     gamepad.press(SDL_GAMEPAD_BUTTON_NORTH);
     const auto buttons = [] {
         SDL_UpdateGamepads();

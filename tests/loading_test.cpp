@@ -23,8 +23,8 @@ struct Loading : testing::Test {
     }
     void TearDown() override {
         fntrace_restore_game_started(0);
-        g_turbo_loads_enabled = g_auto_skip_fmv = g_fmv_skip_no_xa = false;
-        g_fmv_skip_total_table = 0;
+        g_turbo_loads_enabled = g_auto_skip_fmv = false;
+        movies_configure({});
     }
 
     // 'L' is a frame in which the game loads; the answer has an 'h' for each that was hurried.
@@ -73,18 +73,21 @@ TEST_F(Loading, EndsMoviesAsTheTitleWants) {
     g_auto_skip_fmv = true;
     draw();
     EXPECT_FALSE(movie_is_skipped()); // a picture without sound is no movie
-    g_fmv_skip_no_xa = true;
+    MovieRules rules;
+    rules.no_xa = true;
+    movies_configure(rules);
     sio_set_pad_state_slot(0, PAD_NO_BUTTONS);
     draw();
     for (const bool skipped : {true, true, true, true, false}) EXPECT_EQ(movie_is_skipped(), skipped);
     EXPECT_EQ(sio_get_pad_buttons_slot(0), 0xFFF7);
 
-    g_fmv_skip_total_table = 0x80100000;
-    g_fmv_skip_movie_id = 0x80100100;
-    psx_write_byte(g_fmv_skip_movie_id, 5);
+    rules.total_table = 0x80100000;
+    rules.movie_id = 0x80100100;
+    movies_configure(rules);
+    psx_write_byte(rules.movie_id, 5);
     draw();
     EXPECT_TRUE(movie_is_skipped());
-    EXPECT_EQ(psx_read_half(g_fmv_skip_total_table + 2 * 5), 3u);
+    EXPECT_EQ(psx_read_half(rules.total_table + 2 * 5), 3u);
 }
 
 } // namespace

@@ -27,6 +27,15 @@ bool g_fmv_skip_no_xa;
 int g_fmv_skip_no_xa_hold = 4;
 std::string g_fmv_config;
 
+void movies_configure(const MovieRules& rules) {
+    g_fmv_skip_total_table = rules.total_table;
+    g_fmv_skip_movie_id = rules.movie_id;
+    g_fmv_skip_end_total = rules.end_total;
+    g_fmv_skip_no_xa = rules.no_xa;
+    g_fmv_skip_no_xa_hold = rules.no_xa_hold;
+    g_fmv_config = rules.config;
+}
+
 // --- Loads ---
 
 Ring<LoadTransitionRecord> g_load_transitions;

@@ -11,12 +11,22 @@ extern int g_turbo_load_wall_multiplier; // so many times as fast; 0 or 1: as fa
 extern int g_turbo_load_release_frames;  // it goes on for so long after a load
 
 extern bool g_auto_skip_fmv;
-extern u32 g_fmv_skip_total_table; // where the title keeps its movies' lengths, in frames; 0: START ends them
-extern u32 g_fmv_skip_movie_id;    // and the number of the one that plays
-extern u16 g_fmv_skip_end_total;   // the length that ends it
-extern bool g_fmv_skip_no_xa;      // its movies come without the sound by which a movie is known
-extern int g_fmv_skip_no_xa_hold;  // frames between two of their pictures, and one more
-extern std::string g_fmv_config;   // the file that tells this of the title; "": none
+
+// How a title's movies are known and ended.
+struct MovieRules {
+    u32 total_table = 0; // where it keeps their lengths, in frames; 0: START ends them
+    u32 movie_id = 0;    // and the number of the one that plays
+    u16 end_total = 3;   // the length that ends it
+    bool no_xa = false;  // they come without the sound by which a movie is known
+    int no_xa_hold = 4;  // frames between two of their pictures, and one more
+    std::string config;  // the file that tells all this; "": none
+};
+void movies_configure(const MovieRules& rules);
+extern u32 g_fmv_skip_total_table, g_fmv_skip_movie_id; // they, member by member
+extern u16 g_fmv_skip_end_total;
+extern bool g_fmv_skip_no_xa;
+extern int g_fmv_skip_no_xa_hold;
+extern std::string g_fmv_config;
 
 // --- Once per guest frame, in this order ---
 bool load_is_hurried();

@@ -15,6 +15,14 @@
 #include <cstdlib>
 
 int g_video_depth24_trailing_margin;
+void present_configure(const PresentSettings& settings) {
+    g_video_vsync = settings.vsync;
+    g_video_depth24_trailing_margin = settings.depth24_trailing_margin;
+    g_smooth_60fps = settings.smooth_60fps;
+    g_frame_interpolation = settings.interpolation;
+    g_frame_interpolation_fps = settings.interpolation_fps;
+}
+
 static bool s_disabled_frame_presented, s_force_present_after_load;
 
 // --- The presenter ---

@@ -1,19 +1,25 @@
 // From the displayed part of VRAM to a picture in the window.
 #pragma once
 
+#include "runtime/frame/cadence.h"
 #include "runtime/gpu/gpu.h"
 
-// --- Settings: start-up and menus write them ---
+// --- Settings: start-up gives these, mods may change them ---
+struct PresentSettings {
+    int vsync = VSYNC_ON;
+    int depth24_trailing_margin = 0; // columns to leave black at the right of movies
+    bool smooth_60fps = false;       // blend between frames that come at half the rate
+    bool interpolation = false;      // with OpenGL: shows blends between the guest's frames,
+    int interpolation_fps = 0;       // so many a second; 0: as many as the display can
+};
+void present_configure(const PresentSettings& settings);
+extern bool g_smooth_60fps, g_frame_interpolation; // they, member by member; g_video_vsync is in cadence.h
+extern int g_video_depth24_trailing_margin, g_frame_interpolation_fps;
+int psx_smooth_60fps_set(int on); // g_smooth_60fps
+
+extern int g_frame_interpolation_blend;            // BlendKind (runtime/present/gl_present.h)
 extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
 extern bool g_video_aa;                            // smooth scaling; off: sharp squares
-extern bool g_smooth_60fps;                        // blend between frames that come at half the rate
-extern int g_video_depth24_trailing_margin;        // columns to leave black at the right of movies
-int psx_smooth_60fps_set(int on);                  // g_smooth_60fps
-
-// With OpenGL:
-extern bool g_frame_interpolation;      // shows blends between the guest's frames,
-extern int g_frame_interpolation_fps;   // so many a second; 0: as many as the display can
-extern int g_frame_interpolation_blend; // BlendKind (runtime/present/gl_present.h)
 
 u64 present_window_flags(); // SDL's, for a window that the chosen renderer can use
 bool present_start();       // once there is a window; says why not

@@ -4,7 +4,6 @@
 #include "launcher/text.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/host/shared_settings.h"
-#include "runtime/menu/hotkeys.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,19 +36,7 @@ template <typename Visit> void each_plain_setting(Visit visit) {
 
 // --- Shortcuts on gamepads ---
 
-struct Shortcut {
-    HotkeyShortcut number;
-    bool UserSettings::*has;
-    int UserSettings::*code;
-};
-constexpr Shortcut SHORTCUT_SETTINGS[] = {
-    {SHORTCUT_REWIND, &UserSettings::has_rewind_pad, &UserSettings::rewind_pad},
-    {SHORTCUT_SAVE_STATE_MENU, &UserSettings::has_save_state_menu_pad, &UserSettings::save_state_menu_pad},
-    {SHORTCUT_FAST_FORWARD, &UserSettings::has_fast_forward_pad, &UserSettings::fast_forward_pad},
-    {SHORTCUT_FAST_FORWARD_TOGGLE, &UserSettings::has_fast_forward_toggle_pad, &UserSettings::fast_forward_toggle_pad},
-};
-
-int usable_code(const Shortcut& shortcut, int code) { return usable_hotkey_code(code, UserSettings().*shortcut.code); }
+int usable_code(const ShortcutSetting& shortcut, int code) { return usable_hotkey_code(code, UserSettings().*shortcut.pad); }
 
 // --- Waiting for the display ---
 
@@ -112,13 +99,13 @@ int PSXTovelV4::launcher_source_from_device(const std::string& device) {
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
     each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
-    out.window_width = s.has_window_width ? s.window_width : 0;
+    out.window_width = s.window_width;
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
     out.vsync = vsync_mode(s.vsync);
     out.enable_audio = 1;
     for (const int player : {0, 1}) show_player(s, player, out);
-    for (const Shortcut& shortcut : SHORTCUT_SETTINGS)
-        out.shortcut_pads[shortcut.number] = usable_code(shortcut, s.*shortcut.code);
+    for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
+        out.shortcut_pads[shortcut.number] = usable_code(shortcut, s.*shortcut.pad);
     out.fast_forward_speed = int(std::lround(s.fast_forward_speed * SPEED_UNITS));
     for (size_t i = 0; i < languages.size(); i++)
         if (languages[i].code == s.language) out.language = int(i);
@@ -141,9 +128,9 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
     }
     if (shown.vsync != edited.vsync) choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync));
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
-    for (const Shortcut& shortcut : SHORTCUT_SETTINGS)
+    for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
         if (shown.shortcut_pads[shortcut.number] != edited.shortcut_pads[shortcut.number])
-            choose(s.*shortcut.has, s.*shortcut.code, usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
+            choose(s.*shortcut.has, s.*shortcut.pad, usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
     if (shown.fast_forward_speed != edited.fast_forward_speed)
         choose(s.has_fast_forward_speed, s.fast_forward_speed, double(edited.fast_forward_speed) / SPEED_UNITS);
     if (shown.language != edited.language && size_t(edited.language) < languages.size())

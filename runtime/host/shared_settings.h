@@ -5,6 +5,7 @@
 #include "config/runtime_config.h"
 #include "config/user_settings.h"
 #include "launcher/launcher.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
 
 template <typename Title, typename Setting> struct SharedSetting {
@@ -29,3 +30,18 @@ template <typename Visit> void each_shared_setting(Visit visit) {
     visit(SharedSetting<bool, bool>{&Title::frame_generation, &Player::has_frame_generation, &Player::frame_generation,
                                     &Launcher::smooth_motion, &Menu::frame_generation});
 }
+
+// Shortcuts on gamepads, by their numbers.
+struct ShortcutSetting {
+    HotkeyShortcut number;
+    bool PSXTovelV4::UserSettings::*has;
+    int PSXTovelV4::UserSettings::*pad;
+};
+inline constexpr ShortcutSetting SHORTCUT_SETTINGS[SHORTCUTS] = {
+    {SHORTCUT_REWIND, &PSXTovelV4::UserSettings::has_rewind_pad, &PSXTovelV4::UserSettings::rewind_pad},
+    {SHORTCUT_SAVE_STATE_MENU, &PSXTovelV4::UserSettings::has_save_state_menu_pad,
+     &PSXTovelV4::UserSettings::save_state_menu_pad},
+    {SHORTCUT_FAST_FORWARD, &PSXTovelV4::UserSettings::has_fast_forward_pad, &PSXTovelV4::UserSettings::fast_forward_pad},
+    {SHORTCUT_FAST_FORWARD_TOGGLE, &PSXTovelV4::UserSettings::has_fast_forward_toggle_pad,
+     &PSXTovelV4::UserSettings::fast_forward_toggle_pad},
+};

@@ -47,6 +47,7 @@ void load_input_config(const std::string& folder) {
 void input_start(const InputOptions& options) {
     load_input_config(program_folder());
     controller_anti_deadzone = options.anti_deadzone;
+    g_low_latency_input = options.low_latency;
     for (int port = 0; port < 2; port++) {
         const InputPlayer& chosen = options.players[port];
         set_player_device(g_players[port], chosen.device, chosen.mode);

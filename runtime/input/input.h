@@ -15,7 +15,8 @@ struct InputPlayer {
 struct InputOptions {
     // The first player always has the keyboard too, unless it is the second one's.
     InputPlayer players[2] = {{"auto"}, {""}};
-    int anti_deadzone = 0; // where a stick's way begins for the game
+    int anti_deadzone = 0;   // where a stick's way begins for the game
+    bool low_latency = true; // input_sample_again acts
 };
 void input_start(const InputOptions& options);
 void input_end();
@@ -28,7 +29,7 @@ void recover_disconnected_controllers();
 void input_frame();              // what is held goes into the serial port
 void update_controller_rumble(); // and what the game does with its motors goes to the gamepads
 void input_sample_again();       // after the wait for the frame's time: reaches the game a frame earlier
-extern int g_low_latency_input;  // 0 leaves that out
+extern int g_low_latency_input;  // 0: it doesn't
 
 // --- From the host's events -----------------------------------------------------------------------------------------
 void input_gamepad_added();

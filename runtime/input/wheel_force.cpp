@@ -7,6 +7,11 @@
 
 bool g_jogcon_ffb, g_jogcon_ffb_invert;
 
+void wheel_force_configure(const WheelSettings& settings) {
+    g_jogcon_ffb = settings.on;
+    g_jogcon_ffb_invert = settings.inverted;
+}
+
 // --- The game's side ---
 
 PsxJogconFfb jogcon_force(u8 command, u8 strength) {

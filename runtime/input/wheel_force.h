@@ -5,8 +5,13 @@
 
 struct SDL_Gamepad;
 
-extern bool g_jogcon_ffb, g_jogcon_ffb_invert; // start-up: the title's wishes
-void psx_jogcon_ffb_set_player_enabled(bool on);
+struct WheelSettings { // the title's wishes
+    bool on = false;
+    bool inverted = false; // pushes go the other way
+};
+void wheel_force_configure(const WheelSettings& settings);
+void psx_jogcon_ffb_set_player_enabled(bool on); // wins
+extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // what they come to
 
 struct PsxJogconFfb {
     i16 force = 0;  // a push; above 0 to the right

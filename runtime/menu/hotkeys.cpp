@@ -34,6 +34,12 @@ int usable_hotkey_code(int code, int otherwise) {
     return is_usable ? code : otherwise;
 }
 
+void hotkeys_configure(const HotkeySettings& settings) {
+    std::copy_n(settings.pads, SHORTCUTS, g_hotkey_pads);
+    g_fast_forward_preference = settings.fast_forward_speed;
+    g_fast_forward_toggle_mode = settings.fast_forward_toggles;
+}
+
 static bool s_latched;
 static double s_speed; // of this frame
 

@@ -15,11 +15,17 @@ enum HotkeyShortcut {
     SHORTCUT_FAST_FORWARD_TOGGLE,
     SHORTCUTS
 };
-extern int g_hotkey_pads[SHORTCUTS];
 int usable_hotkey_code(int code, int otherwise); // `otherwise` for what is none of these
-extern double g_fast_forward_preference;         // so many times as fast; PSX_FAST_FORWARD_SPEED wins
-extern bool g_fast_forward_toggle_mode;          // on and off instead of held
-extern u32 g_direct_shortcut_allowed;            // bits of shortcuts that mods let act without Back
+struct HotkeySettings {
+    int pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
+    double fast_forward_speed = 4;               // so many times as fast; PSX_FAST_FORWARD_SPEED wins
+    bool fast_forward_toggles = false;           // on and off instead of held
+};
+void hotkeys_configure(const HotkeySettings& settings);
+extern int g_hotkey_pads[SHORTCUTS]; // they, member by member
+extern double g_fast_forward_preference;
+extern bool g_fast_forward_toggle_mode;
+extern u32 g_direct_shortcut_allowed; // bits of shortcuts that mods let act without Back
 
 // --- From the host's events -------------------------------------------------------------------------------------------
 void hotkey_key_down(const SDL_KeyboardEvent& key);

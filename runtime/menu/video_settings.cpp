@@ -25,8 +25,7 @@ void video_settings_start(const PsxHostVideoSettings& running, const std::string
     s_running = s_chosen = running;
     s_settings_file = settings_file;
     s_kept_volume = host_volume_get();
-    s_kept_pause_in_menu = settings_file.empty() || PSXTovelV4::load_user_settings(settings_file).pause_in_menu;
-    g_pause_in_menu = s_kept_pause_in_menu;
+    s_kept_pause_in_menu = g_pause_in_menu;
     if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
 }
 

@@ -19,7 +19,6 @@
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"
-#include "runtime/menu/hotkeys.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 
@@ -48,7 +47,7 @@ static bool may_show_launcher(const Start& start) {
 // Whose disc is gone needs it, even if he always skips it.
 static bool wants_launcher(const Start& start) {
     const bool lacks_disc = !start.title.config_path.empty() && disc_so_far(start).empty();
-    return may_show_launcher(start) && (start.args.force_launcher || !start.choices.skip_launcher || lacks_disc);
+    return may_show_launcher(start) && (start.args.force_launcher || !start.settings.skip_launcher || lacks_disc);
 }
 
 // In front of a television there is a pad and no mouse.
@@ -56,7 +55,7 @@ int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
-    start.choices.skip_launcher |= !disc_so_far(start).empty();
+    start.settings.skip_launcher |= !disc_so_far(start).empty();
     start.fullscreen = !wants_launcher(start);
     log_info("game mode (%s): fullscreen, %s", reason,
              start.fullscreen ? "no launcher" : "launcher first (no disc set up yet)");
@@ -109,7 +108,7 @@ static void list_discs(const std::vector<fs::path>& discs, GameTexts& texts, Tov
 
 static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts& texts, TovelLauncherCGameInfo& info) {
     static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward", "Fast-forward toggle"};
-    std::copy_n(Choices().shortcut_pads, SHORTCUTS, texts.chords);
+    for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS) texts.chords[shortcut.number] = UserSettings().*shortcut.pad;
     if (const int shortcut = direct_shortcut_of(title); shortcut >= 0) {
         info.direct_shortcut = shortcut + 1;
         texts.chords[shortcut] = direct_shortcut_chord(title);
@@ -195,28 +194,9 @@ static void offer_tools(TovelLauncherCGameInfo& info) {
 
 // --- The player's settings ---
 
-static fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
-
-// How the game would run now.
+// With everything that is usual said as well.
 static UserSettings describe_settings(const Start& start) {
-    UserSettings s = PSXTovelV4::load_user_settings(settings_file(start));
-    const Choices& choices = start.choices;
-    each_shared_setting([&](const auto& row) { s.*row.setting = choices.video.*row.menu; });
-    s.fullscreen = choices.session.fullscreen;
-    s.vsync = choices.vsync;
-    s.volume = choices.volume;
-    s.rewind_pad = choices.shortcut_pads[SHORTCUT_REWIND];
-    s.save_state_menu_pad = choices.shortcut_pads[SHORTCUT_SAVE_STATE_MENU];
-    s.fast_forward_pad = choices.shortcut_pads[SHORTCUT_FAST_FORWARD];
-    s.fast_forward_toggle_pad = choices.shortcut_pads[SHORTCUT_FAST_FORWARD_TOGGLE];
-    for (const int i : {0, 1}) {
-        const InputPlayer& player = choices.session.input.players[i];
-        s.device[i] = player.device;
-        s.pad_mode[i] = player.mode;
-        if (player.deadzone >= 0) s.deadzone[i] = player.deadzone;
-    }
-    s.multitap_analog = choices.multitap_analog;
-    s.language = choices.language;
+    UserSettings s = start.settings;
     s.memcard_card1 = card_file(start, 0);
     s.memcard_card2 = card_file(start, 1);
     s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
@@ -296,12 +276,8 @@ static int run_launcher(Start& start) {
     }
     if (!unsaved.empty())
         launcher_warning("Settings", "What you chose is for this run only, because it can't be saved:\n\n" + unsaved);
-    UserSettings changes; // for this run
-    launcher_settings_into(shown, edited, languages, changes);
-    take_player_settings(changes, start);
-    if (edited.window_width != shown.window_width)
-        start.choices.session.window.width =
-            changes.has_window_width ? changes.window_width : int(start.title.runtime.window_width);
+    launcher_settings_into(shown, edited, languages, start.settings);
+    take_player_settings(start);
     for (const int i : {0, 1})
         if (edited.source[i] == SOURCE_GAMEPAD) start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;

@@ -19,10 +19,11 @@
 namespace fs = std::filesystem;
 
 int choose_state_folder(Start& start) {
-    start.state_folder = start.choices.cards_folder;
+    start.state_folder = start.settings.memcard_dir;
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     if (start.args.memcard_dir.empty()) return GO_ON;
-    for (fs::path& card : start.choices.cards) card.clear();
+    start.settings.memcard_card1.clear();
+    start.settings.memcard_card2.clear();
     start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
     std::error_code error;
     fs::create_directories(start.state_folder, error);
@@ -90,18 +91,17 @@ int insert_disc(Start& start) {
 }
 
 fs::path card_file(const Start& start, int slot) {
-    const fs::path& chosen = start.choices.cards[slot];
+    const fs::path& chosen = slot ? start.settings.memcard_card2 : start.settings.memcard_card1;
     return chosen.empty() ? start.state_folder / (slot ? "card2.mcd" : "card1.mcd") : chosen;
 }
 
 int plug_in_pads_and_cards(Start& start) {
     sio_set_pad_connected(0, true);
-    const Choices& choices = start.choices;
     const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
-    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), choices.card_enabled[0]},
-                                             {files[1].c_str(), choices.card_enabled[1]}};
+    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
+                                             {files[1].c_str(), start.settings.memcard_enable2}};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    if (choices.card_enabled[0] && !memcard_is_present(0) && !file_exists(files[0])) // nor can it be made
+    if (start.settings.memcard_enable1 && !memcard_is_present(0) && !file_exists(files[0])) // nor can it be made
         host_osd_push("This folder keeps no saved games:\nstart with --memcard-dir DIR", 10000);
     atexit(memcard_flush_all);
     return GO_ON;

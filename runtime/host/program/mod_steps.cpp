@@ -72,7 +72,7 @@ int translate_texts(Start& start) {
     if (title.config_path.empty()) return GO_ON;
     std::error_code ignored;
     const fs::path beside = title.config_path.parent_path();
-    text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.choices.language);
+    text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.settings.language);
     return GO_ON;
 }
 

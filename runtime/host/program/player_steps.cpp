@@ -4,17 +4,16 @@
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/names.h"
-#include "config/user_settings.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
+#include "runtime/menu/provider.h"
 #include "runtime/render/backend.h"
 
 #include <algorithm>
@@ -43,128 +42,83 @@ static void set_broken_file_aside(const fs::path& file) {
                          "launcher (a fresh settings.toml will be written).");
 }
 
-template <typename T, typename U> static void take(bool has, const T& value, U& into) {
-    if (has) into = U(value);
-}
-
-// --- Picture ---
+// --- What can't be so ---
 
 static bool is_fov_scale(double scale) { return std::isfinite(scale) && scale > 0 && scale <= 8; }
 
-static void apply_picture(const UserSettings& s, bool vulkan_offered, Choices& choices) {
-    each_shared_setting([&](const auto& row) { take(s.*row.has, s.*row.setting, choices.video.*row.menu); });
-    if (s.has_renderer && s.renderer == GR_VULKAN && !vulkan_offered) {
-        choices.video.renderer = GR_OPENGL;
+static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::RuntimeConfig& title, UserSettings& s) {
+    if (s.has_renderer && s.renderer == GR_VULKAN && !title.offer_vulkan) {
+        s.renderer = GR_OPENGL;
         log_info("settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.");
     }
-    take(s.has_internal_resolution, s.internal_resolution, choices.video.resolution);
-    take(s.has_window_width, s.window_width, choices.session.window.width);
-    take(s.has_fullscreen, s.fullscreen, choices.session.fullscreen);
-    take(s.has_vsync, s.vsync, choices.vsync);
-    if (s.has_fov_scale && is_fov_scale(s.fov_scale))
-        choices.fov_scale = s.fov_scale;
-    else if (s.has_fov_scale)
+    if (!is_fov_scale(s.fov_scale)) {
         log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale);
-}
-
-// --- Controllers ---
-
-static void apply_shortcuts(const UserSettings& s, Choices& choices) {
-    const Choices usual;
-    const auto chord = [&](bool has, int code, HotkeyShortcut shortcut) {
-        if (has) choices.shortcut_pads[shortcut] = usable_hotkey_code(code, usual.shortcut_pads[shortcut]);
-    };
-    chord(s.has_rewind_pad, s.rewind_pad, SHORTCUT_REWIND);
-    chord(s.has_save_state_menu_pad, s.save_state_menu_pad, SHORTCUT_SAVE_STATE_MENU);
-    chord(s.has_fast_forward_pad, s.fast_forward_pad, SHORTCUT_FAST_FORWARD);
-    chord(s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad, SHORTCUT_FAST_FORWARD_TOGGLE);
-    take(s.has_fast_forward_speed, s.fast_forward_speed, choices.fast_forward_speed);
-    take(s.has_fast_forward_mode, s.fast_forward_mode, choices.fast_forward_toggles);
-}
-
-static void apply_pads(const UserSettings& s, const PSXTovelV4::GameConfig& config, Choices& choices) {
-    const PSXTovelV4::RuntimeConfig& title = config.runtime;
-    InputOptions& input = choices.session.input;
-    for (int i = 0; i < 2; i++) {
-        take(s.has_device[i], s.device[i], input.players[i].device);
-        take(s.has_pad_mode[i], s.pad_mode[i], input.players[i].mode);
-        take(s.has_deadzone[i], s.deadzone[i], input.players[i].deadzone);
+        s.fov_scale = usual.fov_scale;
     }
-    take(s.has_low_latency_input, s.low_latency_input, choices.low_latency_input);
-    take(s.has_multitap_analog, s.multitap_analog, choices.multitap_analog);
-    take(s.has_jogcon_force_feedback, s.jogcon_force_feedback, choices.wheel_force);
-    if (!config.config_path.empty() && config.players < 2) input.players[1].device.clear();
-    if (!title.lock_mode || title.p1_mode != PLAYER_DIGITAL || title.p2_mode != PLAYER_DIGITAL) return;
-    input.players[0].mode = input.players[1].mode = PLAYER_DIGITAL; // the title knows no other pads
-    choices.multitap_analog = false;
+    for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
+        if (s.*shortcut.has) s.*shortcut.pad = usable_hotkey_code(s.*shortcut.pad, UserSettings().*shortcut.pad);
 }
 
 // --- Discs, cards and the BIOS ---
 
-static void apply_files(const UserSettings& s, Start& start) {
-    const auto beside_program = [&](const fs::path& p) { return anchor_on_exe_dir(start.argv[0], p); };
-    Choices& choices = start.choices;
-    if (s.has_bios_path && !start.args.bios_chosen) {
-        start.args.bios = beside_program(s.bios_path).string();
-        start.args.bios_chosen = true;
+static void find_disc(const UserSettings& s, Start& start) {
+    if (!s.has_disc_path) return;
+    const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
+    // It may be gone by now, or another title's; then this title's own will do.
+    const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
+    if (start.choices.disc.empty() || (check.found && check.id_matches)) start.choices.disc = chosen;
+}
+
+static void find_bios(const UserSettings& s, Start& start) {
+    if (!s.has_bios_path || start.args.bios_chosen) return;
+    start.args.bios = anchor_on_exe_dir(start.argv[0], s.bios_path).string();
+    start.args.bios_chosen = true;
+}
+
+void take_player_settings(Start& start) {
+    const PSXTovelV4::GameConfig& title = start.title;
+    UserSettings& s = start.settings;
+    if (!title.config_path.empty() && title.players < 2) s.device[1].clear();
+    if (title.runtime.lock_mode && title.runtime.p1_mode == PLAYER_DIGITAL && title.runtime.p2_mode == PLAYER_DIGITAL) {
+        s.pad_mode[0] = s.pad_mode[1] = PLAYER_DIGITAL; // the title knows no other pads
+        s.multitap_analog = false;
     }
-    if (s.has_disc_path) {
-        const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
-        // It may be gone by now, or another title's; then this title's own will do.
-        const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
-        if (choices.disc.empty() || (check.found && check.id_matches)) choices.disc = chosen;
-    }
-    const std::vector<fs::path>& roster = start.title.discs;
-    if (s.has_disc_selected && roster.size() > 1)
-        choices.disc = normalize_disc_path_for_launch(
-            resolve_selected_disc(roster, std::clamp(s.disc_selected, 1, int(roster.size())), choices.disc));
-    if (s.has_memcard_dir) choices.cards_folder = beside_program(s.memcard_dir);
-    if (s.has_memcard_card1) choices.cards[0] = beside_program(s.memcard_card1);
-    if (s.has_memcard_card2) choices.cards[1] = beside_program(s.memcard_card2);
-    take(s.has_memcard_enable1, s.memcard_enable1, choices.card_enabled[0]);
-    take(s.has_memcard_enable2, s.memcard_enable2, choices.card_enabled[1]);
+    for (fs::path* file : {&s.memcard_dir, &s.memcard_card1, &s.memcard_card2}) *file = anchor_on_exe_dir(start.argv[0], *file);
+    if (s.has_disc_selected && title.discs.size() > 1)
+        start.choices.disc = normalize_disc_path_for_launch(
+            resolve_selected_disc(title.discs, std::clamp(s.disc_selected, 1, int(title.discs.size())), start.choices.disc));
 }
 
 // --- What mods decide on this console, whoever asked for it ---
 
 static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig& title) {
-    if (s.has_auto_skip_fmv ? s.auto_skip_fmv : title.auto_skip_fmv)
-        log_info("Skip FMVs is mod-owned on PSX; ignoring the legacy Settings value");
+    if (s.auto_skip_fmv) log_info("Skip FMVs is mod-owned on PSX; ignoring the legacy Settings value");
     if (s.turbo_loads)
         log_info("settings.toml [video] turbo_loads = true is DEPRECATED and ignored; enable the \"Fast "
                  "Loading (host pacing)\" mod instead. The stale key is dropped on the next settings save.");
     if (title.turbo_loads) log_info("Turbo loads is mod-owned on PSX; ignoring the legacy value");
-    const bool interpolates = s.has_frame_interpolation ? s.frame_interpolation : title.frame_interpolation;
-    const int fps = s.has_frame_interpolation_fps ? s.frame_interpolation_fps : title.frame_interpolation_fps;
-    if (interpolates || fps) log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
-    const int width = s.has_aspect_ratio ? s.aspect_w : title.aspect_ratio_w;
-    const int height = s.has_aspect_ratio ? s.aspect_h : title.aspect_ratio_h;
-    if (width * 3 != height * 4)
-        log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", width, height);
+    if (s.frame_interpolation || s.frame_interpolation_fps)
+        log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
+    if (s.aspect_w * 3 != s.aspect_h * 4)
+        log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", s.aspect_w, s.aspect_h);
 }
 
-void take_player_settings(const UserSettings& settings, Start& start) {
-    apply_picture(settings, start.title.runtime.offer_vulkan, start.choices);
-    apply_shortcuts(settings, start.choices);
-    apply_pads(settings, start.title, start.choices);
-    apply_files(settings, start);
-    take(settings.has_volume, settings.volume, start.choices.volume);
-    take(settings.has_skip_launcher, settings.skip_launcher, start.choices.skip_launcher);
-    take(settings.has_language, settings.language, start.choices.language);
-    take(settings.has_fast_boot, settings.fast_boot, start.choices.fast_boot);
-    take(settings.has_bios_hle, settings.bios_hle, start.choices.bios_calls);
-}
+fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
 
 int read_player_settings(Start& start) {
-    const fs::path file = exe_dir_from_argv(start.argv[0]) / "settings.toml";
-    const UserSettings settings = PSXTovelV4::load_user_settings(file);
+    const fs::path file = settings_file(start);
+    const UserSettings usual = start.settings;
+    const UserSettings& settings = start.settings = PSXTovelV4::load_user_settings(file, usual);
     if (settings.syntax_error) set_broken_file_aside(file);
     if (!settings.unreadable.empty())
         launcher_warning("Settings file ignored",
                          "settings.toml can't be read, so the settings in it don't count for this run, and none are "
                          "saved:\n\n" +
                              settings.unreadable);
-    take_player_settings(settings, start);
+    refuse_nonsense(usual, start.title.runtime, start.settings);
+    find_disc(settings, start);
+    find_bios(settings, start);
+    take_player_settings(start);
     leave_to_mods(settings, start.title.runtime);
     return GO_ON;
 }
@@ -184,22 +138,50 @@ static double fov_scale_from_environment(double usual) {
     return usual;
 }
 
-// The choices reach those whom they concern; the environment has the last word.
-int apply_choices(Start& start) {
-    Choices& choices = start.choices;
-    choices.fov_scale = fov_scale_from_environment(choices.fov_scale);
-    g_video_vsync = env_number("PSX_VSYNC", choices.vsync);
-    g_low_latency_input = env_number("PSX_LOW_LATENCY_INPUT", choices.low_latency_input) != 0;
-    g_smooth_60fps = env_number("PSX_SMOOTH_60FPS", g_smooth_60fps) != 0;
-    g_frame_interpolation = env_number("PSX_FRAME_INTERPOLATION", g_frame_interpolation) != 0;
+static void describe_players(const UserSettings& s, const PSXTovelV4::RuntimeConfig& title, InputOptions& input) {
+    for (const int i : {0, 1}) {
+        InputPlayer& player = input.players[i];
+        player.device = s.device[i];
+        player.mode = s.pad_mode[i];
+        if (s.has_deadzone[i] || title.has_deadzone) player.deadzone = s.deadzone[i];
+    }
+    input.anti_deadzone = int(title.anti_deadzone);
+    input.low_latency = env_number("PSX_LOW_LATENCY_INPUT", s.low_latency_input) != 0;
+}
+
+static PresentSettings describe_presentation(const UserSettings& s, const PSXTovelV4::GameConfig& title) {
+    PresentSettings present;
+    present.vsync = env_number("PSX_VSYNC", s.vsync);
+    if (!title.config_path.empty()) present.depth24_trailing_margin = int(title.runtime.depth24_trailing_margin);
+    present.smooth_60fps = env_number("PSX_SMOOTH_60FPS", 0) != 0;
+    present.interpolation = env_number("PSX_FRAME_INTERPOLATION", 0) != 0;
     constexpr int SLOWEST = 90;
-    if (const int fps = env_number("PSX_FRAME_INTERPOLATION_FPS", -1); fps == 0 || fps >= SLOWEST)
-        g_frame_interpolation_fps = fps;
-    std::copy_n(choices.shortcut_pads, SHORTCUTS, g_hotkey_pads);
-    g_fast_forward_preference = choices.fast_forward_speed;
-    g_fast_forward_toggle_mode = choices.fast_forward_toggles;
-    host_volume_set(choices.volume);
-    sio_set_multitap_analog(choices.multitap_analog);
-    if (choices.wheel_force) psx_jogcon_ffb_set_player_enabled(*choices.wheel_force);
+    if (const int fps = env_number("PSX_FRAME_INTERPOLATION_FPS", 0); fps >= SLOWEST) present.interpolation_fps = fps;
+    return present;
+}
+
+static HotkeySettings describe_hotkeys(const UserSettings& s) {
+    HotkeySettings hotkeys;
+    for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS) hotkeys.pads[shortcut.number] = s.*shortcut.pad;
+    hotkeys.fast_forward_speed = s.fast_forward_speed;
+    hotkeys.fast_forward_toggles = s.fast_forward_mode;
+    return hotkeys;
+}
+
+// The settings reach those whom they concern; the environment has the last word.
+int apply_choices(Start& start) {
+    UserSettings& s = start.settings;
+    SessionOptions& session = start.choices.session;
+    session.window.width = s.window_width ? s.window_width : int(start.title.runtime.window_width);
+    session.fullscreen = s.fullscreen;
+    session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
+    describe_players(s, start.title.runtime, session.input);
+    s.fov_scale = fov_scale_from_environment(s.fov_scale);
+    present_configure(describe_presentation(s, start.title));
+    hotkeys_configure(describe_hotkeys(s));
+    host_volume_set(s.volume);
+    g_pause_in_menu = s.pause_in_menu;
+    sio_set_multitap_analog(s.multitap_analog);
+    if (s.has_jogcon_force_feedback) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
     return GO_ON;
 }

@@ -2,35 +2,20 @@
 #pragma once
 
 #include "config/game_config.h"
-#include "runtime/frame/cadence.h"
+#include "config/user_settings.h"
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
-#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
-#include "runtime/render/backend.h"
 
 #include <filesystem>
-#include <optional>
 
-// What is wanted for this run: by the title, and over that by the player. The command line comes last.
+// What no settings file knows, or what was made of the settings for this run.
 struct Choices {
     SessionOptions session;
-    std::string window_title; // empty: the disc's
-    PsxHostVideoSettings video = {0, 0, GR_OPENGL, 0, 1, 0, 0, 1000};
-    int vsync = VSYNC_ON;
-    double fov_scale = 1;
-    int volume = 100;
-    int shortcut_pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
-    double fast_forward_speed = 4;
-    bool fast_forward_toggles = false, low_latency_input = true, multitap_analog = false;
-    std::optional<bool> wheel_force;                                // as the title has it
-    std::string language;                                           // of the game's texts
-    bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
+    std::string window_title;        // empty: the disc's
+    PsxHostVideoSettings video = {}; // as the run begins
     std::filesystem::path disc;
-    bool skip_launcher = false;
-    std::filesystem::path cards_folder, cards[2]; // empty: the usual ones
-    bool card_enabled[2] = {true, true};
 };
 
 struct Start {
@@ -38,6 +23,9 @@ struct Start {
     char** argv = nullptr;
     StartArgs args;
     PSXTovelV4::GameConfig title; // without a config_path: nothing is known of it
+    // What holds for this run: the title's wishes, over them the player's, over those what he changes in the launcher. The
+    // command line comes last. has_: the player chose it.
+    PSXTovelV4::UserSettings settings;
     Choices choices;
     bool has_mods = false;
     std::filesystem::path state_folder; // memory cards and whatever else is kept
@@ -100,10 +88,9 @@ int announce_run(Start& start);
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-namespace PSXTovelV4 {
-struct UserSettings;
-}
-void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);
+std::filesystem::path settings_file(const Start& start);
+// What follows from them for this title, once they were read or changed in the launcher.
+void take_player_settings(Start& start);
 // The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
 int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

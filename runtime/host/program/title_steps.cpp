@@ -18,7 +18,6 @@
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/loading.h"
 #include "runtime/frame/mod_video.h"
-#include "runtime/frame/present.h"
 #include "runtime/gte/gte.h"
 #include "runtime/hooks/draw_distance.h"
 #include "runtime/hooks/vsync_query.h"
@@ -28,16 +27,15 @@
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
-#include "runtime/menu/hotkeys.h"
 #include "runtime/mods/immediates.h"
 
 #include <SDL3/SDL.h>
-#include <algorithm>
 #include <cstdlib>
 
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
 using PSXTovelV4::RuntimeConfig;
+using PSXTovelV4::UserSettings;
 
 // --- Finding it ---
 
@@ -54,41 +52,29 @@ static fs::path find_title_file(const Start& start) {
 
 // --- The host's part ---
 
-static void apply_picture(const RuntimeConfig& r, Choices& choices) {
-    each_shared_setting([&](const auto& row) { choices.video.*row.menu = i32(r.*row.title); });
-    choices.session.window.width = int(r.window_width);
-    g_video_aa = r.antialiasing;
-    g_video_depth24_trailing_margin = int(r.depth24_trailing_margin);
-    choices.vsync = r.vsync;
-}
-
-// How its movies are known, for the mod that skips them.
-static void apply_movies(const GameConfig& title) {
+// What the player may want otherwise.
+static void wish_picture(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
-    g_fmv_config = title.config_path.string();
-    g_fmv_skip_total_table = r.fmv_skip_total_table;
-    g_fmv_skip_movie_id = r.fmv_skip_movie_id;
-    g_fmv_skip_end_total = u16(r.fmv_skip_end_total);
-    g_fmv_skip_no_xa = r.fmv_skip_no_xa;
-    g_fmv_skip_no_xa_hold = int(r.fmv_skip_no_xa_hold);
+    each_shared_setting([&](const auto& row) { settings.*row.setting = r.*row.title; });
+    settings.internal_resolution = r.internal_resolution;
+    settings.vsync = r.vsync;
+    settings.fov_scale = psx_projection_scale_load_config(title.config_path);
+    settings.auto_skip_fmv = r.auto_skip_fmv;
+    settings.frame_interpolation = r.frame_interpolation;
+    settings.frame_interpolation_fps = r.frame_interpolation_fps;
+    settings.aspect_w = r.aspect_ratio_w;
+    settings.aspect_h = r.aspect_ratio_h;
 }
 
-static void apply_pads(const RuntimeConfig& r, Choices& choices) {
-    InputOptions& input = choices.session.input;
+static void wish_pads(const RuntimeConfig& r, UserSettings& settings) {
     const int usual = r.controller == "digital" ? PLAYER_DIGITAL : PLAYER_ANALOG;
-    input.players[0].mode = r.has_pad_modes ? r.p1_mode : usual;
-    input.players[1].mode = r.has_pad_modes ? r.p2_mode : usual;
-    if (r.has_p1_device) input.players[0].device = r.p1_device;
-    if (r.has_p2_device) input.players[1].device = r.p2_device;
-    if (r.has_deadzone) input.players[0].deadzone = input.players[1].deadzone = int(r.deadzone);
-    input.anti_deadzone = int(r.anti_deadzone);
-    choices.low_latency_input = r.low_latency_input;
-    sio_set_legacy_cfg(r.legacy_pad_config);
-    choices.multitap_analog = r.multitap_analog;
-    g_jogcon_ffb = r.experimental_jogcon_force_feedback;
-    g_jogcon_ffb_invert = r.experimental_jogcon_force_feedback_invert;
-    if (g_jogcon_ffb)
-        log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting overrides)");
+    settings.pad_mode[0] = r.has_pad_modes ? r.p1_mode : usual;
+    settings.pad_mode[1] = r.has_pad_modes ? r.p2_mode : usual;
+    if (r.has_p1_device) settings.device[0] = r.p1_device;
+    if (r.has_p2_device) settings.device[1] = r.p2_device;
+    if (r.has_deadzone) settings.deadzone[0] = settings.deadzone[1] = int(r.deadzone);
+    settings.low_latency_input = r.low_latency_input;
+    settings.multitap_analog = r.multitap_analog;
 }
 
 // One shortcut on a button of its own.
@@ -105,42 +91,49 @@ int direct_shortcut_chord(const RuntimeConfig& r) {
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
 }
 
-static void apply_shortcut(const RuntimeConfig& r, Choices& choices) {
+static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
     if (r.direct_shortcut.empty()) return;
     if (const int shortcut = direct_shortcut_of(r); shortcut >= 0) {
-        choices.shortcut_pads[shortcut] = direct_shortcut_chord(r);
+        settings.*SHORTCUT_SETTINGS[shortcut].pad = direct_shortcut_chord(r);
         return;
     }
     log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored", r.direct_shortcut.c_str(),
               r.direct_shortcut_button.c_str());
 }
 
+static void wish_settings(const GameConfig& title, UserSettings& settings) {
+    const RuntimeConfig& r = title.runtime;
+    wish_picture(title, settings);
+    wish_pads(r, settings);
+    wish_shortcut(r, settings);
+    settings.memcard_dir = r.memcard_dir;
+    settings.language = r.language;
+    settings.fast_boot = r.fast_boot;
+    settings.bios_hle = r.bios_hle;
+}
+
 static void apply_to_host(const GameConfig& title, Choices& choices) {
     const RuntimeConfig& r = title.runtime;
     g_title_name = title.name.c_str();
     choices.window_title = r.has_window_title ? r.window_title : title.name;
-    apply_picture(r, choices);
-    apply_movies(title);
-    apply_pads(r, choices);
-    apply_shortcut(r, choices);
-    choices.session.audio_buffer_ms = int(r.buffer_ms);
+    movies_configure({r.fmv_skip_total_table, r.fmv_skip_movie_id, u16(r.fmv_skip_end_total), r.fmv_skip_no_xa,
+                      int(r.fmv_skip_no_xa_hold), title.config_path.string()});
+    wheel_force_configure({r.experimental_jogcon_force_feedback, r.experimental_jogcon_force_feedback_invert});
+    if (r.experimental_jogcon_force_feedback)
+        log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting overrides)");
+    sio_set_legacy_cfg(r.legacy_pad_config);
     g_turbo_audio_sink_enabled = r.turbo_audio_sink;
     spu_shadow_set_enabled(r.spu_hq);
     if (r.spu_hq) log_info("SPU float-shadow enabled (verified-enhancement)");
-    choices.fov_scale = psx_projection_scale_load_config(title.config_path);
-    choices.cards_folder = r.memcard_dir;
     if (!title.discs.empty()) choices.disc = title.discs[0];
     set_disc_serials(title.discs, title.disc_serials);
     psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
-    choices.language = r.language;
-    choices.fast_boot = r.fast_boot;
-    choices.bios_calls = r.bios_hle;
-    choices.keep_intro = r.bios_hle_keep_intro;
     g_own_bios_allowed = r.openbios;
     psx_hle_scheduler_set_default(r.hle_scheduler);
 }
 
 int read_title(Start& start) {
+    for (const int i : {0, 1}) start.settings.device[i] = start.choices.session.input.players[i].device; // the usual ones
     const fs::path of_region = PSXTovelV4::regional::title_file();
     if (start.args.game.empty() && !of_region.empty()) {
         if (!file_exists(of_region)) {
@@ -160,6 +153,7 @@ int read_title(Start& start) {
     }
     for (const std::string& key : start.title.keys_without_meaning)
         log_warn("%s: %s means nothing here; is it misspelt?", file.c_str(), key.c_str());
+    wish_settings(start.title, start.settings);
     apply_to_host(start.title, start.choices);
     log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
              start.title.id.c_str());
@@ -229,7 +223,7 @@ static void apply_code_sites(const GameConfig& title) {
 }
 
 int apply_title(Start& start) {
-    projection_set_fov_scale(start.choices.fov_scale);
+    projection_set_fov_scale(start.settings.fov_scale);
     apply_region_floor(start.title.runtime);
     if (start.title.config_path.empty()) return GO_ON;
     apply_roster(start.title.discs, start.disc);

@@ -8,6 +8,7 @@
 #include "runtime/frame/present.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/display.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_renderer.h"
@@ -123,7 +124,8 @@ static int s_usual_resolution; // without mods
 int choose_resolution(Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PsxHostVideoSettings& video = start.choices.video;
-    const int chosen = video.resolution ? video.resolution : r.internal_resolution;
+    each_shared_setting([&](const auto& row) { video.*row.menu = start.settings.*row.setting; });
+    const int chosen = start.settings.internal_resolution;
     s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
     const int display = display_lines(wanted, start.args.headless);

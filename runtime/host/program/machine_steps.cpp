@@ -1,0 +1,94 @@
+// The console gets its power, its BIOS and its renderer.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "config/names.h"
+#include "openbios_symbols.h"
+#include "platform/environment.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/hooks/bios_hle.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/kernel_fault.h"
+#include "runtime/host/machine.h"
+#include "runtime/render/backend.h"
+
+// Translated code of our BIOS and of the title.
+extern "C" const PsxCodeTables g_translated_code;
+
+int register_bios_images(Start&) {
+    psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
+    register_known_bios_images();
+    return GO_ON;
+}
+
+static bool is_pal_disc(Start& start) {
+    if (start.disc.empty()) return false;
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
+    start.disc_serial = disc.serial;
+    if (!disc.region.empty()) log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
+    return disc.region == "PAL";
+}
+
+static void program_has_ended(CPUState* cpu, void*) {
+    kernel_fault_report(cpu);
+    psx_stop_guest(); // a console would hang
+}
+
+static void watch_own_kernel() {
+    psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
+    kernel_fault_watch(OPENBIOS_system_error);
+}
+
+static void choose_renderer(const Start& start) {
+    const StartArgs& args = start.args;
+    int wanted = args.renderer < 0 ? start.settings.renderer : args.renderer;
+    const char* where = "";
+    if (args.headless) {
+        where = args.headless_opengl ? " (hidden context)" : wanted != GR_SOFTWARE ? " (headless)" : "";
+        wanted = args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
+    } else if (args.netplay.enabled) {
+        where = " (netplay: CPU-authoritative VRAM)";
+        wanted = GR_SOFTWARE; // the only one that leaves the same VRAM on every machine
+    } else if (g_mods_want_opengl && args.renderer < 0 && wanted != GR_OPENGL) {
+        where = " (for a mod)";
+        wanted = GR_OPENGL;
+    }
+    log_info("renderer backend requested: %s%s", RENDERER_NAMES[wanted], where);
+    gr_set_backend(wanted);
+}
+
+int power_on(Start& start) {
+    log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
+    choose_renderer(start);
+    gpu_set_power_on_video_mode(is_pal_disc(start));
+    start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
+    if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
+    return GO_ON;
+}
+
+int plan_bios_calls(Start& start) {
+    const bool decided = *env_text("PSX_BIOS_HLE");
+    BiosHleRequest request = {};
+    request.calls_wanted = decided || start.settings.bios_hle;
+    request.calls_forbidden = !env_on("PSX_BIOS_HLE", true);
+    request.fast_boot_wanted = start.settings.fast_boot;
+    request.fast_boot_forbidden = start.title.runtime.bios_hle_keep_intro || env_on("PSX_BIOS_HLE_KEEP_INTRO");
+    const BiosHlePlan plan = psx_bios_hle_plan(request);
+    if (plan.boot_skip && !psx_bios_image.shell_entry_phys)
+        log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro", psx_bios_image.image_id);
+    psx_bios_hle_configure(plan.call_hle, plan.boot_skip);
+    log_info("bios_backend=%s  bios_boot=%s  image=%s", psx_bios_hle_backend_name(),
+             psx_bios_hle_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)", psx_bios_image.image_id);
+    return GO_ON;
+}
+
+int announce_run(Start& start) {
+    log_plain_info("psxtovel runtime: executing from PC=0x%08X", start.cpu->pc);
+    log_info("thread scheduler = %s (PSX_HLE_SCHEDULER)",
+             psx_hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");
+    return GO_ON;
+}

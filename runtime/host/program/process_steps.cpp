@@ -1,0 +1,79 @@
+// The program as a process: its environment, its log, its reports, and what the command line says.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "common/text.h"
+#include "config/host_paths.h"
+#include "launcher/launcher.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "runtime/debug_server/debug_server.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/freeze_watch.h"
+#include "runtime/host/file_hash.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/regional.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <sstream>
+
+// Tells builds of the program apart, in reports and between players.
+static void log_identity() {
+    static char s_build[64];
+    u8 digest[32] = {};
+    psx_sha256_file(program_path(), digest);
+    const std::string identity = hex_text(digest);
+    snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", identity.c_str());
+    g_psx_build = s_build;
+    log_error("execution=%s identity=%s", "ENHANCED", identity.c_str());
+}
+
+// Variables that shall hold for every run, a line each: NAME=value. What the environment has itself wins.
+int read_environment_file(Start&) {
+    constexpr u64 LONGEST = 1 << 16;
+    std::string text;
+    if (read_text_file(program_folder() + "/.psxtovel.env", text, LONGEST) != FileRead::ok) return GO_ON;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        const size_t sign = line.find('=');
+        if (sign == line.npos || line[0] == '#') continue;
+        setenv(trimmed(line.substr(0, sign)).c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
+    }
+    return GO_ON;
+}
+
+int begin_log(Start&) {
+    signal(SIGPIPE, SIG_IGN); // a log that nobody reads any more ends no game
+    constexpr size_t LINE = 512;
+    setvbuf(stdout, nullptr, _IOLBF, LINE);
+    setvbuf(stderr, nullptr, _IOLBF, LINE);
+    log_error("main() entered");
+    log_identity();
+    launcher_boot_timing_mark("host:main_enter");
+    return GO_ON;
+}
+
+int watch_for_freezes(Start&) {
+    g_freeze_dump_rings = debug_server_dump_rings;
+    freeze_heartbeat_start("psx-runtime");
+    return GO_ON;
+}
+
+int report_crashes(Start&) {
+    psx_crash_trace_install_handlers();
+    launcher_boot_timing_mark("host:crash_handlers");
+    return GO_ON;
+}
+
+int read_arguments(Start& start) {
+    start.args = read_start_args(start.argc, start.argv);
+    if (start.args.help) {
+        fputs(START_HELP, stdout);
+        return EXIT_SUCCESS;
+    }
+    host_messages_unattended(start.args.headless || start.args.hidden_window);
+    if (start.args.disc.empty()) start.args.disc = PSXTovelV4::regional::selected_disc();
+    return GO_ON;
+}

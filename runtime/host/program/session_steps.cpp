@@ -1,0 +1,76 @@
+// The player's side of the run: the window, the menu over it, and the others who play along.
+#include "runtime/host/program/start_steps.h"
+
+#include "config/host_paths.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/host/run_exit.h"
+#include "runtime/menu/menu.h"
+#include "runtime/netplay/session.h"
+#include "runtime/widescreen/widescreen.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+std::string window_title(const Start& start, const fs::path& disc) {
+    if (!start.args.window_title.empty()) return start.args.window_title;
+    if (!start.choices.window_title.empty()) return start.choices.window_title;
+    if (disc.empty()) return "Halvering PAL Toveliled";
+    const std::string volume = PSXTovelV4::identify_disc(disc).volume_id;
+    return volume.empty() ? disc.stem().string() : volume;
+}
+
+int open_session(Start& start) {
+    SessionOptions& options = start.choices.session;
+    start.choices.window_title = window_title(start, start.disc);
+    options.window.title = start.choices.window_title.c_str();
+    options.window.hidden = start.args.hidden_window || start.args.headless;
+    if (start.fullscreen) options.fullscreen = FULLSCREEN_DESKTOP;
+    options.headless = start.args.headless;
+    options.draws_hidden = start.args.headless_opengl;
+    return session_start(options) ? GO_ON : EXIT_FAILURE;
+}
+
+int attach_menu(Start& start) {
+    MenuOptions options;
+    options.folder = exe_dir_from_argv(start.argv[0]);
+    options.settings_file = options.folder + "/settings.toml";
+    options.video = start.choices.video;
+    options.video.fullscreen = start.choices.session.fullscreen;
+    tovel_overlay_setup(options);
+    return GO_ON;
+}
+
+// Of two players side by side each sees his half alone, as wide as the whole picture.
+static void show_own_half(const PSXTovelV4::GameConfig& title) {
+    const std::string& aspect = title.local_viewport_aspect;
+    if (title.local_viewport != "vertical_split" || aspect.empty()) return;
+    gpu_ws_set_netplay_local_viewport(1, psx_netplay_local_port());
+    int width = 0, height = 0;
+    if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &width, &height);
+    const bool window_is_wider = aspect == "fixed" && height && width * 9 >= height * 21;
+    psx_mod_set_fixed_display_aspect(aspect == "21:9" || window_is_wider ? 21 : 16, 9);
+    if (aspect == "adaptive") psx_mod_set_adaptive_display_aspect(21, 9);
+}
+
+int start_netplay(Start& start) {
+    const PsxNetplayConfig& net = start.args.netplay;
+    if (!net.enabled) return GO_ON;
+    const int failure = psx_netplay_start(&net);
+    if (failure == 0) {
+        show_own_half(start.title);
+        g_present_vsync_disabled = true; // while the picture waits for the display, nothing is heard of the others
+        if (g_sdl_window) refresh_host_display_cadence(true);
+        return GO_ON;
+    }
+    netplay_start_failure(failure, net);
+    if (net.via_lobby) { // back to the launcher, as from a session that ends
+        netplay_soft_exit("netplay_start_failed");
+        return GO_ON;
+    }
+    shutdown_runtime();
+    return EXIT_FAILURE;
+}

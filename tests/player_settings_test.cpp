@@ -1,0 +1,206 @@
+// Every row of settings.toml by itself: it comes back from the file and from the launcher, and it reaches the game.
+#include "common/toml_text.h"
+#include "config/user_settings_local.h"
+#include "runtime/audio/audio.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/frame/present.h"
+#include "runtime/gte/gte.h"
+#include "runtime/hooks/bios_hle.h"
+#include "runtime/host/launcher_settings.h"
+#include "runtime/host/program/start_steps.h"
+#include "runtime/include/bios_backend.h"
+#include "runtime/input/wheel_force.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/menu/provider.h"
+#include "runtime/translation/text_xlate.h"
+#include "tests/temp_folder.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+using PSXTovelV4::UserSettings;
+using Names = std::set<std::string>;
+
+namespace {
+
+// Looks at one row of all, and can choose something else there.
+class Row {
+public:
+    std::string name, value; // no name: there are fewer
+    Row(size_t number, UserSettings& settings, bool changes) : m_left(number), m_changes(changes) {
+        PSXTovelV4::settings_file::every_setting(*this, settings);
+    }
+
+    template <typename T> using Form = PSXTovelV4::settings_file::Form<T>;
+    void table(const char* table) { m_table = table; }
+    template <typename T> void old_row(const std::string&, bool, const T&, const Form<T>&) {}
+    template <typename T> void row(const std::string& text, bool& has, T& setting, const Form<T>& form) {
+        if (m_left-- != 0) return;
+        name = m_table + "." + text.substr(0, text.find(' '));
+        if (m_changes) has = change(setting, form);
+        value = has ? form.write(setting) : "";
+    }
+
+private:
+    // To the first that can stand in the file.
+    template <typename T> static bool change(T& setting, const Form<T>& form) {
+        const T before = setting;
+        for (const T& other : others_than(before)) {
+            const toml::value written = parse_toml("a = " + form.write(other), "");
+            if (form.read(written.at("a"), setting) && setting == other && setting != before) return true;
+        }
+        return false;
+    }
+    static std::vector<bool> others_than(bool value) { return {!value}; }
+    static std::vector<u8> others_than(u8) { return {0, 1}; }
+    static std::vector<int> others_than(int) { return {0, 2, 720}; }
+    static std::vector<double> others_than(double) { return {2}; }
+    static std::vector<std::string> others_than(const std::string&) { return {"de", "easy", "16:9"}; }
+    static std::vector<std::filesystem::path> others_than(const std::filesystem::path&) { return {"/mine"}; }
+
+    size_t m_left;
+    bool m_changes;
+    std::string m_table;
+};
+
+// Each row alone is chosen and comes through, but for those that are `lost`.
+template <typename Test> void try_rows(const Names& lost, Test comes_through) {
+    for (size_t number = 0;; number++) {
+        UserSettings settings;
+        const Row row(number, settings, true);
+        if (row.name.empty()) return;
+        EXPECT_NE(row.value, "") << row.name << " can't be changed";
+        const auto is_there = [&](UserSettings& other) { return Row(number, other, false).value == row.value; };
+        EXPECT_NE(comes_through(settings, is_there), lost.contains(row.name)) << row.name;
+    }
+}
+
+// Where the geometry engine draws what lies 100 units to the right.
+u32 screen_column() {
+    CPUState cpu{};
+    gte_write_ctrl(&cpu, 5, 100);
+    gte_write_ctrl(&cpu, 7, 200);
+    gte_write_ctrl(&cpu, 26, 200);
+    fntrace_restore_game_started(1);
+    refresh_widescreen_projection();
+    psx_hle_gte_execute(&cpu, 0x0180001);
+    return gte_read_data(&cpu, 14);
+}
+
+// The test's folder is the program's.
+struct PlayerSettings : testing::Test {
+    TempFolder folder;
+    std::string file = folder.path / "settings.toml";
+    PSXTovelV4::GameConfig title;
+
+    PlayerSettings() {
+        setenv("APPIMAGE", (folder.path / "psxtovel").c_str(), 1);
+        title.config_path = folder.path / "game.toml";
+        title.players = 2;
+        title.discs = {"/discs/one.iso", "/discs/two.iso"};
+        title.runtime.languages = {{"en", "English"}, {"de", "Deutsch"}};
+    }
+    ~PlayerSettings() { unsetenv("APPIMAGE"); }
+
+    // What the game meets after start-up.
+    std::string start_with(const UserSettings& settings) const {
+        EXPECT_TRUE(save_user_settings(file, settings));
+        wheel_force_configure({});
+        char program[] = "psxtovel", *arguments[] = {program, nullptr};
+        Start start;
+        start.argv = arguments;
+        start.title = title;
+        const auto run = [&](std::initializer_list<StartStep> steps) {
+            for (const StartStep step : steps) EXPECT_EQ(step(start), GO_ON);
+        };
+        run({read_player_settings, choose_state_folder, apply_choices, translate_texts});
+        const std::string bios = start.args.bios;
+        start.bios = "guest/openbios.bin";
+        run({power_on, apply_title, plug_in_pads_and_cards, choose_resolution});
+        psx_bios_image.deliver_event_ret = 4; // ours does without
+        run({plan_bios_calls});
+
+        std::string met = fmt::format("{} {} {} {} {}", bios, start.choices.disc.string(), start.state_folder.string(),
+                                      psx_bios_hle_backend_name(), psx_bios_hle_boot_skip_enabled());
+        const SessionOptions& session = start.choices.session;
+        const PsxHostVideoSettings& video = start.choices.video;
+        input_start(session.input);
+        met += fmt::format(" {} {} {}", session.window.width, session.fullscreen, g_low_latency_input);
+        met += fmt::format(" {} {} {} {} {} {} {}", video.renderer, video.resolution, video.render_thread, video.present_thread,
+                           video.frame_generation, g_video_vsync, screen_column());
+        for (const int i : {0, 1}) {
+            const InputPlayer& player = session.input.players[i];
+            met += fmt::format(" {} {} {}", player.device, player.mode, player.deadzone);
+            met += fmt::format(" {} {}", card_file(start, i).string(), memcard_is_present(i));
+        }
+        for (const int pad : g_hotkey_pads) met += fmt::format(" {}", pad);
+        met += fmt::format(" {} {}", g_fast_forward_preference, g_fast_forward_toggle_mode);
+        met += fmt::format(" {} {}", host_volume_get(), g_pause_in_menu.load());
+        met += fmt::format(" {} {} {}", sio_get_multitap_analog(), g_jogcon_ffb, text_xlate_debug_json("stats"));
+        return met;
+    }
+};
+
+// Titles for more players, or with a rhythm, have them.
+const Names OF_OTHER_TITLES = {"controller.p3_device", "controller.p3_mode",         "controller.p3_deadzone",
+                               "controller.p4_device", "controller.p4_mode",         "controller.p4_deadzone",
+                               "controller.p5_device", "controller.p5_mode",         "controller.p5_deadzone",
+                               "kadenzo_timing.mode",  "kadenzo_timing.extra_early", "kadenzo_timing.extra_late"};
+
+Names with_other_titles(Names names) {
+    names.insert(OF_OTHER_TITLES.begin(), OF_OTHER_TITLES.end());
+    return names;
+}
+
+TEST_F(PlayerSettings, ReachTheGame) {
+    const std::string usual = start_with({});
+    const Names launchers = {"launcher.skip_launcher", "netplay.player_name", "netplay.lobby_url", "controller.multitap"};
+    Names lost = with_other_titles(launchers);
+    lost.insert({"video.auto_skip_fmv", "video.frame_interpolation", "video.frame_interpolation_fps", "video.aspect_ratio",
+                 "video.adaptive_view"}); // mods decide
+    try_rows(lost, [&](const UserSettings& settings, auto) { return start_with(settings) != usual; });
+}
+
+TEST_F(PlayerSettings, ComeBackFromTheFile) {
+    const auto comes_back = [&](const UserSettings& settings, auto is_there) {
+        EXPECT_TRUE(save_user_settings(file, settings));
+        UserSettings loaded = PSXTovelV4::load_user_settings(file);
+        return is_there(loaded);
+    };
+    try_rows({}, comes_back);
+}
+
+TEST_F(PlayerSettings, ComeBackFromTheLauncher) {
+    const GameLanguages& languages = title.runtime.languages;
+    TovelLauncherCSettings shown = {};
+    launcher_settings_from({}, languages, shown);
+    const auto comes_back = [&](const UserSettings& settings, auto is_there) {
+        TovelLauncherCSettings edited = {};
+        launcher_settings_from(settings, languages, edited);
+        UserSettings taken;
+        launcher_settings_into(shown, edited, languages, taken);
+        return is_there(taken);
+    };
+    const Names not_shown = {"video.fov_scale",
+                             "video.auto_skip_fmv",
+                             "video.fast_boot",
+                             "video.bios_hle",
+                             "video.low_latency_input",
+                             "launcher.pause_in_menu",
+                             "video.frame_interpolation",
+                             "video.frame_interpolation_fps",
+                             "video.internal_resolution",
+                             "video.aspect_ratio",
+                             "video.adaptive_view",
+                             "netplay.lobby_url",
+                             "disc.path",
+                             "memcard.dir",
+                             "controller.jogcon_force_feedback",
+                             "controller.deadzone"};
+    try_rows(with_other_titles(not_shown), comes_back);
+}
+
+} // namespace
