@@ -160,7 +160,7 @@ TEST(RateRing, drops_the_oldest_when_full) {
 }
 
 // Fast forward brings four times the sound that can be played, and afterwards it must not stay late.
-TEST(RateRing, hurries_without_clicks) {
+TEST(RateRing, hurries_without_clicks_and_no_louder) {
     RateRing ring;
     ring.push_tone(9000);
     std::vector<i16> heard = ring.pull(735);
@@ -171,6 +171,7 @@ TEST(RateRing, hurries_without_clicks) {
     }
     // A tone of 1000 Hz rises by 2850 from frame to frame, and a leap fades by a few hundred.
     for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
+    EXPECT_LE(*std::max_element(heard.begin(), heard.end()), 20100);
     EXPECT_LT(rab_fill_ms(&ring.state), 250);
 }
 

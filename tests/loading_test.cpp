@@ -48,7 +48,7 @@ TEST_F(Loading, IsHurriedWhenItTakesLong) {
     fntrace_restore_game_started(0);
     EXPECT_EQ(watch("LLLLLL"), "......");
     EXPECT_EQ(g_load_transitions.get(0)->load, true);
-    EXPECT_EQ(g_load_transitions.get(0)->turbo, false);
+    EXPECT_EQ(g_load_transitions.get(0)->hurried, false);
 }
 
 TEST_F(Loading, IsNoTimeToMeasureOrToDrawMore) {

@@ -2,8 +2,10 @@
 #include "runtime/core/events.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/memory/text_memory.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/render/backend.h"
+#include "runtime/state/state_file.h"
 #include "runtime/translation/text_xlate.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
@@ -35,7 +37,9 @@ struct TranslationTest : testing::Test {
         for (const char c : bytes) psx_host_write_byte(address++, u8(c));
     }
     static std::string text_at(u32 address, size_t size) {
-        return {reinterpret_cast<const char*>(memory_get_ram_ptr()) + (address & 0x1FFFFF), size};
+        std::string text(size, 0);
+        for (char& c : text) c = char(psx_guest_read_byte(address++));
+        return text;
     }
     // What the guest's function finds in a0 when it is called with the text.
     u32 call_with(const std::string& text) {
@@ -53,7 +57,6 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
         "[[entry]]\nsrc_hex = \"zz\"\nen = \"broken\"\n");
     const u32 nul = call_with(HELLO + std::string(2, 0));
     ASSERT_NE(nul, u32(TEXT));
-    EXPECT_LT(nul, u32(STACK));
     EXPECT_EQ(text_at(nul, 13), std::string("\x82\x67\x82\x89\x81\x43\x82\x99\x82\x8F\x82\x95", 13)) << "without the line end";
     EXPECT_EQ(text_at(TEXT, 6), HELLO) << "the game's own stays";
 
@@ -68,16 +71,39 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
     EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"), std::string::npos);
 }
 
-TEST_F(TranslationTest, EachArgumentHasItsOwnText) {
+// A menu keeps its labels' addresses when it is built, and draws them later.
+TEST_F(TranslationTest, TheGameCanKeepItsTexts) {
     use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n"
         "[[entry]]\nsrc_hex = \"838d836e815b\"\nen = \"B\"\n");
-    put(TEXT, HELLO + std::string(2, 0));
-    put(TEXT + 16, "\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0));
-    place(FUNCTION, {addiu(V0, A0, 0), addiu(V1, A1, 0), jr(RA), NOP});
-    cpu->gpr[A0] = TEXT, cpu->gpr[A1] = TEXT + 16;
-    run_from(cpu, MAIN);
-    EXPECT_EQ(text_at(cpu->gpr[V0], 3), std::string("\x82\x60\0", 3));
-    EXPECT_EQ(text_at(cpu->gpr[V1], 3), std::string("\x82\x61\0", 3));
+    const std::string a("\x82\x60\0", 3), b("\x82\x61\0", 3);
+    const u32 first = call_with(HELLO + std::string(2, 0));
+    const u32 second = call_with("\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0));
+    EXPECT_EQ(call_with(HELLO + std::string(2, 0)), first) << "no new place each time";
+    psx_write_byte(first, 'x');
+    EXPECT_EQ(text_at(first, 3), a);
+    EXPECT_EQ(text_at(second, 3), b);
+
+    StateBytes state;
+    boot_state_save_raw(cpu, 0, 0, state);
+    use("[[entry]]\nsrc_hex = \"838d836e815b\"\nen = \"Another\"\n");
+    text_memory_clear();
+    call_with("\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0));
+    EXPECT_NE(text_at(first, 3), a);
+    ASSERT_TRUE(boot_state_load_buffer(state.data(), state.size(), 0, 0, cpu));
+    EXPECT_EQ(text_at(first, 3), a);
+    EXPECT_EQ(text_at(second, 3), b);
+    EXPECT_GT(call_with("\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0)), second) << "behind them";
+
+    state[state.size() - (second - first) * 2 + 3] = 0xFF; // the first text's length
+    EXPECT_FALSE(boot_state_load_buffer(state.data(), state.size(), 0, 0, cpu));
+}
+
+// The console's font has no accents.
+TEST_F(TranslationTest, EuropeanLettersLoseOnlyTheirAccents) {
+    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Déjà: Œuf, Straße, Łódź…\"\nde = \"Deja: OEuf, Strasse, Lodz...\"\n");
+    const u32 with = call_with(HELLO + std::string(2, 0));
+    text_xlate_set_language("de");
+    EXPECT_EQ(call_with(HELLO + std::string(2, 0)), with);
 }
 
 TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {

@@ -2,14 +2,50 @@
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/widgets.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
 #include <backends/imgui_impl_opengl3.h>
+#include <sstream>
+#include <stb/stb_truetype.h>
 
 // --- Letters ----------------------------------------------------------------------------------------------------------
 
-static constexpr ImWchar LETTERS[] = {0x20, 0xFF, 0x2010, 0x2027, 0};
+// Games, discs and languages have names from everywhere: European letters, Vietnamese ones, punctuation and currencies.
+static constexpr ImWchar LETTERS[] = {0x20, 0x52F, 0x1E00, 0x1EFF, 0x2010, 0x2027, 0x20A0, 0x214F, 0};
 static constexpr ImWchar SYMBOLS[] = {0x2000, 0x206F, 0x2190, 0x21FF, 0x2300, 0x23FF, 0x2460, 0x24FF, 0x25A0,
                                       0x25FF, 0x2600, 0x26FF, 0x2700, 0x27BF, 0x2B00, 0x2BFF, 0};
+
+struct FontFile {
+    std::string path;
+    int number = 0; // among those in the file
+};
+
+// Whether ImGui can draw with it, too: there are kinds of fonts that it doesn't know.
+static bool has_japanese(const FontFile& font) {
+    constexpr int LETTER_A = 0x3042, LARGEST = 64 << 20;
+    std::vector<u8> content;
+    if (read_file(font.path, content, LARGEST) != FileRead::ok || content.empty()) return false;
+    const int at = stbtt_GetFontOffsetForIndex(content.data(), font.number);
+    stbtt_fontinfo info;
+    return at >= 0 && stbtt_InitFont(&info, content.data(), at) && stbtt_FindGlyphIndex(&info, LETTER_A);
+}
+
+// One of our own where there is one, else the system's.
+static FontFile find_japanese_font() {
+    constexpr int PATIENCE_MS = 2000, TRIES = 5, NUMBER = 0xFFFF;
+    const FontFile own = {asset("assets/fonts/NotoSansJP-Subset.ttf")};
+    if (file_exists(own.path)) return own;
+    ProcessStart question;
+    question.arguments = {"fc-match", "-s", "-f", "%{index} %{file}\n", "sans-serif:lang=ja"}; // the best come first
+    question.errors = ProcessOutput::discarded;
+    std::istringstream answer(process_run(question, PATIENCE_MS).output);
+    FontFile font;
+    for (int i = 0; i < TRIES && answer >> font.number && std::getline(answer >> std::ws, font.path); i++) {
+        font.number &= NUMBER; // above it is a variant of that font
+        if (has_japanese(font)) return font;
+    }
+    return {};
+}
 
 // Letters are made for the display's pixels and measured in logical units.
 static void make_letters(float size, float scale) {
@@ -18,7 +54,8 @@ static void make_letters(float size, float scale) {
     ImFontAtlas* atlas = ImGui::GetIO().Fonts;
     atlas->Clear();
     ImFontConfig config;
-    config.OversampleH = config.OversampleV = 2;
+    const int oversample = scale < 2 ? 2 : 1; // fine displays don't need it, and it costs time
+    config.OversampleH = config.OversampleV = oversample;
     std::string text_font = asset("assets/fonts/LatoLatin-Regular.ttf");
     if (!file_exists(text_font)) text_font = own_font;
     if (!file_exists(text_font)) {
@@ -27,16 +64,19 @@ static void make_letters(float size, float scale) {
     } else {
         atlas->AddFontFromFileTTF(text_font.c_str(), size * scale, &config, LETTERS);
     }
+    static const FontFile s_japanese = find_japanese_font();
     const struct {
-        std::string file;
+        FontFile file;
         const ImWchar* ranges;
-    } others[] = {{asset("assets/fonts/NotoSansJP-Subset.ttf"), atlas->GetGlyphRangesJapanese()},
-                  {asset("assets/fonts/NotoSansSymbols2-Regular.ttf"), SYMBOLS},
-                  {own_font, SYMBOLS}};
+    } others[] = {{s_japanese, atlas->GetGlyphRangesJapanese()},
+                  {{asset("assets/fonts/NotoSansSymbols2-Regular.ttf")}, SYMBOLS},
+                  {{own_font}, SYMBOLS}};
     config.MergeMode = true;
     for (const auto& font : others) {
         config.PixelSnapH = font.ranges == SYMBOLS;
-        if (file_exists(font.file)) atlas->AddFontFromFileTTF(font.file.c_str(), size * scale, &config, font.ranges);
+        config.OversampleH = config.OversampleV = font.ranges == SYMBOLS ? oversample : 1; // Japanese has thousands of letters
+        config.FontNo = font.file.number;
+        if (file_exists(font.file.path)) atlas->AddFontFromFileTTF(font.file.path.c_str(), size * scale, &config, font.ranges);
     }
     emoji_add_letters(int(size * scale + 0.5f));
     atlas->Build();

@@ -162,12 +162,12 @@ static bool next_frame(RabState& s, float fade) {
         if (++slot == s.ring_frames) slot = 0;
     }
     if (s.cut) {
-        for (int c = 0; c < channels; ++c) s.leap[c] = s.last[c] - sums[c];
-        s.leap_gain = 1;
+        std::copy_n(s.last, 2, s.before_cut);
+        s.before_gain = 1;
         s.cut = false;
     }
-    for (int c = 0; c < channels; ++c) sums[c] += s.leap[c] * s.leap_gain;
-    s.leap_gain = std::max(0.0f, s.leap_gain - fade);
+    for (int c = 0; c < channels; ++c) sums[c] += (s.before_cut[c] - sums[c]) * s.before_gain;
+    s.before_gain = std::max(0.0f, s.before_gain - fade);
     std::copy_n(sums, 2, s.last);
     s.read_pos += s.step;
     return true;

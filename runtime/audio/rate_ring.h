@@ -41,8 +41,8 @@ struct RabState {
     bool primed; // the fill level has reached its target
     bool paused; // no input is expected
     float last[2];
-    bool cut;                 // frames were dropped since the last one out
-    float leap[2], leap_gain; // how far the sound would have leapt there, and how much of that is left
+    bool cut;                         // frames were dropped since the last one out
+    float before_cut[2], before_gain; // the last frame before that, and how much of it is left in the sound
     RabStats stats;
 };
 

@@ -34,13 +34,13 @@ static void push_mouse(const DebugRequest& request, DebugReply& reply) {
 
 // --- Speed ------------------------------------------------------------------------------------------------------------
 
-static void set_turbo(const DebugRequest& request, DebugReply& reply) {
+static void set_speed(const DebugRequest& request, DebugReply& reply) {
     const int enabled = request.flag("enabled"), on = enabled < 0 ? request.flag("on") : enabled;
     if (on < 0) return reply.fail("missing enabled");
     g_unlimited_speed = on;
     reply.number("enabled", on);
 }
-static void tell_turbo(const DebugRequest&, DebugReply& reply) { reply.number("enabled", g_unlimited_speed); }
+static void tell_speed(const DebugRequest&, DebugReply& reply) { reply.number("enabled", g_unlimited_speed); }
 
 // --- Menus ------------------------------------------------------------------------------------------------------------
 
@@ -90,7 +90,7 @@ static void tell_netplay(const DebugRequest&, DebugReply& reply) {
 
 static const DebugCommand s_commands[] = {
     {"host_key", push_key},        {"host_button", push_button},     {"host_mouse", push_mouse},
-    {"turbo", set_turbo},          {"debug_key", push_debug_hotkey}, {"turbo_state", tell_turbo},
+    {"turbo", set_speed},          {"debug_key", push_debug_hotkey}, {"turbo_state", tell_speed},
     {"menu_host", tell_menu_host}, {"runtime_menu", use_disc_menu},  {"netplay_status", tell_netplay},
 };
 const DebugFamily HOST_COMMANDS = s_commands;

@@ -16,7 +16,7 @@ static void list_transitions(const DebugRequest& request, DebugReply& reply) {
     for (u64 n = std::max(total - std::min(total, count), g_load_transitions.oldest()); n < total; n++) {
         const LoadTransitionRecord& t = *g_load_transitions.get(n);
         reply.object().number("seq", i64(n)).number("frame", t.frame).number("host_ms", t.host_ms);
-        reply.number("read", t.read).number("load", t.load).number("turbo", t.turbo);
+        reply.number("read", t.read).number("load", t.load).number("turbo", t.hurried);
         reply.number("load_run", t.load_run).close();
     }
 }

@@ -83,7 +83,7 @@ u32 peek(u32 address) {
     return word;
 }
 
-void print_line(bool turbo, bool reached, const Counters& now, const PresentCounts& shown) {
+void print_line(bool hurried, bool reached, const Counters& now, const PresentCounts& shown) {
     const Counters& last = s_probe.last;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
@@ -96,7 +96,7 @@ void print_line(bool turbo, bool reached, const Counters& now, const PresentCoun
             "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "
             "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
             s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_guest_place.function, g_debug_last_store_pc,
-            psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, turbo, reached, since(&Counters::presents),
+            psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, hurried, reached, since(&Counters::presents),
             (unsigned long long)shown.skipped, shown.forced, gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height),
             d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
     fprintf(stderr, "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) ", cd.pending, cd.pending_command,
@@ -143,7 +143,7 @@ void post_load_probe_arm() {
     fprintf(stderr, "savestate: post_load_probe armed (%d vblanks; PSX_POST_LOAD_PROBE=1; live_pc/ci/adv diag on)\n", FRAMES);
 }
 
-void post_load_probe_on_vblank(bool turbo, bool reached) {
+void post_load_probe_on_vblank(bool hurried, bool reached) {
     if (s_probe.left <= 0) return;
     s_probe.left--;
     s_probe.frame++;
@@ -161,7 +161,7 @@ void post_load_probe_on_vblank(bool turbo, bool reached) {
     if (!stalled && s_probe.stalled_frames)
         end_stall();
     else if (stalled || s_probe.frame <= EVERY_FRAME || s_probe.frame % THEN_EVERY == 0 || !s_probe.left)
-        print_line(turbo, reached, now, shown);
+        print_line(hurried, reached, now, shown);
     s_probe.last = now;
     if (!s_probe.left) end_probe();
 }

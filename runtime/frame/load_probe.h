@@ -3,5 +3,5 @@
 #pragma once
 
 void post_load_probe_arm(); // a state was loaded
-// The last step of every frame. `turbo`: it was hurried. `reached`: its picture was shown.
-void post_load_probe_on_vblank(bool turbo, bool reached);
+// The last step of every frame. `reached`: its picture was shown.
+void post_load_probe_on_vblank(bool hurried, bool reached);

@@ -48,11 +48,11 @@ bool load_transitions_arm(bool on) {
 }
 
 static void note_transition(const LoadTransitionRecord& now) {
-    static bool s_read, s_load, s_turbo;
-    if (now.read == s_read && now.load == s_load && now.turbo == s_turbo) return;
+    static bool s_read, s_load, s_hurried;
+    if (now.read == s_read && now.load == s_load && now.hurried == s_hurried) return;
     s_read = now.read;
     s_load = now.load;
-    s_turbo = now.turbo;
+    s_hurried = now.hurried;
     g_load_transitions.push(now);
 }
 

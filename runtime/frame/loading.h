@@ -1,4 +1,5 @@
-// Less waiting: loads that run faster than on the console, and movies that end as soon as they have begun.
+// Less waiting: loads that run faster than on the console ("hurried", "turbo" in settings and commands), and movies that end as
+// soon as they have begun.
 #pragma once
 
 #include "common/ring.h"
@@ -37,8 +38,8 @@ void loading_reset();
 extern u64 g_turbo_loads_frames; // hurried so far
 struct LoadTransitionRecord {
     u32 frame, host_ms;
-    u16 load_run;           // frames of this load before
-    bool read, load, turbo; // the drive reads data, the game waits for it, it is hurried
+    u16 load_run;             // frames of this load before
+    bool read, load, hurried; // the drive reads data, the game waits for it, it is hurried
 };
 extern Ring<LoadTransitionRecord> g_load_transitions; // one for every change
 bool load_transitions_arm(bool on);

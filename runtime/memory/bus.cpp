@@ -7,6 +7,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/compat_guards.h"
+#include "runtime/memory/text_memory.h"
 #include "runtime/precision/precision.h"
 
 #include <cstdio>
@@ -59,6 +60,7 @@ void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
     memset(ram, 0, g_psx_ram_size);
     memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
+    text_memory_clear();
     io_reset();
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();
@@ -117,6 +119,7 @@ template <typename T> static u32 read_guest(u32 address) {
     if (p < 0x1F000000) return 0;
     if (p < 0x1F800000) {
         const u8* at = mod_arena_at(p, sizeof(T));
+        if (!at) at = text_memory_at(p, sizeof(T));
         return at ? load<T>(at) : (T)~0u;
     }
     if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));

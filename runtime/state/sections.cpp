@@ -19,6 +19,7 @@
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
+#include "runtime/memory/text_memory.h"
 #include "runtime/netplay/netplay.h"
 
 #include <algorithm>
@@ -312,6 +313,10 @@ constexpr StateSection SECTIONS[] = {
     optional(
         core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control, CONTROL_BYTES),
         [] { g_memory_control = USUAL_CONTROL; }),
+    // What grows stands last: rewinding keeps only what differs from the state before.
+    optional(device_section<text_memory_snapshot_bytes, text_memory_snapshot_write, text_memory_snapshot_validate,
+                            text_memory_snapshot_read>(25, "texts", TEXT_MEMORY_BYTES),
+             text_memory_clear),
 };
 
 constexpr bool tags_are_unique() {

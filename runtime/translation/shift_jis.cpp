@@ -89,8 +89,33 @@ static u16 sj_code(u32 c) {
     return SJ_SPACE;
 }
 
+// What plain letters and signs make of the others that European languages have: the console's font has no accents.
+static std::string_view plain_spelling(u32 c) {
+    static constexpr struct {
+        char32_t character;
+        std::string_view spelling;
+    } SPELLINGS[] = {{U'Æ', "AE"}, {U'æ', "ae"},  {U'Œ', "OE"}, {U'œ', "oe"}, {U'Ĳ', "IJ"}, {U'ĳ', "ij"},
+                     {U'Þ', "Th"}, {U'þ', "th"},  {U'ß', "ss"}, {U'‘', "'"},  {U'’', "'"},  {U'‚', "'"},
+                     {U'“', "\""}, {U'”', "\""},  {U'„', "\""}, {U'«', "\""}, {U'»', "\""}, {U'–', "-"},
+                     {U'—', "-"},  {U'…', "..."}, {U'¡', ""},   {U'¿', ""}};
+    static constexpr std::string_view LETTERS = // from U+00C0 to U+017F
+        "AAAAAAACEEEEIIIIDNOOOOOxOUUUUYTsaaaaaaaceeeeiiiidnooooo/ouuuuyty"
+        "AaAaAaCcCcCcCcDdDdEeEeEeEeEeGgGgGgGgHhHhIiIiIiIiIiIiJjKkkLlLlLlL"
+        "lLlNnNnNnnNnOoOoOoOoRrRrRrSsSsSsSsTtTtTtUuUuUuUuUuUuWwYyYZzZzZzs";
+    for (const auto& row : SPELLINGS)
+        if (row.character == c) return row.spelling;
+    return c - 0xC0 < LETTERS.size() ? LETTERS.substr(c - 0xC0, 1) : " ";
+}
+
 std::vector<u16> sj_encode(const std::string& utf8) {
+    constexpr u32 LAST_ASCII = 0x7F, FIRST_WIDE = 0x2E80;
     std::vector<u16> codes;
-    for (size_t at = 0; at < utf8.size();) codes.push_back(sj_code(next_code_point(utf8, at)));
+    for (size_t at = 0; at < utf8.size();) {
+        const u32 c = next_code_point(utf8, at);
+        if (c <= LAST_ASCII || c >= FIRST_WIDE)
+            codes.push_back(sj_code(c));
+        else
+            for (const char plain : plain_spelling(c)) codes.push_back(sj_code(u32(plain)));
+    }
     return codes;
 }

@@ -5,7 +5,7 @@
 #include "platform/environment.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/memory/memory.h"
+#include "runtime/memory/text_memory.h"
 
 #include <algorithm>
 #include <cstring>
@@ -21,15 +21,13 @@ struct CapturedText {
     u64 count;
 };
 
-enum : u32 { A0 = 4, A3 = 7, SP = 29, RA = 31, MOST_CAPTURED = 60000, LONGEST = 512 };
+enum : u32 { A0 = 4, A3 = 7, RA = 31, MOST_CAPTURED = 60000, LONGEST = 512 };
 
 std::string s_folder, s_language = "en";
 TextTables s_tables;
 bool s_captures;
 std::unordered_map<u64, CapturedText> s_captured; // by hash
 u64 s_calls, s_hits;
-u32 s_copies[32]; // guest addresses of the latest translated texts
-u32 s_next_copy;
 
 } // namespace
 
@@ -82,25 +80,11 @@ static u32 translated(const XlateEntry& entry, Term term, u8 (&out)[LONGEST + 2]
     return length;
 }
 
-// Below the stack, where nothing is that anybody still needs, with a place for each register; the address, or 0.
-static u32 put_copy(const CPUState* cpu, u32 argument, const u8* bytes, u32 length) {
-    constexpr u32 PLACE = LONGEST + 8;
-    const u32 sp = cpu->gpr[SP], address = ((sp - 0x900) & ~7u) - PLACE * (argument - A0);
-    if (sp <= 0x80000FFF || !is_text_address(address) || !is_text_address(address + length + 2)) return 0;
-    for (u32 i = 0; i < length; i++) psx_host_write_byte(address + i, bytes[i]);
-    s_copies[s_next_copy++ % std::size(s_copies)] = address;
-    return address;
-}
-
-static bool is_own_copy(u32 address) {
-    return std::ranges::any_of(s_copies, [&](u32 copy) { return copy && address - copy < LONGEST + 4; });
-}
-
 static void look_at(CPUState* cpu, u32 pc, u32 argument) {
     u32& reg = cpu->gpr[argument];
     if (!s_captures && !s_tables.beginnings[text_byte(reg)]) return;
     TextRecord record;
-    if (!is_text_address(reg) || is_own_copy(reg) || !sj_read_record(reg, record)) return;
+    if (!is_text_address(reg) || !sj_read_record(reg, record)) return;
     const u64 hash = text_hash(record.span());
     if (s_captures) capture(hash, record, reg, pc, cpu->gpr[RA]);
     const auto entry = s_tables.applies ? s_tables.entries.find(hash) : s_tables.entries.end();
@@ -108,7 +92,7 @@ static void look_at(CPUState* cpu, u32 pc, u32 argument) {
     const Term term = entry->second.term == Term::nul ? record.term : entry->second.term;
     u8 text[LONGEST + 2];
     const u32 length = translated(entry->second, term, text);
-    const u32 copy = length ? put_copy(cpu, argument, text, length + (term == Term::ffff ? 2 : 1)) : 0;
+    const u32 copy = length ? text_memory_put({text, length + (term == Term::ffff ? 2 : 1)}) : 0;
     if (!copy) return;
     reg = copy;
     s_hits++;
