@@ -14,7 +14,7 @@ static PictureView view(OsdImage& image) { return {image.pixels, image.width, im
 constexpr int MAX_LINES = 3, MAX_COLUMNS = 64;
 constexpr int CELL = 16, MARGIN = 4; // letters are drawn at twice their size
 
-int osd_columns(int width) { return (width - 2 * MARGIN) / CELL; }
+int osd_columns(int width) { return std::min((width - 2 * MARGIN) / CELL, MAX_COLUMNS); }
 
 void osd_draw_text(const char* text, OsdImage& out) {
     std::string_view lines[MAX_LINES];

@@ -53,9 +53,9 @@ void savestate_menu_submit(bool save) {
     const int slot = savestate_menu_slot;
     if (savestate_title_blocked()) return host_osd_push("Save states are unavailable in this game mode", 1800);
     if (!save && !savestate_slot_exists(slot)) {
-        char text[32];
-        snprintf(text, sizeof text, "Slot %d is empty", slot + 1);
-        return host_osd_push(text, 1200);
+        const std::string elsewhere = savestate_slot_elsewhere(slot);
+        const std::string text = "Slot " + std::to_string(slot + 1) + " is empty" + (elsewhere.empty() ? "" : ": " + elsewhere);
+        return host_osd_push(text.c_str(), elsewhere.empty() ? 1200 : 2500);
     }
     if (!save) input_guard_open();
     if (!(save ? savestate_request_save(slot) : savestate_request_load(slot))) return;

@@ -211,9 +211,9 @@ static u32 sail(u32 ticks, int steps) {
 }
 
 static void draw_pause(void) {
-    text_draw_centered("Paused", SCREEN_WIDTH / 2, 66, LARGE, PLAIN);
-    text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 94, SMALL, PLAIN);
-    text_draw_centered("TRIANGLE (A): back to the shore", SCREEN_WIDTH / 2, 109, SMALL, PLAIN);
+    text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below what the panel says */
+    text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 104, SMALL, PLAIN);
+    text_draw_centered("TRIANGLE (A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
 }
 
 static Scene play(Scene scene) {

@@ -89,9 +89,12 @@ static void draw_logbook(void) {
     }
 }
 
+static void draw_hint(const char* text) { text_draw_centered(text, MENU_MIDDLE, 224, SMALL, 0x908890); }
+
 static void draw_menu(void) {
     if (s_logbook_open) {
         draw_logbook();
+        draw_hint("Any button: back");
         return;
     }
     if (!s_menu_open) {
@@ -108,6 +111,7 @@ static void draw_menu(void) {
         text_draw_centered(text, MENU_MIDDLE, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
         if (chosen) draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
     }
+    draw_hint("START (Enter): choose");
 }
 
 /* True when a choice was made. */
