@@ -266,6 +266,7 @@ typedef struct TovelLauncherCSettings {
     char msu1_dir[512];
     i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: as usual */
     i32 pad_id[LAUNCHER_PLAYERS];   /* SDL's, while it is connected */
+    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this gamepad: another will do as well */
 
     i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
     i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* pad binding codes (model.h) */

@@ -161,6 +161,20 @@ TEST_F(Bindings, ANewGamepadBeginsWithTheGeneralLayout) {
     EXPECT_TRUE(holds("input.ini", "\n\n[gamepads]\nab12 = Pad\n")) << read("input.ini");
 }
 
+TEST_F(Bindings, AnyGamepadWillDoUntilThePlayerChoosesOne) {
+    start("PLAYSTATION");
+    const LauncherGamepadInfo one = {7, "One", "ab12", 0, 0}, other = {8, "Other", "cd34", 0, 0};
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    launcher_binds_sync_psx_pad_sources(&model, &one, 1);
+    EXPECT_STREQ(model.settings.guid[0], "ab12");
+    launcher_binds_sync_psx_pad_sources(&model, &other, 1);
+    EXPECT_STREQ(model.settings.guid[0], "cd34");
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 8, "Other", "cd34");
+    launcher_binds_sync_psx_pad_sources(&model, &one, 1);
+    EXPECT_STREQ(model.settings.guid[0], "cd34");
+    EXPECT_EQ(model.settings.pad_id[0], 0);
+}
+
 TEST_F(Bindings, GamepadsOfOneModelStayApart) {
     start("PLAYSTATION");
     const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}, {8, "Pad", "ab12", 0, 0}};

@@ -50,6 +50,8 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     EXPECT_EQ(trip.shown.fast_forward_speed, 25);
     EXPECT_STREQ(trip.shown.guid[0], "");
     EXPECT_STREQ(trip.shown.guid[1], "030000005e0400008e02000010010000");
+    copy_text(trip.edited.guid[0], "03000000de280000ff11000001000000"); // which happened to be there
+    trip.edited.any_pad[0] = 1;
     const UserSettings before = s;
     trip.take_back();
     EXPECT_EQ(s, before) << "nor was anything chosen";

@@ -331,7 +331,7 @@ TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
     EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
     launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
     launcher_model_set_memcard_path(&model, 0, (folder / std::string(600, 'x')).c_str()); // more than can be kept
-    EXPECT_EQ(model.error.substr(0, 22), "That path is too long:");
+    EXPECT_EQ(model.cards[0].error.substr(0, 22), "That path is too long:");
     EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
 }
 
@@ -342,16 +342,16 @@ TEST_F(Launcher, PutsNoCardIntoBothSlots) {
     std::ofstream(card, std::ios::in | std::ios::out) << "saves";
     std::filesystem::create_symlink(card, link);
     launcher_model_set_memcard_path(&model, 1, link.c_str());
-    EXPECT_EQ(model.error, "That memory card is in slot 1 already.");
+    EXPECT_EQ(model.cards[1].error, "That memory card is in slot 1 already.");
     launcher_model_new_memcard(&model, 1, card.c_str());
-    EXPECT_EQ(model.error, "That memory card is in slot 1 already.");
+    EXPECT_EQ(model.cards[1].error, "That memory card is in slot 1 already.");
     EXPECT_NE(model.settings.memcard_path[1], link);
     EXPECT_NE(model.settings.memcard_path[1], card);
     char start[6] = "";
     std::ifstream(card).read(start, 5);
     EXPECT_STREQ(start, "saves") << "nor is it made empty";
     launcher_model_set_memcard_path(&model, 1, (folder / "b.mcd").c_str());
-    EXPECT_EQ(model.error, "");
+    EXPECT_EQ(model.cards[1].error, "");
 }
 
 } // namespace

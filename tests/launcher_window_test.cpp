@@ -12,6 +12,7 @@
 
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <regex>
 #include <stb/stb_image.h>
 
 namespace fs = std::filesystem;
@@ -87,6 +88,29 @@ TEST(LauncherWindow, PlaysWithoutAMouse) {
     Window window;
     for (const char* script : {"wait:5; gamepad:0; wait:20; quit", // A
                                "wait:5; key:Return; wait:20; quit"})
+        EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
+}
+
+TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
+    Window window;
+    window.settings.source[0] = SOURCE_GAMEPAD;
+    // Down to the row of Down and right to Circle, which gets A, and nothing later. Square below gets B, which then leaves.
+    const std::string down = "gamepad:12; ", right = "gamepad:14; ", a = "gamepad:0; ", b = "gamepad:1; ",
+                      stick = "gamepad:7; ";
+    const std::string script =
+        "size:1280x720; view:controller; wait:3; " + down + down + down + down + right + a + a + stick + down + a + b + b + a;
+    EXPECT_EQ(window.play((script + "wait:20; quit").c_str(), disc("game.cue").c_str()), LAUNCHER_PLAY);
+    std::string layout;
+    ASSERT_EQ(read_text_file(folder() / "input.ini", layout, 10000), FileRead::ok);
+    layout.erase(0, layout.find("[mapping."));
+    EXPECT_TRUE(std::regex_search(layout, std::regex("\ncircle += a\n"))) << layout;
+    EXPECT_TRUE(std::regex_search(layout, std::regex("\nsquare += b\n"))) << layout;
+}
+
+TEST(LauncherWindow, StopsWaitingForAKeyThatNobodyPresses) {
+    Window window;
+    for (const char* script : {"view:settings; wait:3; caphk:4; wait:3; gamepad:1; gamepad:1; gamepad:0; wait:20; quit",
+                               "size:1100x880; view:settings; wait:3; caphk:4; wait:3; click:980,822; wait:20; quit"})
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 

@@ -51,8 +51,13 @@ static const LauncherGamepadInfo* choose_pad(const LauncherModel* model, int ind
     return pads.empty() ? nullptr : &pads[0];
 }
 
+static void give_pad(LauncherModel* model, int index, int id, const char* name, const char* guid) {
+    launcher_model_set_source(model, index, SOURCE_GAMEPAD, id, name, guid);
+    model->settings.any_pad[index] = true;
+}
+
 static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo& pad) {
-    launcher_model_set_source(model, index, SOURCE_GAMEPAD, int(pad.id), pad.name, pad.guid);
+    give_pad(model, index, int(pad.id), pad.name, pad.guid);
 }
 
 // --- Every frame ------------------------------------------------------------------------------------------------------
@@ -62,7 +67,7 @@ static void find_a_pad(LauncherModel* model, int index, Pads pads) {
     for (const PadProfile& known : psx_pad_binds().file.profiles) {
         if (is_taken(model, known.guid, index, LAUNCHER_PLAYERS)) continue;
         const std::string name = tui_pad_binds_name(psx_pad_binds(), known.guid);
-        return launcher_model_set_source(model, index, SOURCE_GAMEPAD, 0, name.c_str(), known.guid.c_str());
+        return give_pad(model, index, 0, name.c_str(), known.guid.c_str());
     }
 }
 
@@ -86,13 +91,15 @@ static void follow_pad(LauncherModel* model, int index, Pads pads) {
 
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
     if (!is_playstation(model)) return;
+    const Pads connected = {pads, size_t(count)};
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
         if (!plays_with_gamepad(model, index)) continue;
-        if (!has_text(model->settings.guid[index])) {
-            find_a_pad(model, index, {pads, size_t(count)});
+        const bool can_change = model->settings.any_pad[index] && count > 0 && !find_pad(model, index, connected);
+        if (!has_text(model->settings.guid[index]) || can_change) {
+            find_a_pad(model, index, connected);
             if (has_text(model->settings.guid[index])) reload_player_display(model, index + 1);
         } else {
-            follow_pad(model, index, {pads, size_t(count)});
+            follow_pad(model, index, connected);
         }
     }
 }

@@ -37,14 +37,14 @@ void lm_inspect_tpak(LauncherModel* model, int port) {
 }
 
 void launcher_model_set_tpak_rom(LauncherModel* model, int port, const char* path) {
-    if (!has_port(model, port) || !path_fits(model, path)) return;
+    if (!has_port(model, port) || !path_fits(path, model->error)) return;
     copy_text(model->settings.tpak_rom[port], path);
     if (has_text(path)) model->settings.tpak_state[port] = 1;
     lm_inspect_tpak(model, port);
 }
 
 void launcher_model_set_tpak_save(LauncherModel* model, int port, const char* path) {
-    if (!has_port(model, port) || !path_fits(model, path)) return;
+    if (!has_port(model, port) || !path_fits(path, model->error)) return;
     copy_text(model->settings.tpak_save[port], path);
     lm_inspect_tpak(model, port);
 }
@@ -110,7 +110,7 @@ void launcher_model_toggle_hdpack(LauncherModel* model) {
     if (model->info.hdpack_offered) flip(model->settings.hdpack_enabled);
 }
 void launcher_model_set_hdpack_dir(LauncherModel* model, const char* folder) {
-    if (path_fits(model, folder)) copy_text(model->settings.hdpack_dir, folder);
+    if (path_fits(folder, model->error)) copy_text(model->settings.hdpack_dir, folder);
 }
 
 // --- Which cartridge was played ---------------------------------------------------------------------------------------

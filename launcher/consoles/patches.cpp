@@ -26,7 +26,7 @@ static void forget_patched(LauncherModel* model) {
 }
 
 void launcher_model_set_rom_patch(LauncherModel* model, const char* path) {
-    if (!model->info.rom_patch_offered || !path_fits(model, path)) return;
+    if (!model->info.rom_patch_offered || !path_fits(path, model->error)) return;
     copy_text(model->settings.rom_patch_path, path);
     model->settings.rom_patch_apply = has_text(path);
     forget_patched(model);
@@ -104,7 +104,7 @@ void launcher_model_toggle_msu1(LauncherModel* model) {
 }
 
 void launcher_model_set_msu1_dir(LauncherModel* model, const char* folder) {
-    if (path_fits(model, folder)) copy_text(model->settings.msu1_dir, folder);
+    if (path_fits(folder, model->error)) copy_text(model->settings.msu1_dir, folder);
 }
 
 void launcher_model_apply_msu1_patch(LauncherModel* model) {

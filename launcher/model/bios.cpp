@@ -75,7 +75,7 @@ void launcher_model_set_bios_path(LauncherModel* model, const char* path) {
 
 void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
     const std::string wanted = full_path(path);
-    if (is_same_file(wanted, model->settings.bios_path) || !path_fits(model, wanted.c_str())) return;
+    if (is_same_file(wanted, model->settings.bios_path) || !path_fits(wanted.c_str(), model->error)) return;
     const LauncherBios candidate = verify_bios(model, wanted);
     if (wanted.empty() || (candidate.accepted && !candidate.needs_build)) {
         model->bios.change_pending = false;

@@ -198,6 +198,7 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
     game.name = chosen.empty() ? "(none)" : file_name_part(chosen);
     game.size = "--";
     const i64 size = file_size(chosen);
+    game.missing = !chosen.empty() && size < 0;
     if (size > 0) game.size = fmt::format("{:.2f} MB ({} Mbit)", double(size) / (1 << 20), size / (1 << 17));
     match_disc_slot(model);
     store_disc_number(model);

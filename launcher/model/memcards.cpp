@@ -15,14 +15,14 @@ static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     const bool is_same =
         has_text(path) && has_text(other) &&
         (fs::equivalent(path, other, error) || fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error));
-    model->error = is_same ? fmt::format("That memory card is in slot {} already.", 2 - slot) : "";
+    model->cards[slot].error = is_same ? fmt::format("That memory card is in slot {} already.", 2 - slot) : "";
     return is_same;
 }
 
 void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char* path) {
     if (!is_slot(slot)) return;
     const bool is_new = strcmp(text_or(path, ""), model->settings.memcard_path[slot]) != 0;
-    if (is_new && (!path_fits(model, path) || is_in_other_slot(model, slot, path))) return;
+    if (is_new && (!path_fits(path, model->cards[slot].error) || is_in_other_slot(model, slot, path))) return;
     copy_text(model->settings.memcard_path[slot], path);
     LauncherMemcard& card = model->cards[slot];
     card = {};
@@ -35,9 +35,10 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
 }
 
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path) {
-    if (!is_slot(slot) || !has_text(path) || !path_fits(model, path) || is_in_other_slot(model, slot, path)) return;
+    if (!is_slot(slot) || !has_text(path)) return;
+    if (!path_fits(path, model->cards[slot].error) || is_in_other_slot(model, slot, path)) return;
     const bool is_written = memcard_format_file(path) == 0;
-    model->error = is_written ? "" : "The new memory card could not be written there.";
+    model->cards[slot].error = is_written ? "" : "The new memory card could not be written there.";
     if (is_written) launcher_model_set_memcard_path(model, slot, path);
 }
 

@@ -40,6 +40,7 @@ struct LauncherGameFile {
     std::string path;          // "": none is selected
     std::string name;          // "(none)"
     std::string size;          // "--"
+    bool missing = false;      // it was remembered, and isn't there any more
     std::string prepared_path; // what the game uses instead: patched, or converted
     RomVerdict verdict = RomVerdict::none;
     std::string message; // more about it, for the player
@@ -64,6 +65,7 @@ struct LauncherBios {
 struct LauncherMemcard {
     bool inspected = false, formatted = false;
     u32 used_blocks = 0; // bit n: block n + 1
+    std::string error;   // why another card wasn't taken
 };
 
 struct LauncherJobView { // of the one job that may run
@@ -97,10 +99,12 @@ struct LauncherCapture { // of the next key or button
     bool wait_for_release = false; // what is held was meant for the row before
     bool hotkey = false, camera = false;
     u32 hotkey_index = 0, camera_index = 0;
+    float left = 0, top = 0, right = 0, bottom = 0; // of the button that waits: the mouse's buttons count there alone
     bool any() const { return active || hotkey || camera; }
 };
 
 struct LauncherModPages {
+    std::string error;              // what failed last, there or with PLAY
     char search[96] = "";           // of both pages
     int feature = -1, package = -1; // selected, as the provider counts them
     bool feature_is_new = false;    // its list has to scroll there
@@ -130,7 +134,7 @@ struct LauncherModel {
     LauncherJobView job;
     LauncherSetup setup;
     std::string status; // what goes on, or was done
-    std::string error;  // what failed last
+    std::string error;  // what failed last, with the game's file, the BIOS or a build
 
     // --- Players ---
     int config_player = 0;
@@ -147,6 +151,7 @@ struct LauncherModel {
     std::string relaunch_path;
     bool confirm_restore_defaults = false, confirm_skip_launcher = false;
     bool confirm_pgo = false, confirm_fmv_timing = false;
+    bool confirm_delete_gamepad = false; // of config_player
     LauncherNetplayPages netplay;
     LauncherModPages mods;
 

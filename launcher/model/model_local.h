@@ -8,7 +8,7 @@ bool file_opens(const std::string& path);
 std::string file_name_part(const std::string& path); // after the last / or backslash
 
 // False, and the player is told: cut to the length of a setting's field it would name another file.
-bool path_fits(LauncherModel* model, const char* path);
+bool path_fits(const char* path, std::string& error);
 
 // --- For the next runs (config/remembered.h) ---
 std::string remembered_game(const LauncherModel* model); // "" unless it opens

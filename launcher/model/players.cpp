@@ -82,6 +82,7 @@ void launcher_model_set_source(LauncherModel* model, int player, int source, int
     const bool is_gamepad = source == SOURCE_GAMEPAD;
     s.source[player] = std::clamp<int>(source, SOURCE_NONE, SOURCE_GAMEPAD);
     s.pad_id[player] = is_gamepad ? pad_id : 0;
+    s.any_pad[player] = false;
     copy_text(s.pad_name[player], is_gamepad ? name : "");
     copy_text(s.guid[player], is_gamepad ? guid : "");
 }

@@ -242,7 +242,7 @@ std::string launcher_model_fmv_filter_label(const LauncherModel* model) {
 }
 
 void launcher_model_set_shader_path(LauncherModel* model, const char* path) {
-    if (path_fits(model, path)) copy_text(model->settings.shader_path, path);
+    if (path_fits(path, model->error)) copy_text(model->settings.shader_path, path);
 }
 void launcher_model_clear_shader_path(LauncherModel* model) { model->settings.shader_path[0] = 0; }
 

@@ -19,9 +19,9 @@ std::string file_name_part(const std::string& path) {
     return slash == std::string::npos ? path : path.substr(slash + 1);
 }
 
-bool path_fits(LauncherModel* model, const char* path) {
+bool path_fits(const char* path, std::string& error) {
     const bool fits = strlen(text_or(path, "")) < sizeof TovelLauncherCSettings::bios_path; // all are alike
-    model->error = fits ? "" : "That path is too long: " + std::string(path);
+    error = fits ? "" : "That path is too long: " + std::string(path);
     return fits;
 }
 

@@ -1,5 +1,6 @@
 // What the installed mods can do: switched on and off, and set.
 #include "launcher/mods/mods_local.h"
+#include "launcher/pages/focus.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -208,6 +209,7 @@ void draw_detail(LauncherModel* model, bool any_listed, const LauncherTheme& the
     ImGui::PushID(feature.package_id);
     ImGui::PushID(feature.id);
     draw_head(model, feature, theme);
+    begin_focus_detail();
     draw_camera(model, feature, theme);
     draw_mod_files(model, feature, theme);
     if (feature.diagnostic[0]) {
@@ -216,6 +218,7 @@ void draw_detail(LauncherModel* model, bool any_listed, const LauncherTheme& the
     }
     draw_diagnostics(mods, feature, theme);
     draw_options(model, feature, theme);
+    end_focus_detail();
     ImGui::PopID();
     ImGui::PopID();
 }
@@ -228,7 +231,7 @@ void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& fe
                     launcher_mod_feature_listed(mods, &feature) &&
                     mods->feature_enable(mods->user_data, feature.package_id, feature.id, enable);
     if (!model) return;
-    if (ok) model->error.clear(), model->status.clear();
+    if (ok) model->mods.error.clear(), model->status.clear();
     if (ok && enable) prompt_missing_mod_resources(model, feature.package_id, feature.id, 0);
     mod_changed(model, ok);
 }
@@ -255,7 +258,9 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
         selected = (rows.empty() ? listed : rows)[0].index;
 
     begin_box("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0});
+    begin_focus_list();
     draw_list(model, rows, !listed.empty(), theme);
+    end_focus_list();
     ImGui::EndChild();
     ImGui::SameLine();
     begin_box("##mod_feature_detail", {0, 0});
@@ -290,9 +295,10 @@ void draw_quick_mods(LauncherModel* model) {
         if (ImGui::IsItemClicked()) pressed = true, enabled = !enabled;
         ImGui::EndGroup();
         if (pressed) change_mod_feature(model, feature, enabled);
-        tooltip(feature.has_diagnostic ? feature.diagnostic : model->error.c_str());
+        tooltip(feature.has_diagnostic ? feature.diagnostic : model->mods.error.c_str());
         ImGui::PopID();
         ImGui::PopID();
     }
     ImGui::EndDisabled();
+    if (!model->mods.error.empty()) draw_mod_note(model, *g_th);
 }

@@ -56,7 +56,7 @@ void prompt_missing_mod_resources(LauncherModel* model, const std::string& packa
         if (!resource.required || resource.path[0]) continue;
         const auto go_on = [=, label = std::string(resource.label)](const char* path, bool ok) {
             if (ok) return prompt_missing_mod_resources(model, package, feature, i + 1);
-            if (!path) model->error = fmt::format("{} not selected. Select it under Files before PLAY.", label);
+            if (!path) model->mods.error = fmt::format("{} not selected. Select it under Files before PLAY.", label);
         };
         return pick_mod_feature_resource(model, package.c_str(), feature.c_str(), resource, go_on);
     }
@@ -93,7 +93,7 @@ static void open_folder(LauncherModel* model, const TovelLauncherCModResource& r
         if (SDL_OpenURL(url.c_str())) return mod_note_done(model, fmt::format("{} opened.", resource.label));
         error = text_or(SDL_GetError(), "The system folder opener failed.");
     }
-    model->error = fmt::format("Could not open folder: {}", error);
+    model->mods.error = fmt::format("Could not open folder: {}", error);
 }
 
 static void draw_resource(LauncherModel* model, const TovelLauncherCModFeature& feature,

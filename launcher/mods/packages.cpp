@@ -1,5 +1,6 @@
 // The installed packages. Where the host's mods are made of features, switches and options stand on their page.
 #include "launcher/mods/mods_local.h"
+#include "launcher/pages/focus.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -147,10 +148,14 @@ void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme) {
     draw_mod_note(model, theme);
     gap(2);
     begin_box("##mod_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0});
+    begin_focus_list();
     draw_list(model, theme);
+    end_focus_list();
     ImGui::EndChild();
     ImGui::SameLine();
     begin_box("##mod_detail", {0, 0});
+    begin_focus_detail();
     draw_detail(model, theme);
+    end_focus_detail();
     ImGui::EndChild();
 }

@@ -1,18 +1,20 @@
 // The view, and what its two pages share.
 #include "launcher/consoles/consoles.h"
 #include "launcher/mods/mods_local.h"
+#include "launcher/pages/focus.h"
 #include "launcher/pages/pick.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <fmt/core.h>
+#include <fstream>
 #include <map>
 
 // --- What became of an action -----------------------------------------------------------------------------------------
 
 void mod_note_done(LauncherModel* model, const std::string& text) {
     model->status = text;
-    model->error.clear();
+    model->mods.error.clear();
 }
 
 void mod_changed(LauncherModel* model, bool ok) {
@@ -22,8 +24,8 @@ void mod_changed(LauncherModel* model, bool ok) {
 }
 
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
-    const bool failed = !model->error.empty();
-    std::string text = failed ? model->error : model->status;
+    const bool failed = !model->mods.error.empty();
+    std::string text = failed ? model->mods.error : model->status;
     if (text.empty()) return ImGui::NewLine(); // what is below stays where it is
     text[0] = uppered(text[0]);                // the runtime's own don't begin sentences
     wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
@@ -66,11 +68,21 @@ static void select_new_package(LauncherModel* model, const std::map<std::string,
     }
 }
 
+static bool is_archive(const char* path) {
+    char start[2] = "";
+    std::ifstream(path).read(start, sizeof start);
+    return start[0] == 'P' && start[1] == 'K';
+}
+
 static void install_package(LauncherModel* model, const char* path) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     if (!path) return;
     const std::map<std::string, int> before = installed_packages(mods);
-    if (!mods.install(mods.user_data, path)) return mod_note_error(model);
+    if (!mods.install(mods.user_data, path)) {
+        mod_note_error(model);
+        if (!is_archive(path)) model->mods.error = fmt::format("This file is no mod package: {}", path);
+        return;
+    }
     select_new_package(model, before);
     mod_note_done(model, "Package installed. Changes apply when you press PLAY.");
 }
@@ -92,14 +104,14 @@ void draw_mod_toolbar(LauncherModel* model, const char* search_hint) {
 bool mod_row(const char* name, const std::string& about, bool selected, float height) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float width = ImGui::GetContentRegionAvail().x, line = ImGui::GetTextLineHeight();
-    const bool clicked = ImGui::Selectable("##row", selected, 0, {0, height});
+    const bool chosen = focus_list_entry(selected, ImGui::Selectable("##row", selected, 0, {0, height}));
     ImDrawList* draw = ImGui::GetWindowDrawList();
     const float top = at.y + (height - 2 * line - 2) / 2;
     draw->PushClipRect(at, {at.x + width, at.y + height}, true);
     draw->AddText({at.x + 4, top}, packed(g_th->text), name);
     draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), about.c_str());
     draw->PopClipRect();
-    return clicked;
+    return chosen;
 }
 
 void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle) {
@@ -114,7 +126,7 @@ void draw_mod_removal(LauncherModel* model, const char* package, const char* ver
     if (ImGui::BeginPopupModal(QUESTION, nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
         ImGui::Text("Remove %s %s from this installation?", name, version);
         gap(4);
-        const bool cancelled = ImGui::Button(tr("Cancel"), {110, 0});
+        const bool cancelled = leave_button("Cancel", {110, 0});
         ImGui::SameLine();
         const bool confirmed = ImGui::Button(tr("Remove"), {110, 0});
         if (confirmed && mods.remove(mods.user_data, package, version))

@@ -36,7 +36,7 @@ void draw_automatch_dialog(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::PopID();
     }
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) open = false;
+    if (leave_button("Cancel", {120, 32})) open = false;
 }
 
 static void draw_opponent(const TovelLauncherCNetplayMatchOffer& offer, const LauncherTheme& theme) {

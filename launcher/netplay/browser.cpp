@@ -46,6 +46,8 @@ void np_refresh_list(LauncherModel* model) {
 static void np_push_blocks(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
     if (!net(&NetLayer::is_connected)) {
+        if (pages.server.has_blocks && !net(&NetLayer::connecting))
+            pages.status = "The connection to the lobby server is lost. Refresh connects again.";
         pages.server.has_blocks = false;
         return;
     }
@@ -140,6 +142,11 @@ static void np_join_selected(LauncherModel* model) {
           "Could not join lobby."});
 }
 
+static void forget_attempt(LauncherNetplayPages& pages) {
+    explicit_bzero(pages.joining.password, sizeof pages.joining.password);
+    pages.status.clear();
+}
+
 void draw_join_dialog(LauncherModel* model, const LauncherTheme& theme) {
     LauncherNetplayPages& pages = model->netplay;
     muted_text("Password");
@@ -149,14 +156,14 @@ void draw_join_dialog(LauncherModel* model, const LauncherTheme& theme) {
                                           ImGuiInputTextFlags_Password | ImGuiInputTextFlags_EnterReturnsTrue);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning, 320);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join = false;
+    if (leave_button("Cancel", {120, 32})) pages.open.join = false;
     ImGui::SameLine();
     TovelLauncherCNetplayLobby lobby;
     if ((ImGui::Button(tr("Join"), {120, 32}) || entered) && selected_lobby(model, lobby) &&
         join(model, lobby, pages.joining.password,
              {"Incorrect password.", "No LAN/Direct IP lobby at that address.", "Could not join lobby."}))
         pages.open.join = false;
-    if (!pages.open.join) explicit_bzero(pages.joining.password, sizeof pages.joining.password);
+    if (!pages.open.join) forget_attempt(pages);
 }
 
 void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
@@ -179,7 +186,7 @@ void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::InputText("##direct_password", pages.joining.password, sizeof pages.joining.password, ImGuiInputTextFlags_Password);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join_direct = false;
+    if (leave_button("Cancel", {120, 32})) pages.open.join_direct = false;
     ImGui::SameLine();
     if (button_if(pages.joining.address[0] && is_port_text(pages.joining.port), tr("Join Direct"), {140, 32})) {
         const std::string id = fmt::format("lan:{}:{}", pages.joining.address, pages.joining.port);
@@ -194,7 +201,7 @@ void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
                        "Could not join (lobby full, already started, or game/version mismatch)."}))
             pages.open.join_direct = false;
     }
-    if (!pages.open.join_direct) explicit_bzero(pages.joining.password, sizeof pages.joining.password);
+    if (!pages.open.join_direct) forget_attempt(pages);
 }
 
 // --- Lobbies ----------------------------------------------------------------------------------------------------------

@@ -56,7 +56,7 @@ void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
     const bool entered = ImGui::InputText("##lobby_server_url", pages.server.edit, sizeof pages.server.edit,
                                           ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CharsNoBlank);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.server = false;
+    if (leave_button("Cancel", {120, 32})) pages.open.server = false;
     ImGui::SameLine();
     const bool saved = button_if(pages.server.edit[0], tr("Save"), {120, 32}) || (entered && pages.server.edit[0]);
     if (!saved) return;
@@ -270,7 +270,7 @@ void draw_host_dialog(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetNextItemWidth(WIDTH);
     ImGui::InputText("##host_password", pages.hosting.password, sizeof pages.hosting.password, ImGuiInputTextFlags_Password);
     gap(6);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.host = false;
+    if (leave_button("Cancel", {120, 32})) pages.open.host = false;
     ImGui::SameLine();
     const bool disc_ok = launcher_model_netplay_disc_ok(model);
     const bool has_address = !pages.hosting.address.empty() && pages.hosting.address != "Unavailable";

@@ -95,7 +95,7 @@ void draw_report_dialog(LauncherModel* model, const LauncherTheme& theme) {
                  theme.faint, 460);
     if (!pages.report.error.empty()) wrapped_text(pages.report.error, theme.warning, 460);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.report = false;
+    if (leave_button("Cancel", {120, 32})) pages.open.report = false;
     ImGui::SameLine();
     const bool can_send = net.has(&NetLayer::report) && pages.report.message[0];
     if (!button_if(can_send, tr("Send Report"), {150, 32})) return;
@@ -140,7 +140,7 @@ void draw_moderation_dialog(LauncherModel* model, const LauncherTheme& theme) {
         draw_moderation_table(theme);
     }
     gap(4);
-    if (ImGui::Button(tr("Close"), {120, 32})) model->netplay.open.moderation = false;
+    if (leave_button("Close", {120, 32})) model->netplay.open.moderation = false;
 }
 
 // --- The player's own name --------------------------------------------------------------------------------------------
@@ -215,7 +215,7 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::IsItemEdited()) pages.naming.error.clear();
     if (!pages.naming.error.empty()) wrapped_text(pages.naming.error, theme.warning, 320);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) {
+    if (leave_button("Cancel", {120, 32})) {
         const std::string name = np_effective_name(model);
         copy_text(pages.naming.edit, emoji_display(name).c_str());
         pages.open.name = false;

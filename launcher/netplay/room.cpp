@@ -130,7 +130,7 @@ void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
     gap(4);
     if (ImGui::Button(fmt::format("Select {}…", noun).c_str(), {180, 32})) lobby_pick_game_rom(model);
     ImGui::SameLine();
-    if (!ImGui::Button(tr("Later"), {120, 32})) return;
+    if (!leave_button("Later", {120, 32})) return;
     model->netplay.room.rom_needed_later = true;
     model->netplay.open.rom_needed = false;
 }
@@ -279,7 +279,7 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     }
     ImGui::EndDisabled();
     gap(6);
-    if (ImGui::Button(tr("Close"), {120, 32})) pages.open.room_settings = false;
+    if (leave_button("Close", {120, 32})) pages.open.room_settings = false;
 }
 
 // --- The match begins -------------------------------------------------------------------------------------------------

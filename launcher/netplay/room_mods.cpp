@@ -83,7 +83,7 @@ void draw_files_dialog(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::PopID();
     }
     gap(4);
-    if (ImGui::Button(tr("Later"), {120, 32})) model->netplay.open.files = false;
+    if (leave_button("Later", {120, 32})) model->netplay.open.files = false;
 }
 
 // --- Whether anything changed -----------------------------------------------------------------------------------------
@@ -270,5 +270,5 @@ void draw_room_mods_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (model->info.mod_provider) (net(&NetLayer::is_host) ? draw_host_mods : draw_guest_mods)(model, net, theme);
     if (!model->netplay.status.empty()) wrapped_text(model->netplay.status, theme.warning);
     gap(4);
-    if (ImGui::Button(tr("Close"), {120, 32})) model->netplay.open.room_mods = false;
+    if (leave_button("Close", {120, 32})) model->netplay.open.room_mods = false;
 }

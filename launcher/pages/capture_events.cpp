@@ -73,10 +73,16 @@ static void take_key(LauncherModel* model, const SDL_KeyboardEvent& key) {
     if (capture.active && !capture.pad) bind_key(model, key.scancode);
 }
 
-static void take_mouse_button(LauncherModel* model, int button) {
+// A click elsewhere ends the wait, and does there what it always does.
+static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& mouse) {
     const LauncherCapture& capture = model->capture;
+    if (mouse.x < capture.left || mouse.x >= capture.right || mouse.y < capture.top || mouse.y >= capture.bottom) {
+        launcher_model_cancel_capture(model);
+        return false;
+    }
     const bool wanted = capture.active && !capture.pad && !capture.assist && model->profile->key_slots > 1;
-    if (wanted && button >= 1 && button <= 5) bind_key(model, MOUSE_BUTTONS + u32(button));
+    if (wanted && mouse.button >= 1 && mouse.button <= 5) bind_key(model, MOUSE_BUTTONS + mouse.button);
+    return true;
 }
 
 // --- Gamepads ---------------------------------------------------------------------------------------------------------
@@ -133,21 +139,34 @@ static void take_axis(LauncherModel* model, int pad, int axis, int value) {
         bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
 }
 
-void capture_event(LauncherModel* model, const SDL_Event& event) {
+// There may be no keyboard with an Escape at hand. B does the same, unless it can be what is waited for.
+static bool calls_off(const LauncherModel* model, const SDL_GamepadButtonEvent& event) {
+    const LauncherCapture& capture = model->capture;
+    if (event.button != SDL_GAMEPAD_BUTTON_EAST) return false;
+    if (!capture.active || !capture.pad) return true;
+    return !capture.assist && (int(event.which) != pad_of_player(model) || !fits_button(capture.target, event.button));
+}
+
+bool capture_event(LauncherModel* model, const SDL_Event& event) {
     const bool wants_pad = model->capture.active && model->capture.pad;
     switch (event.type) {
-    case SDL_EVENT_KEY_DOWN: return take_key(model, event.key);
-    case SDL_EVENT_MOUSE_BUTTON_DOWN: return take_mouse_button(model, event.button.button);
+    case SDL_EVENT_MOUSE_MOTION: return false;
+    case SDL_EVENT_MOUSE_BUTTON_DOWN: return take_mouse_button(model, event.button);
+    case SDL_EVENT_KEY_DOWN: take_key(model, event.key); break;
     case SDL_EVENT_GAMEPAD_BUTTON_DOWN:
-        if (wants_pad) take_button(model, int(event.gbutton.which), event.gbutton.button);
-        return;
+        if (calls_off(model, event.gbutton))
+            launcher_model_cancel_capture(model);
+        else if (wants_pad)
+            take_button(model, int(event.gbutton.which), event.gbutton.button);
+        break;
     case SDL_EVENT_GAMEPAD_BUTTON_UP:
         if (wants_pad && model->capture.assist) release_button(model, event.gbutton.button);
-        return;
+        break;
     case SDL_EVENT_GAMEPAD_AXIS_MOTION:
         if (wants_pad) take_axis(model, int(event.gaxis.which), event.gaxis.axis, event.gaxis.value);
-        return;
+        break;
     }
+    return true;
 }
 
 // Some pads tell their d-pad as a hat: no button event comes of it, but the button's state does.

@@ -35,7 +35,7 @@ static void draw_rename(LauncherModel* model, bool open) {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     const bool entered =
         ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) && s_name[0];
-    const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0}) || escape_pressed();
+    const bool cancelled = leave_button("Cancel", {120, 0});
     ImGui::SameLine();
     const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
     if (confirmed) launcher_binds_rename_psx_gamepad(model, model->config_player + 1, s_name);
@@ -57,8 +57,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
     draw_rename(model, button_if(has_known_pad(model), tr("Rename Gamepad")));
     const float delete_width = button_width("Delete Gamepad", 130);
     align_right(delete_width);
-    if (button_if(has_known_pad(model), tr("Delete Gamepad"), {delete_width, 0}))
-        launcher_binds_delete_psx_gamepad(model, player + 1);
+    if (button_if(has_known_pad(model), tr("Delete Gamepad"), {delete_width, 0})) model->confirm_delete_gamepad = true;
 
     int deadzone = std::clamp(model->settings.deadzone[player], 0, 100);
     row_label("Deadzone", theme);
@@ -81,17 +80,49 @@ static bool captures(const LauncherModel* model, bool pad) {
     return model->capture.active && !model->capture.assist && model->capture.pad == pad;
 }
 
-bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size) {
-    return marked_button(listening, listening ? tr(prompt) : label, size);
+// These pages are long: below all keys it might be out of sight.
+static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to) {
+    constexpr float GAP = 4, HEIGHT = 80;
+    const bool below = to.y + HEIGHT < ImGui::GetIO().DisplaySize.y;
+    ImGui::SetNextWindowPos({to.x, below ? to.y + GAP : from.y - GAP}, ImGuiCond_Always, {1, below ? 0.f : 1.f});
+    ImGui::BeginTooltip();
+    draw_listening_hint(model, *g_th);
+    ImGui::EndTooltip();
+}
+
+bool capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size) {
+    std::string shown = listening ? tr(prompt) : label;
+    if (shown.ends_with('#')) shown += ' ';                                            // it would belong to what follows
+    const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // the focus stays when it changes
+    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+    LauncherCapture& capture = model->capture;
+    if (listening) capture.left = from.x, capture.top = from.y, capture.right = to.x, capture.bottom = to.y;
+    if (listening && (capture.hotkey || capture.camera)) draw_hint_beside(model, from, to);
+    return pressed;
+}
+
+void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme, const char* what, const char* more) {
+    ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what, more);
+    if (g_pad_count && !model->capture.pad) muted_text("On a gamepad, B cancels.");
 }
 
 constexpr float PAD_BUTTON = 176;
 
+static std::string pad_binding_label(const std::string& inputs) { // "dpup, lefty-"
+    std::string label;
+    for (size_t at = 0; at < inputs.size();) {
+        const size_t end = std::min(inputs.find(", ", at), inputs.size());
+        label += (at ? ", " : "") + pad_input_label(inputs.substr(at, end - at));
+        at = end + 2;
+    }
+    return label;
+}
+
 static void draw_pad_binding(LauncherModel* model, u32 row) {
-    const std::string& label = model->pad_labels[model->config_player][row];
+    const std::string label = pad_binding_label(model->pad_labels[model->config_player][row]);
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
-    const bool pressed = capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
+    const bool pressed = capture_button(model, label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
     if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) tooltip(label.c_str()); // a list that has no room
     if (!pressed) return;
     launcher_model_cancel_capture(model);
@@ -120,10 +151,8 @@ static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u
     const ThemeColor& ink = !others.empty() ? theme.warning : bound ? theme.text : theme.faint;
     ImGui::PushID(int(slot));
     ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
-    const bool pressed = capture_button(bound  ? label.c_str()
-                                        : slot ? "-"
-                                               : "(unbound)",
-                                        listening, "[ press... ]", {width, 0});
+    const char* shown = bound ? label.c_str() : slot ? "-" : "(unbound)";
+    const bool pressed = capture_button(model, shown, listening, "[ press... ]", {width, 0});
     ImGui::PopStyleColor();
     if (pressed) {
         launcher_model_cancel_capture(model);
@@ -184,7 +213,7 @@ static void draw_capture_hint(const LauncherModel* model, const LauncherTheme& t
                                  ? fmt::format("Map {} to {}", capture.slot ? "an alternate key / mouse button" : "a key", name)
                              : capture.wait_for_release ? "Release Button"
                                                         : fmt::format("Map an input to {}", name);
-    ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what.c_str(), all);
+    draw_listening_hint(model, theme, what.c_str(), all);
 }
 
 static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {

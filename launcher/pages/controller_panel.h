@@ -13,8 +13,12 @@ void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* the
 void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme);       // mouse, motion, camera, light gun
 void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme);               // keys and buttons for what the host does
 // Shows the prompt while it listens for an input. True: pressed.
-bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size);
+bool capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size);
+// Below what listens: how to end that.
+void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme, const char* what = "Listening...",
+                         const char* more = "");
 void draw_source_selectables(LauncherModel* model, int player); // inside an open combo
 
 void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // a view of its own
-std::string settings_pad_label(int code); // of a gamepad input as one number (model/input.h)
+std::string pad_input_label(const std::string& name); // SDL's name for a gamepad input, as players know it
+std::string settings_pad_label(int code);             // of a gamepad input as one number (model/input.h)

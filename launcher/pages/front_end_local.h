@@ -11,6 +11,6 @@ void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme);
 void load_pictures(const LauncherModel& model);
 void free_pictures();
 
-// --- Captures (model/input.h): while one runs, events belong to it and not to the pages ---
-void capture_event(LauncherModel* model, const SDL_Event& event);
-void capture_held_buttons(LauncherModel* model); // every frame: buttons that tell themselves by their state
+// --- Captures (model/input.h): while one runs, keys and buttons belong to it ---
+bool capture_event(LauncherModel* model, const SDL_Event& event); // false: it is for the pages after all
+void capture_held_buttons(LauncherModel* model);                  // every frame: buttons that tell themselves by their state

@@ -51,7 +51,7 @@ static void draw_enlarged_cover(const LauncherTexture& cover) {
     if (!ImGui::BeginPopupModal("Cover gallery", &g_artwork.enlarged, ImGuiWindowFlags_NoSavedSettings)) return;
     const ImVec2 room = ImGui::GetContentRegionAvail();
     hero_boxart_centered(cover, room.x, std::max(room.y - 2 * ImGui::GetFrameHeightWithSpacing(), 1.f));
-    if (ImGui::Button(tr("Close")) || escape_pressed()) {
+    if (leave_button("Close", {0, 0})) {
         g_artwork.enlarged = false;
         ImGui::CloseCurrentPopup();
     }
@@ -155,6 +155,10 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         if (tells_tracks && checked && (disc.track_count > 0 || has_text(disc.message)))
             kv_row("Tracks", disc.track_count > 0 ? std::to_string(disc.track_count) : "—", theme, true, disc.fingerprint_ok);
         ImGui::EndTable();
+    }
+    if (model->game.missing && !disc.identified) {
+        gap(6);
+        return wrapped_text(fmt::format("{}\n{}", tr("It isn't there any more:"), model->game.path), theme.warning, width);
     }
     const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || (tells_tracks && !disc.fingerprint_ok);
     if (!checked || !has_text(disc.message) || !concerns) return;

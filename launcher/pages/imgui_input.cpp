@@ -1,6 +1,7 @@
 #include "launcher/pages/imgui_input.h"
 
 #include "launcher/pages/emoji_text.h"
+#include "launcher/pages/focus.h"
 #include "launcher/pages/pages.h"
 #include "platform/clock.h"
 
@@ -14,7 +15,8 @@ static struct {
     u64 last_ns;
     bool held[5];
     std::bitset<512> held_keys;
-    u32 gamepad_buttons; // of all
+    u32 gamepad_buttons; // of all, as far as they are for the pages
+    bool gamepads_wait;  // until none is held
     bool holds_cancel, cancels;
     float x, y;
 } s_input;
@@ -56,6 +58,7 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
+    if (key.repeat) return; // its press is known, or was meant for others
     if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down;
     io.KeyShift = key.mod & SDL_KMOD_SHIFT;
     io.KeyCtrl = key.mod & SDL_KMOD_CTRL;
@@ -87,7 +90,13 @@ void imgui_input_event(const SDL_Event& event) {
 
 // --- Frames -----------------------------------------------------------------------------------------------------------
 
-static void move_with_gamepads() {
+static u32 held_gamepad_buttons() {
+    u32 held = 0;
+    for (int i = 0; i < g_pad_count; i++) held |= launcher_input_gamepad_button_mask(int(g_pads[i].id));
+    return held;
+}
+
+static void move_with_gamepads(u32 held) {
     static constexpr struct {
         ImGuiNavInput input;
         u32 button;
@@ -101,11 +110,10 @@ static void move_with_gamepads() {
                  {ImGuiNavInput_DpadRight, SDL_GAMEPAD_BUTTON_DPAD_RIGHT},
                  {ImGuiNavInput_FocusPrev, SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
                  {ImGuiNavInput_FocusNext, SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER}};
-    u32 held = 0;
-    for (int i = 0; i < g_pad_count; i++) held |= launcher_input_gamepad_button_mask(int(g_pads[i].id));
     for (const auto& move : moves) ImGui::GetIO().NavInputs[move.input] = float(held >> move.button & 1);
-    s_input.gamepad_buttons = held;
 }
+
+void imgui_input_gamepads_wait() { s_input.gamepads_wait = true; }
 
 bool imgui_input_gamepad_activates() { return s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_SOUTH & 1; }
 bool imgui_input_gamepad_holds() { return s_input.gamepad_buttons != 0; }
@@ -114,7 +122,8 @@ bool imgui_input_cancels() { return s_input.cancels; }
 void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     ImGuiIO& io = ImGui::GetIO();
     const u64 now = monotonic_ns();
-    io.DeltaTime = s_input.last_ns && now > s_input.last_ns ? float(now - s_input.last_ns) / 1e9f : 1 / 60.f;
+    const bool is_timed = s_input.last_ns && now > s_input.last_ns && !launcher_debug_active(); // scripts count frames
+    io.DeltaTime = is_timed ? float(now - s_input.last_ns) / 1e9f : 1 / 60.f;
     s_input.last_ns = now;
 
     const bool minimized = SDL_GetWindowFlags(shell.window) & SDL_WINDOW_MINIMIZED;
@@ -129,11 +138,12 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
 
     io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
     if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
-    std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.f);
-    s_input.gamepad_buttons = 0;
-    if (gamepads_move) move_with_gamepads();
+    const u32 held_buttons = held_gamepad_buttons();
+    s_input.gamepads_wait &= held_buttons != 0;
+    s_input.gamepad_buttons = gamepads_move && !s_input.gamepads_wait ? held_buttons : 0;
+    move_with_gamepads(s_input.gamepad_buttons);
 
     const bool held = s_input.holds_cancel;
     s_input.holds_cancel = s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1;
-    s_input.cancels = s_input.holds_cancel && !held;
+    s_input.cancels = s_input.holds_cancel && !held && !focus_is_in_list();
 }

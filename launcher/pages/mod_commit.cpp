@@ -11,7 +11,7 @@ static std::string last_error(const TovelLauncherCModProvider* mods) {
 }
 
 void mod_note_error(LauncherModel* model) {
-    if (model) model->error = last_error(model->info.mod_provider);
+    if (model) model->mods.error = last_error(model->info.mod_provider);
 }
 
 bool mod_commit_launch(LauncherModel* model) {
@@ -108,7 +108,7 @@ LauncherModPreparation::Answer LauncherModPreparation::request(const TovelLaunch
 }
 
 static void show_error(LauncherModel* model, const LauncherModPreparation& preparation) {
-    model->error = preparation.error_text.empty() ? preparation.job.error_text : preparation.error_text;
+    model->mods.error = preparation.error_text.empty() ? preparation.job.error_text : preparation.error_text;
     launcher_model_set_view(model, VIEW_MODS);
 }
 
@@ -143,7 +143,7 @@ void mod_play(LauncherModel* model) {
     }
     if (answer == LauncherModPreparation::FAILED) return show_error(model, *preparation);
     if (answer == LauncherModPreparation::QUEUED) return;
-    model->error.clear();
+    model->mods.error.clear();
     model->action = ACTION_PLAY;
 }
 
@@ -165,5 +165,5 @@ void mod_prepare_in_background(LauncherModel* model) {
     preparation->observe(mods, game.c_str(), revision);
     const auto answer = preparation->request(mods, game.c_str(), false);
     if (answer == LauncherModPreparation::FAILED) show_error(model, *preparation);
-    if (answer == LauncherModPreparation::READY) model->error.clear();
+    if (answer == LauncherModPreparation::READY) model->mods.error.clear();
 }

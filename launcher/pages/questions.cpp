@@ -1,5 +1,6 @@
 #include "launcher/pages/questions.h"
 
+#include "launcher/bindings/bindings.h"
 #include "launcher/consoles/settings_file.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
@@ -108,18 +109,33 @@ void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
     ask("Apply FMV Timing Opt?", model->confirm_fmv_timing, model, theme, 460, timing, timing_answers);
 }
 
+void ask_about_gamepad(LauncherModel* model, const LauncherTheme& theme) {
+    const std::string name = model->settings.pad_name[model->config_player];
+    const Paragraph text[] = {
+        {Tone::text, "The name and all buttons of this gamepad are forgotten. Its player gets the keyboard."},
+        {Tone::muted, name.c_str()}};
+    static constexpr Answer answers[] = {{"Cancel", 120, [](LauncherModel* m) { m->confirm_delete_gamepad = false; }},
+                                         {"Delete Gamepad", 150, [](LauncherModel* m) {
+                                              launcher_binds_delete_psx_gamepad(m, m->config_player + 1);
+                                              m->confirm_delete_gamepad = false;
+                                          }}};
+    ask("Delete this gamepad?", model->confirm_delete_gamepad, model, theme, 420, text, answers);
+}
+
 } // namespace
 
 void draw_questions(LauncherModel* model, const LauncherTheme& theme) {
     ask_about_bios(model, theme);
     ask_about_builds(model, theme);
+    ask_about_gamepad(model, theme);
 
     const Paragraph skip[] = {
         {Tone::text, launcher_settings_supported(&model->info)
                          ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
                            "set \"SkipLauncher = 0\" in config.ini to bring it back."
-                         : "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
-                           "set \"skip_launcher = false\" in settings.toml to bring it back."}};
+                         : "The launcher will no longer appear - the game boots straight in. Press Escape in the game and "
+                           "choose \"Return to launcher\" to come back here. Or run with \"--launcher\", or set "
+                           "\"skip_launcher = false\" in settings.toml."}};
     static constexpr Answer skip_answers[] = {{"Cancel", 120, launcher_model_skip_cancel},
                                               {"Skip on Boot", 140, launcher_model_skip_confirm}};
     ask("Skip the launcher on boot?", model->confirm_skip_launcher, model, theme, 420, skip, skip_answers);

@@ -92,6 +92,7 @@ static void draw_memcard_slot(LauncherModel* model, const LauncherTheme& theme, 
     ImGui::SameLine();
     if (ImGui::Button(tr("New"), {half, 30})) make_new(model, slot);
     ImGui::EndGroup();
+    if (!model->cards[slot].error.empty()) wrapped_text(model->cards[slot].error, theme.warning);
     end_panel();
 }
 

@@ -4,6 +4,7 @@
 #include "launcher/model/input.h"
 #include "launcher/model/settings.h"
 #include "launcher/pages/controller_panel.h"
+#include "launcher/pages/focus.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
 #include "launcher/pages/setting_rows.h"
@@ -28,12 +29,16 @@ void draw_settings(LauncherModel* model, const LauncherTheme& theme, int) {
         gap(theme.gap_small);
     };
     begin_panel("set_l", two_columns ? half : 0, false);
+    if (two_columns) begin_focus_column();
     draw("video");
+    if (two_columns) end_focus_column();
     end_panel();
     if (two_columns) ImGui::SameLine(0, theme.gap);
     begin_panel("set_r", 0, false);
+    if (two_columns) begin_focus_column();
     for (const char* const* id = panels; *id; id++)
         if (strcmp(*id, "video")) draw(*id);
+    if (two_columns) end_focus_column();
     end_panel();
 }
 
@@ -164,14 +169,15 @@ static u32 shown_hotkeys(const LauncherModel* model) {
 }
 
 void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
-    constexpr float COLUMN = 280, BUTTON = 130;
+    constexpr float BUTTON = 130;
     begin_panel("hotkeys");
     eyebrow_tracked("HOTKEYS");
     const u32 shown = shown_hotkeys(model);
     float label_width = 0;
     for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++)
         if (shown >> i & 1) label_width = std::max(label_width, ImGui::CalcTextSize(tr(launcher_hotkey_name(i))).x + 16);
-    const int columns = std::clamp(int(ImGui::GetContentRegionAvail().x / COLUMN), 1, 3);
+    const float column = label_width + BUTTON + 2 * ImGui::GetStyle().CellPadding.x;
+    const int columns = std::clamp(int(ImGui::GetContentRegionAvail().x / column), 1, 3);
     if (ImGui::BeginTable("hk", columns)) {
         for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {
             if (!(shown >> i & 1)) continue;
@@ -184,7 +190,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
             ImGui::SetCursorPosX(columns > 1 ? x + label_width : ImGui::GetContentRegionMax().x - BUTTON);
             const bool listening = model->capture.hotkey && model->capture.hotkey_index == i;
             const char* label = text_or(model->hotkey_labels[i].c_str(), "(unbound)");
-            if (capture_button(label, listening, "[ press... ]", {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
+            if (capture_button(model, label, listening, "[ press... ]", {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
             ImGui::PopID();
         }
         ImGui::EndTable();

@@ -13,22 +13,44 @@
 
 // --- Shortcuts of the host --------------------------------------------------------------------------------------------
 
-static std::string pad_button_label(int button) {
+std::string pad_input_label(const std::string& name) {
     static constexpr struct {
-        const char *sdl, *console;
-    } names[] = {
-        {"back", "select"}, {"leftstick", "l3"}, {"rightstick", "r3"}, {"leftshoulder", "l1"}, {"rightshoulder", "r1"}};
-    const char* name = SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button));
+        const char *sdl, *shown;
+    } names[] = {{"back", "select"},
+                 {"leftstick", "l3"},
+                 {"rightstick", "r3"},
+                 {"leftshoulder", "l1"},
+                 {"rightshoulder", "r1"},
+                 {"lefttrigger", "l2"},
+                 {"righttrigger", "r2"},
+                 {"lefttrigger+", "l2"},
+                 {"righttrigger+", "r2"},
+                 {"dpup", "d-pad up"},
+                 {"dpdown", "d-pad down"},
+                 {"dpleft", "d-pad left"},
+                 {"dpright", "d-pad right"},
+                 {"leftx-", "left stick left"},
+                 {"leftx+", "left stick right"},
+                 {"lefty-", "left stick up"},
+                 {"lefty+", "left stick down"},
+                 {"rightx-", "right stick left"},
+                 {"rightx+", "right stick right"},
+                 {"righty-", "right stick up"},
+                 {"righty+", "right stick down"}};
     for (const auto& known : names)
-        if (name && !strcmp(name, known.sdl)) return known.console;
-    return text_or(name, "button");
+        if (name == known.sdl) return known.shown;
+    return name;
+}
+
+static std::string pad_button_label(int button) {
+    return pad_input_label(text_or(SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button)), "button"));
 }
 
 std::string settings_pad_label(int code) {
     if (code >= 1 && code < 100) return pad_button_label(code - 1);
     if (code >= 100 && code < 1000) {
         const char* axis = SDL_GetGamepadStringForAxis(static_cast<SDL_GamepadAxis>((code >> 1) - 50));
-        return std::string(text_or(axis, "axis")) + (code & 1 ? '+' : '-');
+        return pad_input_label(std::string(text_or(axis, "axis")) + (code & 1 ? '+' : '-'));
     }
     std::string chord;
     for (int button = 0; code >= 1000 && button < 31; button++)
@@ -50,8 +72,8 @@ static void draw_shortcut_hotkey(LauncherModel* model, u32 i) {
     const u32 hotkey = HOTKEYS[i];
     const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
     ImGui::PushID(int(i * 2));
-    if (capture_button(text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, "[ key... ]", {-1, 0}))
-        launcher_model_begin_hk_capture(model, hotkey);
+    const char* label = text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)");
+    if (capture_button(model, label, listening, "[ key... ]", {-1, 0})) launcher_model_begin_hk_capture(model, hotkey);
     ImGui::PopID();
 }
 
@@ -63,7 +85,7 @@ static void draw_shortcut(LauncherModel* model, u32 i, bool pad) {
     std::string label = pad ? settings_pad_label(code) : key ? psx_keybinds_control_name(key) : "(unbound)";
     if (pad && code >= 1 && code < 1000) label = "select + " + label;
     ImGui::PushID(int(i * 2 + pad));
-    if (capture_button(label.c_str(), listening, pad ? "[ button... ]" : "[ key... ]", {-1, 0}))
+    if (capture_button(model, label.c_str(), listening, pad ? "[ button... ]" : "[ key... ]", {-1, 0}))
         launcher_model_begin_assist_capture(model, i, pad);
     ImGui::PopID();
 }
@@ -98,8 +120,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
                        : "Controller shortcuts hidden: set Player 1's input source to a gamepad.");
     else if (any_single)
         muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord without Select.");
-    if (model->capture.active && model->capture.assist)
-        ImGui::TextColored(color(theme.warning), "%s", tr("Listening... (Esc cancels, Backspace unbinds)"));
+    if (model->capture.active && model->capture.assist) draw_listening_hint(model, theme);
 }
 
 static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) {

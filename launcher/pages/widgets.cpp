@@ -202,6 +202,11 @@ float button_width(const char* label, float least) {
 
 bool escape_pressed() { return !ImGui::IsAnyItemActive() && imgui_input_cancels(); }
 
+bool leave_button(const char* label, ImVec2 size) {
+    const bool pressed = ImGui::Button(tr(label), size);
+    return pressed || escape_pressed();
+}
+
 bool button_if(bool enabled, const char* label, ImVec2 size) {
     ImGui::BeginDisabled(!enabled);
     const bool pressed = ImGui::Button(label, size);

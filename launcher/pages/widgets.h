@@ -43,6 +43,7 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
 float button_width(const char* label, float least); // as wide as its text needs
 void align_right(float width);                      // what follows ends at the right edge of this line
 bool escape_pressed();                              // or a gamepad's B, and no text is being typed
+bool leave_button(const char* label, ImVec2 size);  // "Cancel" and the like: escape_pressed does the same
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
 bool marked_button(bool marked, const char* label, ImVec2 size); // chosen, or waiting for the player
 void image_fit(const LauncherTexture& texture, float max_width, float max_height);

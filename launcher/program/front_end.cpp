@@ -58,7 +58,8 @@ bool is_release(const SDL_Event& event) { return event.type == SDL_EVENT_KEY_UP 
 void take_event(FrontEnd& f, SDL_Event event) {
     to_logical_units(event, f.shell->pointer_scale);
     if (event.type == SDL_EVENT_QUIT) return request_close(f);
-    if (!f.preparation.job.running && f.model->capture.any() && !is_release(event)) return capture_event(f.model, event);
+    const bool captures = !f.preparation.job.running && f.model->capture.any() && !is_release(event);
+    if (captures && capture_event(f.model, event)) return;
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
     imgui_input_event(event);
 }
@@ -109,11 +110,11 @@ bool finish_commit(FrontEnd& f) {
     job.running = false;
     if (quits) return f.shell->close_requested = true;
     if (!job.ok) {
-        f.model->error = job.error_text;
+        f.model->mods.error = job.error_text;
         launcher_model_set_view(f.model, VIEW_MODS);
         return false;
     }
-    f.model->error.clear();
+    f.model->mods.error.clear();
     if (f.preparation.launch_after_commit) f.model->action = ACTION_PLAY;
     return f.preparation.launch_after_commit;
 }
@@ -153,9 +154,8 @@ bool is_done(FrontEnd& f) {
 }
 
 void draw(FrontEnd& f) {
-    const bool gamepads_move = !f.preparation.job.running && !f.model->capture.any() && f.pad_nav_armed;
     ImGui_ImplOpenGL3_NewFrame();
-    imgui_input_new_frame(*f.shell, gamepads_move);
+    imgui_input_new_frame(*f.shell, f.pad_nav_armed);
     ImGui::NewFrame();
     f.model->job.closes_after = f.shell->close_requested;
     if (f.preparation.job.running)
@@ -180,9 +180,17 @@ void show(FrontEnd& f) {
     f.presented = true;
 }
 
-void run_frame(FrontEnd& f) {
-    take_events(f);
+void follow_window(FrontEnd& f) {
+    const LauncherPlatform before = *f.shell;
     launcher_platform_refresh_metrics(f.shell);
+    if (f.shell->width != before.width || f.shell->height != before.height) f.still_frames = 0;
+}
+
+void run_frame(FrontEnd& f) {
+    // Before the events: the button that ends a capture is still held.
+    if (f.preparation.job.running || f.model->capture.any()) imgui_input_gamepads_wait();
+    take_events(f);
+    follow_window(f);
     if (f.font_scale != f.shell->content_scale || emoji_letters_wanted()) {
         apply_scale(*f.shell, *g_th);
         f.font_scale = f.shell->content_scale;

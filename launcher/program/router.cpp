@@ -4,6 +4,7 @@
 #include "launcher/mods/mod_pages.h"
 #include "launcher/netplay/netplay_pages.h"
 #include "launcher/pages/controller_panel.h"
+#include "launcher/pages/focus.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/pages.h"
@@ -17,7 +18,6 @@
 
 #include <algorithm>
 #include <fmt/core.h>
-#include <imgui_internal.h>
 
 float g_game_visible_h;
 
@@ -27,10 +27,6 @@ static struct {
     bool elsewhere; // in a question, a list or a field
     int view;
 } s_focus;
-
-// Around what has the focus: the mouse hides it.
-static void show_focus_ring() { ImGui::GetCurrentContext()->NavDisableHighlight = false; }
-static void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow()); }
 
 // B or Escape leaves the page, unless it had something else to end.
 static bool leaves_page() { return !s_focus.elsewhere && imgui_input_cancels(); }
@@ -52,9 +48,9 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
     begin_container("dash_l", {400, 0});
     // Up from PLAY is the other column; without a disc it is the button that chooses one.
-    ImGui::PushItemFlag(ImGuiItemFlags_NoNav, s_focus.on_play);
+    begin_out_of_reach(s_focus.on_play);
     draw_panels(model, theme, {"game"});
-    ImGui::PopItemFlag();
+    end_out_of_reach();
     ImGui::EndChild();
     ImGui::SameLine(0, theme.gap);
     begin_container("dash_r", {0, 0});
@@ -251,6 +247,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_view_buttons(model);
     draw_head_rule(theme);
     begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
+    focus_begins_page();
     draw_body(model, theme, width);
     ImGui::EndChild();
     ImGui::SetCursorPosX(0); // to the window's edge: PLAY shines

@@ -25,7 +25,7 @@ struct Script {
     int wait = 0;
     char text[256];             // of the event under way
     SDL_JoystickID gamepad = 0; // a real one to everybody else
-    int held_button = -1;       // on it, for one step
+    int held_button = -1;       // on it
 } s_script;
 
 struct Step {
@@ -165,8 +165,9 @@ void gamepad(Step& step) {
     int button;
     if (!numbers(step, "%d", &button) || button < 0 || button > 14) return;
     if (!s_script.gamepad) plug_in_gamepad();
+    constexpr int PRESS = 10; // frames: as long as a person does
     if (SDL_GetGamepadFromID(s_script.gamepad))
-        hold_button(button);
+        hold_button(button), s_script.wait = PRESS;
     else if (s_script.gamepad)
         s_script.next--; // until the launcher has opened it
 }
@@ -210,9 +211,12 @@ constexpr struct Command {
 // True: the script has ended.
 bool run_step(LauncherPlatform* shell, LauncherModel* model) {
     Script& script = s_script;
-    if (script.held_button >= 0) hold_button(-1);
     if (script.wait > 0) {
         script.wait--;
+        return false;
+    }
+    if (script.held_button >= 0) {
+        hold_button(-1);
         return false;
     }
     if (script.next >= script.commands.size()) return true;
@@ -235,7 +239,7 @@ bool run_step(LauncherPlatform* shell, LauncherModel* model) {
 } // namespace
 
 void launcher_debug_init() {
-    constexpr size_t MOST = 64;
+    constexpr size_t MOST = 256;
     s_script = {};
     std::string rest = env_text("RAZ_SCRIPT");
     while (!rest.empty() && s_script.commands.size() < MOST) {

@@ -58,7 +58,7 @@ bool launcher_file_picker_selftest(); // true: it was asked for, and ran
 // --- Runs without a player -------------------------------------------------------------------------------------------
 // RAZ_SCRIPT holds commands, one a frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are
 // player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT gamepad:BUTTON, which
-// plugs one in, and idle, which waits for the desktop's dialog and the host's work.
+// plugs one in and presses as long as a person does, and idle, which waits for the desktop's dialog and the host's work.
 void launcher_debug_init();
 bool launcher_debug_active();
 bool launcher_debug_step_pending(LauncherPlatform* shell);               // before events; true: the script has ended

@@ -71,8 +71,9 @@ std::string device_text(int source, const char* guid) {
 }
 
 void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player, UserSettings& s) {
-    if (edited.source[player] != shown.source[player] || strcmp(edited.guid[player], shown.guid[player]))
-        choose(s.has_device[player], s.device[player], device_text(edited.source[player], edited.guid[player]));
+    const char* const guid = edited.any_pad[player] ? "" : edited.guid[player];
+    if (edited.source[player] != shown.source[player] || strcmp(guid, shown.guid[player]))
+        choose(s.has_device[player], s.device[player], device_text(edited.source[player], guid));
     if (edited.pad_type[player] != shown.pad_type[player])
         choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
     if (edited.deadzone[player] != shown.deadzone[player])

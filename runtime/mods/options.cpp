@@ -95,12 +95,13 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
 
 int psx_mod_save_selection() {
     if (!mods().initialised) return 0;
-    std::string error;
+    std::string& why = mods().unsaved;
+    why.clear();
     bool saved = false;
-    const auto save = [&](const ModPackageManager& catalog) { saved = catalog.save_state(&error); };
+    const auto save = [&](const ModPackageManager& catalog) { saved = catalog.save_state(&why); };
     if (!with_waiting_selection(save)) save(mods().catalog());
     if (saved) return 1;
-    log_error("mods: could not save state.toml: %s", error.c_str());
+    log_error("mods: could not save state.toml: %s", why.c_str());
     return 0;
 }
 

@@ -19,6 +19,7 @@
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 
@@ -270,10 +271,11 @@ static int run_launcher(Start& start) {
     });
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
-    if (result == LAUNCHER_PLAY) {
-        if (start.has_mods && unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
-        take_match(edited.netplay_launch, start.args.netplay);
+    if (start.has_mods) {
+        if (result != LAUNCHER_PLAY) psx_mod_save_selection(); // else that was done when it was held against the disc
+        if (unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
     }
+    if (result == LAUNCHER_PLAY) take_match(edited.netplay_launch, start.args.netplay);
     if (!unsaved.empty())
         launcher_warning("Settings", "What you chose is for this run only, because it can't be saved:\n\n" + unsaved);
     launcher_settings_into(shown, edited, languages, start.settings);

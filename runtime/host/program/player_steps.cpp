@@ -66,7 +66,9 @@ static void find_disc(const UserSettings& s, Start& start) {
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
     // It may be gone by now, or another title's; then this title's own will do.
     const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
-    if (start.choices.disc.empty() || (check.found && check.id_matches)) start.choices.disc = chosen;
+    std::error_code ignored;
+    const bool has_own = fs::exists(start.choices.disc, ignored);
+    if (!has_own || (check.found && check.id_matches)) start.choices.disc = chosen;
 }
 
 static void find_bios(const UserSettings& s, Start& start) {
