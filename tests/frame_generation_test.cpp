@@ -7,6 +7,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -182,6 +183,43 @@ TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
     EXPECT_EQ(fg_next_due(100, 107, 10), 117u);
     EXPECT_EQ(fg_clock_phase(0, 5, 10), 0.5);
     EXPECT_EQ(fg_clock_phase(5, 5, 10), 0);
+}
+
+// However few there is time for: what a display with that many beats a second shows, when it shows at most one at each.
+TEST(Pacing, PicturesComeAtEvenTimes) {
+    for (const double rate : {60., 144., 165.}) {
+        for (const double guest : {20., 25., 30.}) {
+            const int slots = fg_slots(1 / guest, rate);
+            for (int n = 1; n < slots; n++) {
+                FgTimetable table;
+                std::vector<i64> beats; // at which a picture appeared
+                double shown = 0;       // of all frames
+                const auto show = [&](u64 now) {
+                    const i64 beat = i64(std::ceil(double(now) * 1e-9 * rate - 0.01));
+                    beats.push_back(beats.empty() ? beat : std::max(beat, beats.back() + 1));
+                };
+                for (int frame = 1; frame <= 50; frame++) {
+                    const u64 jitter = u64(frame * 7 % 5) * 100'000, next = u64((frame + 1) / guest * 1e9);
+                    table.begin(u64(frame / guest * 1e9) + jitter, 1 / guest, rate, n);
+                    double before = 0;
+                    for (double phase; (phase = table.phase(table.due)) > 0; table.next(table.due)) {
+                        EXPECT_GT(phase, before);
+                        before = phase;
+                        show(table.due);
+                        shown++;
+                    }
+                    EXPECT_LT(table.due, next + u64(1e9 / rate)) << "the guest's own picture";
+                    show(table.due);
+                    table.end(table.due);
+                }
+                std::set<i64> gaps;
+                for (size_t i = beats.size() / 2; i < beats.size(); i++) gaps.insert(beats[i] - beats[i - 1]);
+                EXPECT_LE(*gaps.rbegin() - *gaps.begin(), 1) << guest << " at " << rate << ", " << n << " of " << slots - 1;
+                EXPECT_GE(shown, 50 * std::min<double>(n, rate / guest - 1) - 2)
+                    << guest << " at " << rate << ", " << n << " of " << slots - 1;
+            }
+        }
+    }
 }
 
 TEST(Pacing, GivesWayAfterTrouble) {

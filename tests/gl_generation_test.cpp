@@ -17,11 +17,9 @@ namespace {
 constexpr int H = 256, DEPTH = 1024;
 
 // A triangle in the world, as the chip and the geometry engine would tell it.
-void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) {
-    u32 ids[3];
+void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color) {
     i32 seen[9], planes[3], x[3], y[3];
     for (int i = 0; i < 3; i++) {
-        ids[i] = first_id + u32(i);
         seen[3 * i] = at[i][0] - camera, seen[3 * i + 1] = at[i][1], seen[3 * i + 2] = DEPTH;
         planes[i] = H;
         x[i] = 160 + seen[3 * i] * H / DEPTH;
@@ -29,6 +27,23 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
     }
     gr_extras()->note_triangle_source(ids, seen, planes, x, y);
     gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color);
+}
+
+void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) {
+    triangle({first_id, first_id + 1, first_id + 2}, at, camera, top, color);
+}
+
+// Swims half as fast as the camera flies. Its parts share corners: a large one, and a small one in another colour.
+constexpr int BARGE_Y = 150, STERN = 15;
+void barge(i32 camera, int top) {
+    const i32 left = camera / 2 - 400, ends[] = {left, left + 500, left + 500 + STERN * DEPTH / H};
+    for (u32 part = 0; part < 2; part++) {
+        const i32 a = ends[part], b = ends[part + 1],
+                  at[2][3][2] = {{{a, 80}, {b, 80}, {a, 160}}, {{b, 80}, {a, 160}, {b, 160}}};
+        const u32 id = 2000 + part * 2;
+        triangle({id, id + 2, id + 1}, at[0], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
+        triangle({id + 2, id + 1, id + 3}, at[1], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
+    }
 }
 
 // A letter that lets through, over the square's way: its blue is added to what lies under it.
@@ -58,22 +73,26 @@ void frame(i32 camera, int top, bool wide) {
     }
     const i32 square[2][3][2] = {{{-64, -200}, {64, -200}, {-64, 0}}, {{64, -200}, {-64, 0}, {64, 0}}};
     for (int half = 0; half < 2; half++) triangle(1000 + u32(half) * 4, square[half], camera, top, 31);
+    barge(camera, top);
     letter(top);
 }
 
 struct Shot {
     int square;      // where it begins; -1: there is none
     int letter_blue; // in its middle
+    int stern;       // its columns
     int ground, sky; // green at the window's left edge, below and above
 };
 Shot look_at(const std::string& path) {
-    Shot shot = {-1, 0, 0, 0};
+    Shot shot = {-1, 0, 0, 0, 0};
     int w = 0, h = 0;
     stbi_uc* pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
     if (!pixels) return shot;
     const auto at = [&](int x, int y) { return pixels + (y * w + x) * 3; };
-    for (int x = w - 1; x >= 0; x--)
+    for (int x = w - 1; x >= 0; x--) {
         if (at(x, 220)[0] > 200) shot.square = x;
+        shot.stern += at(x, 2 * BARGE_Y)[1] > 200;
+    }
     shot.letter_blue = at(2 * LETTER_X + LETTER, 2 * LETTER_Y + LETTER)[2];
     shot.ground = at(2, 400)[1], shot.sky = at(2, 40)[1];
     stbi_image_free(pixels);
@@ -134,6 +153,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         const int beside = shot.square % 32;
         EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
         EXPECT_NEAR(shot.letter_blue, 82, 8) << "added once";
+        EXPECT_NEAR(shot.stern, 2 * STERN, 3) << "what moves by itself stays whole";
     }
     gl_renderer_set_frame_generation(0);
     gl_renderer_render_thread_stop();

@@ -88,6 +88,21 @@ TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
     EXPECT_TRUE(gpu_ws_present_native_43());
 }
 
+TEST_F(Widescreen, TwoPlayersSideBySideHaveNoMargins) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    EXPECT_FALSE(gpu_ws_present_native_43());
+    for (const u32 left : {0u, 160u}) {
+        gpu_write_gp0(0xE3000000 | left);
+        gpu_write_gp0(0xE4000000 | 239 << 10 | (left + 159));
+    }
+    ws_vblank();
+    EXPECT_TRUE(gpu_ws_present_native_43());
+    gpu_write_gp0(0xE3000000);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    for (int frame = 0; frame < 10; frame++) ws_vblank();
+    EXPECT_FALSE(gpu_ws_present_native_43()) << "they play alone again";
+}
+
 TEST_F(Widescreen, ComparisonsAnswerForTheWiderScreen) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     EXPECT_FALSE(psx_ws_cull_bltz(-53));
@@ -213,7 +228,7 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
-    enum : u32 { LAYER = 0x20000, WORLD = 0x20010, FRONT_LAYER = 0x20040, DISPLAY = 0x20050 };
+    enum : u32 { LAYER = 0x20000, WORLD = 0x20010, FRONT_LAYER = 0x20040, DISPLAY = 0x20050, CURTAIN_LAYER = 0x20100 };
     const auto put = [](u32 address, std::initializer_list<u32> words) {
         for (u32 word : words) psx_host_write_word(address, word), address += 4;
     };
@@ -227,10 +242,11 @@ TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     put(FRONT_LAYER, {DISPLAY});
     u32 node = DISPLAY;
     for (const auto& p : pieces) {
-        const u32 next = &p == std::end(pieces) - 1 ? 0xFFFFFF : node + 16;
+        const u32 next = &p == std::end(pieces) - 1 ? CURTAIN_LAYER : node + 16;
         put(node, {3 << 24 | next, 0x60FFFFFF, p.y << 16 | p.x, 8 << 16 | p.width});
         node += 16;
     }
+    put(CURTAIN_LAYER, {CURTAIN_LAYER + 4, 3 << 24 | 0xFFFFFF, 0x62202020, 0, 240 << 16 | 320}); // the picture fades
     gpu_ws_prepass_linked_list(LAYER);
     const auto shift_of = [&](u32 at) {
         put_packet({psx_guest_read_word(at + 4), psx_guest_read_word(at + 8), psx_guest_read_word(at + 12)});
@@ -348,6 +364,18 @@ TEST_F(Widescreen, JudgesAsBeforeWhenTheGameGoesBack) {
     EXPECT_EQ(seen[0], "wwwwww4444");
     EXPECT_EQ(seen[1], seen[0]);
     gpu_ws_set_gte_game_mode(0);
+}
+
+TEST_F(Widescreen, MarginsOfALoadedStateAreThereFromItsSecondPicture) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    ws_state_was_loaded();
+    std::string seen;
+    for (u32 frame = 0; frame < 9; frame++, g_frame_count++) { // a game of 20 pictures a second
+        gpu_write_gp1(0x05000000 | (frame / 3 % 2 ? 256 : 0) << 10);
+        ws_vblank();
+        seen += ws_surface_is_stale() ? 's' : 'w';
+    }
+    EXPECT_EQ(seen, "sssssswww");
 }
 
 // What is drawn beside the console's picture is there, and VRAM is as it would be without.

@@ -184,8 +184,8 @@ void present_frame() {
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     if (picture.blends && ws_native_wide_active()) {
-        const bool is_stale = ws_surface_is_stale();
-        if (!is_stale && (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture))) {
+        if (ws_surface_is_stale()) return; // the window keeps its picture until the margins belong to the new one
+        if (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture)) {
             note_present(PRESENT_WIDE, d.width, d.height);
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;

@@ -1,4 +1,4 @@
-// When pictures are generated, and how one is drawn and shown.
+// Whether pictures are generated, and how one is drawn and shown.
 //
 // The guest's new frame is drawn into the window's picture but not shown yet. Until it is due, those between it and the
 // frame before are.
@@ -28,8 +28,6 @@ namespace {
 
 struct Pending { // pictures between two frames
     const FgList *older, *newer;
-    int n, k; // how many; the next one, from 1
-    u64 t0, step, period, due;
     bool moves_older; // its triangles, not the newer frame's
     u64 backpressure;
     std::vector<u8> present; // the guest's request to show the newer one
@@ -46,6 +44,7 @@ struct Flips { // from one of the guest's pictures to the next
 } // namespace
 
 static Pending s_pending;
+static FgTimetable s_times;
 static Flips s_flips;
 static GlTarget s_held; // the guest's picture, drawn and not shown yet
 static bool s_is_held;
@@ -82,9 +81,9 @@ static void show_held() {
 }
 
 static void end_pending() {
-    if (!s_pending.n) return;
-    g_fg_report.flushed += s_pending.k <= s_pending.n;
-    s_pending.n = 0;
+    if (!s_times.n) return;
+    g_fg_report.flushed += s_times.k <= s_times.n;
+    s_times.end(rt_now_ns());
     fg_keep_lists(nullptr, nullptr);
     show_held();
 }
@@ -222,7 +221,7 @@ static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, i
 
 // As the guest's own picture will be.
 static void show_generated() {
-    g_present_kind = {true, g_fg_report.flips};
+    g_present_kind.generated = true;
     std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64(0));
     g_instead_of_swap = [] {
         picture_timer_card_done();
@@ -230,7 +229,7 @@ static void show_generated() {
     };
     gl_present_replay(s_pending.present.data());
     g_instead_of_swap = nullptr;
-    g_present_kind = {false, g_fg_report.flips};
+    g_present_kind.generated = false;
 }
 
 // The newer frame's picture with everything in it moved. The triangles may be the older frame's: then it is drawn in that
@@ -267,25 +266,24 @@ static bool has_shown_recently(u64 now) { return now - s_last_shown < nanosecond
 static void fall_behind(u64 now) {
     if (!has_shown_recently(now)) return;
     g_fg_report.trips_behind++;
-    fg_ceiling_trip(&s_ceiling, s_pending.n ? s_pending.n : g_fg_report.last_n, seconds(now));
+    fg_ceiling_trip(&s_ceiling, s_times.n ? s_times.n : g_fg_report.last_n, seconds(now));
 }
 
 static u64 tick(u64 now) {
-    Pending& p = s_pending;
-    if (!p.n) return 0;
+    FgTimetable& t = s_times;
+    if (!t.n) return 0;
     const i64 ahead = rt_frames_ahead();
-    const bool backed_up = rt_backpressure_events() != p.backpressure;
-    if ((ahead >= 1 || backed_up) && !g_fg_settings.forced && p.k <= p.n) {
+    const bool backed_up = rt_backpressure_events() != s_pending.backpressure, between = t.k <= t.n;
+    if ((ahead >= 1 || backed_up) && !g_fg_settings.forced && between) {
         if (ahead >= 2 && !backed_up) fall_behind(now);
         (backed_up ? g_fg_report.ended_backpressure : g_fg_report.ended_ahead)++;
         end_pending();
         return 0;
     }
-    if (now < p.due) return p.due;
-    const u64 elapsed = g_fg_settings.forced ? u64(p.k - 1) * p.step : now - p.t0;
-    const double phase = p.k > p.n ? 0 : fg_clock_phase(elapsed, p.step, p.period);
+    if (now < t.due) return t.due;
+    const double phase = g_fg_settings.forced && between ? double(t.k) / (t.n + 1) : t.phase(now);
     if (phase <= 0) {
-        g_fg_report.ended_phase += p.k <= p.n;
+        g_fg_report.ended_phase += between;
         end_pending();
         return 0;
     }
@@ -296,14 +294,14 @@ static u64 tick(u64 now) {
     g_fg_report.generated += drawn;
     if (drawn) s_last_shown = now;
     frame_cost_resume();
-    p.k++;
-    return p.due = fg_next_due(p.due, now, p.step);
+    t.next(now);
+    return t.due;
 }
 
 // However late it is.
 static void finish_forced() {
-    while (g_fg_settings.forced && s_pending.n) {
-        s_pending.due = 0;
+    while (g_fg_settings.forced && s_times.n) {
+        s_times.due = 0;
         tick(rt_now_ns());
     }
 }
@@ -438,11 +436,11 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     s_flips.vblanks++;
     if (s_flips.any && s_flips.x == request.x && s_flips.y == request.y) {
         g_fg_report.dups++;
-        return s_pending.n > 0; // it is on its way
+        return s_times.n > 0; // it is on its way
     }
     finish_forced();
     end_pending();
-    g_fg_report.flips++;
+    g_present_kind.flip = ++g_fg_report.flips;
     s_flips = {true, request.x, request.y, 0, s_flips.any ? std::min(s_flips.vblanks, 4) : 1, false};
 
     FgHistory& h = g_fg_history;
@@ -476,13 +474,10 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     g_instead_of_swap = nullptr;
     if (g_fg_settings.reproject) keep_for_bending(*h.newer);
     if (!s_is_held) return true; // it looked like the one before, and nothing was drawn
-    const u64 step = nanoseconds(fg_step_s(period, g_fg_settings.refresh_hz, n));
     Pending& p = s_pending;
     p.older = h.older, p.newer = h.newer;
-    p.n = g_fg_report.last_n = n;
-    p.k = 1;
-    p.t0 = start, p.step = step, p.period = nanoseconds(period);
-    if (p.due < start || p.due > start + step) p.due = start;
+    s_times.begin(start, period, g_fg_settings.refresh_hz, n);
+    g_fg_report.last_n = n;
     p.backpressure = rt_backpressure_events();
     p.present.assign(static_cast<const u8*>(payload), static_cast<const u8*>(payload) + bytes);
     fg_keep_lists(p.older, p.newer);
@@ -518,7 +513,7 @@ void fg_start() {
 }
 
 void fg_end() {
-    s_pending.n = 0;
+    s_times = {};
     s_is_held = false;
     fg_keep_lists(nullptr, nullptr);
     if (!g_gl.ctx) return;

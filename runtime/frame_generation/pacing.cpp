@@ -3,16 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr double ALL_BUT_THERE = 0.985; // of a period: beats and frames never agree to the last bit
-
-int fg_slots(double period, double rate) {
-    constexpr int MOST = 64;
-    if (period <= 0 || rate <= 0) return 0;
-    int slots = 1;
-    while (slots < MOST && slots / (period * rate) < ALL_BUT_THERE) slots++;
-    return slots;
-}
-
 double fg_plan_hz(double period, double rate) { return period <= 0 || rate <= 0 ? rate : fg_slots(period, rate) / period; }
 
 int fg_plan(double period, double rate, double real_cost, double gen_cost, double share, int cap) {
@@ -22,22 +12,6 @@ int fg_plan(double period, double rate, double real_cost, double gen_cost, doubl
     if (slots <= 1 || room <= 0) return 0;
     if (gen_cost <= 0) return room >= period * share / 3;
     return int(std::min(std::floor(room / gen_cost), double(std::min(slots - 1, cap))));
-}
-
-double fg_step_s(double period, double rate, int n) {
-    if (rate > 0) return 1 / rate;
-    return std::max(period, 0.0) / (std::max(n, 0) + 1);
-}
-
-u64 fg_next_due(u64 due, u64 now, u64 step) {
-    const bool on_the_beat = due != 0 && due <= now && now - due < step / 2;
-    return (on_the_beat ? due : now) + step;
-}
-
-double fg_clock_phase(u64 elapsed, u64 step, u64 period) {
-    if (period == 0) return 0;
-    const double phase = double(elapsed + step) / double(period);
-    return phase < ALL_BUT_THERE ? phase : 0;
 }
 
 // --- Breaker ---

@@ -1,20 +1,14 @@
-// How many pictures fit between two of the guest's, when each is due, and when to leave it for a while. Seconds, unless a
-// name says otherwise. Nothing here locks or allocates.
+// How many pictures fit between two of the guest's, and when to leave it for a while. In seconds. Nothing here locks or
+// allocates.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/frame_generation/timetable.h"
 
 constexpr double FG_LONG_AGO = -1e30;
 
-// --- The display's beats during one of the guest's frames. A rate of 0: unknown ---
-int fg_slots(double period, double rate);
-double fg_plan_hz(double period, double rate); // at which they fall on the guest's frames
+double fg_plan_hz(double period, double rate); // at which the display's beats fall on the guest's frames
 // Pictures to generate: what real_cost leaves of `share` of the period, at most `cap`. gen_cost 0: unknown.
 int fg_plan(double period, double rate, double real_cost, double gen_cost, double share, int cap);
-double fg_step_s(double period, double rate, int n);  // from one to the next
-u64 fg_next_due(u64 due_ns, u64 now_ns, u64 step_ns); // keeps the beat while it is on it
-// Where the next one is within the frame; 0: no room.
-double fg_clock_phase(u64 elapsed_ns, u64 step_ns, u64 period_ns);
 
 // --- Leaves it after trouble, longer each time that comes soon again ---
 struct FgBreaker {

@@ -13,12 +13,12 @@
 namespace {
 
 enum Kind { // the shaders know the numbers
-    STILL,  // texts, displays, insets, and what moves with the camera
+    STILL,  // texts, displays, insets, and what moves with the camera or fills much of the view
     BENDS,  // the world
     OBJECT, // small, and nobody knows where it was
     NEEDLE, // a small part of a display that moved: drawn again
     FAR,    // large, and so far away that nobody knows how far
-    MOVES,  // small, and moves by itself: drawn again
+    MOVES,  // by itself: drawn again
 };
 
 constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: as good as endless
@@ -111,25 +111,6 @@ static Classified flat(const FgCamFit& fit, const FgPrim& prim, float unit, bool
     return c;
 }
 
-static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3]) {
-    constexpr float HARDLY = 2; // pixels from frame to frame
-    const int view = view_of(fit, prim);
-    if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
-    int standing = 0, own = 0;
-    float moved = 0;
-    Classified c = {BENDS, view, {}};
-    for (int i = 0; i < 3; i++) {
-        standing += corners[i].state == FG_CAMERA && prim.seen[i][2] >= 1;
-        own += corners[i].state == FG_OBJECT;
-        moved = std::max(moved, corners[i].moved);
-        c.inverse_depth[i] = 1 / std::max(prim.seen[i][2], 1.0f);
-    }
-    if (standing == 3 && bends(fit, view)) return c;
-    if (own == 3) return {moved <= HARDLY || is_large(prim) ? STILL : MOVES, 0, {}};
-    if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
-    return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
-}
-
 static Corner corner_of(const FgPair& frames, size_t i) {
     const FgVertexPlace& place = frames.places[i];
     const FgPrim& prim = frames.placed.prims[i / 3];
@@ -138,20 +119,107 @@ static Corner corner_of(const FgPair& frames, size_t i) {
     return {place.state, h * std::hypot(now[0] / now[2] - before[0] / before[2], now[1] / now[2] - before[1] / before[2])};
 }
 
-static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles) {
+static bool is_standing(const Corner& corner, const FgPrim& prim, size_t c) {
+    return corner.state == FG_CAMERA && prim.seen[c][2] >= 1;
+}
+
+// What moves by itself, by its corners. All triangles of one thing are treated alike, or it would be torn.
+class Things {
+public:
+    explicit Things(const FgPair& frames) {
+        const FgPrimList& prims = frames.placed.prims;
+        for (size_t i = 0; i < prims.size(); i++) {
+            int first = -1;
+            bool stands = false; // partly: another thing may hang on the same corner
+            for (size_t c = 0; c < 3; c++) stands |= is_standing(corner_of(frames, 3 * i + c), prims[i], c);
+            for (size_t c = 0; c < 3; c++) {
+                const Corner corner = corner_of(frames, 3 * i + c);
+                if (corner.state != FG_OBJECT) continue;
+                const int own = thing_of(prims[i].id[c]);
+                first = first < 0 || stands ? own : join(first, own);
+                m_things[size_t(first)].moved = std::max(m_things[size_t(first)].moved, corner.moved);
+            }
+            if (first >= 0 && !stands) m_things[size_t(first)].add(prims[i]);
+        }
+        for (Thing& thing : m_things) thing.whole = root(thing.whole);
+        m_most = frames.fit.largest_view() / 3;
+    }
+    Kind kind_of(u32 corner) const {
+        constexpr float HARDLY = 2; // pixels from frame to frame
+        const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner))].whole)];
+        return thing.moved <= HARDLY || thing.area() > m_most ? STILL : MOVES;
+    }
+
+private:
+    struct Thing {
+        int whole; // that it is a part of, itself in the end
+        float moved = 0;
+        float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f; // what is seen of it
+        void add(const FgPrim& p) {
+            const auto [left, right] = std::minmax({p.x[0], p.x[1], p.x[2]});
+            const auto [top, bottom] = std::minmax({p.y[0], p.y[1], p.y[2]});
+            x0 = std::min(x0, std::max(left, p.rect[0])), x1 = std::max(x1, std::min(right, p.rect[2]));
+            y0 = std::min(y0, std::max(top, p.rect[1])), y1 = std::max(y1, std::min(bottom, p.rect[3]));
+        }
+        float area() const { return std::max(x1 - x0, 0.0f) * std::max(y1 - y0, 0.0f); }
+    };
+    int thing_of(u32 corner) {
+        const auto [at, is_new] = m_corners.try_emplace(corner, int(m_things.size()));
+        if (is_new) m_things.push_back({at->second});
+        return root(at->second);
+    }
+    int root(int i) {
+        const auto whole = [&](int of) -> int& { return m_things[size_t(of)].whole; };
+        while (whole(i) != i) i = whole(i) = whole(whole(i));
+        return i;
+    }
+    int join(int a, int b) {
+        if (a == b) return a;
+        Thing &to = m_things[size_t(a)], &from = m_things[size_t(b)];
+        from.whole = a;
+        to.moved = std::max(to.moved, from.moved);
+        to.x0 = std::min(to.x0, from.x0), to.x1 = std::max(to.x1, from.x1);
+        to.y0 = std::min(to.y0, from.y0), to.y1 = std::max(to.y1, from.y1);
+        return a;
+    }
+
+    std::unordered_map<u32, int> m_corners;
+    std::vector<Thing> m_things;
+    float m_most;
+};
+
+static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3], const Things& things) {
+    const int view = view_of(fit, prim);
+    if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
+    int standing = 0, own = -1;
+    Classified c = {BENDS, view, {}};
+    for (int i = 0; i < 3; i++) {
+        standing += is_standing(corners[i], prim, size_t(i));
+        if (corners[i].state == FG_OBJECT) own = i;
+        c.inverse_depth[i] = 1 / std::max(prim.seen[i][2], 1.0f);
+    }
+    if (standing == 3 && bends(fit, view)) return c;
+    if (own >= 0 && !standing) return {things.kind_of(prim.id[own]), 0, {}};
+    if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
+    return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
+}
+
+static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles, const Things& things) {
     const FgPrimList& prims = frames.placed.prims;
     const float unit = depth_unit(prims);
     std::vector<Classified> all;
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++) {
         const Corner corners[] = {corner_of(frames, 3 * i), corner_of(frames, 3 * i + 1), corner_of(frames, 3 * i + 2)};
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i]) : solid(frames.fit, prims[i], corners));
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
+                                         : solid(frames.fit, prims[i], corners, things));
     }
     return all;
 }
 
 // The other frame's corners are what the placed frame's corners of the same name are.
-static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles) {
+static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles,
+                                                  const Things& things) {
     std::unordered_map<u32, Corner> corners;
     for (size_t i = 0; i < frames.places.size(); i++)
         if (const u32 id = frames.placed.prims[i / 3].id[i % 3]) corners[id] = corner_of(frames, i);
@@ -165,7 +233,8 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
             const auto known = corners.find(prims[i].id[c]);
             own[c] = known == corners.end() ? Corner{FG_CAMERA, 0} : known->second;
         }
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i]) : solid(frames.fit, prims[i], own));
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
+                                         : solid(frames.fit, prims[i], own, things));
     }
     return all;
 }
@@ -321,6 +390,7 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
     const std::vector<bool> needles = find_needles(frames.placed, frames.reference, frames.fit),
                             other_needles = find_needles(frames.reference, frames.placed, frames.fit);
+    const Things things(frames);
     find_lenses(frames);
     s_pair.unplaced = unplaced_share(frames.placed, frames.fit);
     const auto map = [&](Picture& picture, const FgList& list, const std::vector<Classified>& classified) {
@@ -330,9 +400,9 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
         add_elements(is_placed ? frames.reference : frames.placed, frames.fit, is_placed ? other_needles : needles);
         draw_map(picture, list, frames.fit);
     };
-    const std::vector<Classified> classified = classify_placed(frames, needles);
+    const std::vector<Classified> classified = classify_placed(frames, needles, things);
     map(placed, frames.placed, classified);
-    if (reference) map(*reference, frames.reference, classify_reference(frames, other_needles));
+    if (reference) map(*reference, frames.reference, classify_reference(frames, other_needles, things));
 
     const auto all_of = [&](Kind kind, std::vector<bool>& which) {
         which.clear();

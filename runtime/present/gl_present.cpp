@@ -132,7 +132,6 @@ void begin_picture(const WindowRect& fit) {
 static void show() {
     draw_overlays();
     keep_small_picture();
-    take_screenshot();
     swap_window();
     s_present.counts.shown++;
 }

@@ -100,6 +100,7 @@ bool (*g_instead_of_swap)();
 
 void swap_window() {
     if (g_instead_of_swap && g_instead_of_swap()) return;
+    take_screenshot();
     const u64 start = monotonic_ns();
     if (s_thread.runs)
         hand_over();

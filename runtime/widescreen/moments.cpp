@@ -8,7 +8,20 @@
 
 #include <cstring>
 
+// Since another state was loaded.
+static struct {
+    u64 frame = ~0ull - 1000; // in which that was
+    u32 display;              // where the picture lies that is shown
+    u32 flips;                // to another one
+} s_loaded;
+
+static u32 display_place() { return g_gpu.display_area_y << 10 | g_gpu.display_area_x; }
+
 void ws_vblank() {
+    if (const u32 display = display_place(); display != s_loaded.display) {
+        s_loaded.display = display;
+        s_loaded.flips++;
+    }
     ws_split_vblank();
     psx_ws_dbg_gate_frame_snapshot();
     ws_find_culls();
@@ -24,20 +37,20 @@ void ws_reset() {
 
 // --- Another state ---
 
-static u64 s_loaded_frame = ~0ull - 1000;
-
 // What kind of scene it is stays true until there are signs of another, or the picture would jump with every step back in time.
 void ws_state_was_loaded() {
     ws_forget_tags();
     ws_forget_ui_groups();
     ws_display_starts_at(i32(g_gpu.display_area_x));
     if (g_ws_on) ws_nw_sync_target();
-    s_loaded_frame = g_frame_count;
+    if (!ws_surface_is_stale())
+        s_loaded = {g_frame_count, display_place(), 0}; // else nothing would be shown while states follow states
 }
 
+// The first picture after it was begun before, the second is whole. Some games draw only one.
 bool ws_surface_is_stale() {
-    constexpr u32 REDRAWN = 4; // frames until all buffers are, at half the rate
-    return g_frame_count - s_loaded_frame < REDRAWN;
+    constexpr u32 PATIENCE = 10; // frames
+    return s_loaded.flips < 2 && g_frame_count - s_loaded.frame < PATIENCE;
 }
 
 // --- An earlier moment ---

@@ -85,6 +85,8 @@ int gpu_ws_present_native_43() {
     const WidescreenModel& w = g_ws;
     if (w.mode == WS_OFF) return 0;
     if (w.native_scene && w.native_scene()) return 1;
+    // What either player sees ends in the middle of the picture: there is nothing to show beside it.
+    if (w.mode == WS_NATIVE_WIDE && !w.local_viewport_cfg && ws_split_is_live()) return 1;
     const bool is_3d = ws_shows_signs_of_3d() && is_surely_3d();
     if (!is_3d) g_ws_seen.latch.is_3d = false;
     if (is_3d && (w.mode != WS_NATIVE_WIDE || !w.retained_scene)) return ws_movie_plays();

@@ -1,5 +1,4 @@
-// Finds the display without any help from the game: it is drawn last, from the front layer of a drawing list, in small upright
-// pieces. Pieces that belong together stay together.
+// Looks through a drawing list before it is sent, and finds the display in it without any help from the game.
 #include "runtime/widescreen/ui_groups.h"
 
 #include "runtime/memory/memory.h"
@@ -52,6 +51,12 @@ void forget() {
     g_ws_ui.is_dense = false;
 }
 
+i32 display_height() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    return d.height > 0 ? d.height : 240;
+}
+
 // The guest changed the list after it was looked at: nothing of it is moved any more.
 void distrust(StaleWhy why, u32 key) {
     s_stale_why[why]++;
@@ -60,19 +65,12 @@ void distrust(StaleWhy why, u32 key) {
     forget();
 }
 
-i32 display_height() {
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    return d.height > 0 ? d.height : 240;
-}
-
-i32 gap(i32 a, i32 a_size, i32 b, i32 b_size) { return std::max({b - (a + a_size), a - (b + b_size), 0}); }
-
 // --- One command ---
 
 struct Walk {
+    i32 left = ws_disp_x(), width = ws_disp_w(), height = display_height(); // of the picture
+    i32 area_left = i32(g_gpu.draw_area_left), area_right = i32(g_gpu.draw_area_right);
     i32 rank = -1, highest = -1;
-    i32 area_left, area_right;
 };
 
 bool read_box(const u32* words, WidescreenUiItem& item) {
@@ -112,33 +110,32 @@ u32 group_key(const u32* words, const WidescreenUiItem& item) {
     return key ^ family ? key ^ family : 1;
 }
 
-void consider(const u32* words, u32 count, u32 address, const Walk& walk) {
+void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const u32 opcode = words[0] >> 24;
-    if (s_list.item_count == MOST_ITEMS) {
-        s_reject.cap++;
-        return;
-    }
-    if (opcode >> 5 != 1 && opcode >> 5 != 3) {
-        s_reject.opcode++;
-        return;
-    }
+    const bool has_box = opcode >> 5 == 1 || opcode >> 5 == 3;
     WidescreenUiItem item = {};
-    if (!read_box(words, item)) {
-        s_reject.degenerate++;
-        return;
-    }
-    s_reject.slanted += item.is_slanted;
-    const i32 left = ws_disp_x(), width = ws_disp_w(), slack = width / 64;
+    const bool is_there = has_box && read_box(words, item);
+    const i32 left = walk.left, width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= left + slack && item.x + item.width >= left + width - slack;
-    if (spans || (item.width > width / 2 && item.height > display_height() / 4)) {
-        s_reject.too_big++;
-        return;
-    }
+    // The game fades, and what is behind that is still its display.
+    const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
+    if (opcode >= 0x20 && opcode < 0x80 && !is_curtain) walk.highest = walk.rank;
+
+    item.is_large = item.width > width / 2 && item.height > height / 4;
+    item.opcode = u8(opcode);
+    const bool is_too_big = spans || (item.is_large && (item.is_slanted || !ws_ui_is_plain(item.opcode)));
+    auto& r = s_reject;
+    if (u32* why = s_list.item_count == MOST_ITEMS ? &r.cap
+                   : !has_box                      ? &r.opcode
+                   : !is_there                     ? &r.degenerate
+                   : is_too_big                    ? &r.too_big
+                                                   : nullptr)
+        return void(++*why);
+    r.slanted += item.is_slanted;
     item.group_key = group_key(words, item);
     item.x -= left;
     item.packet = {psx_gpu_packet_key(address), ws_frame(), count, ws_fingerprint(words, count)};
     item.rank = u16(walk.rank);
-    item.opcode = u8(opcode);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
     s_list.items[s_list.item_count++] = item;
 }
@@ -152,10 +149,7 @@ void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
         if (length < 1 || at + u32(length) > count || opcode >> 5 == 5) return;
         if (opcode == 0xE3) walk.area_left = i32(words[at] & 0x3FF);
         if (opcode == 0xE4) walk.area_right = i32(words[at] & 0x3FF);
-        if (walk.rank >= 0) {
-            if (opcode >= 0x20 && opcode < 0x80) walk.highest = walk.rank;
-            consider(words + at, u32(length), address + at * 4, walk);
-        }
+        if (walk.rank >= 0) consider(words + at, u32(length), address + at * 4, walk);
         at += u32(length);
     }
 }
@@ -182,158 +176,32 @@ bool walk_list(u32 address, Walk& walk) {
     return true;
 }
 
-// --- Which of them are the display ---
-
-struct Bounds {
-    i32 x0 = 1 << 20, y0 = 1 << 20, x1 = -(1 << 20), y1 = -(1 << 20);
-    void add(const WidescreenUiItem& i) {
-        x0 = std::min(x0, i.x), x1 = std::max(x1, i.x + i.width);
-        y0 = std::min(y0, i.y), y1 = std::max(y1, i.y + i.height);
-    }
-    bool holds(const WidescreenUiItem& i) const {
-        return x0 <= i.x && x1 >= i.x + i.width && y0 <= i.y && y1 >= i.y + i.height;
-    }
-};
-
-bool overlap(const WidescreenUiItem& a, const WidescreenUiItem& b) {
-    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
-}
-
-// What lies behind a kept piece, or right above or below it.
-bool is_panel_of(const WidescreenUiItem& panel, const WidescreenUiItem& kept) {
-    const u8 kind = panel.opcode & ~3;
-    Bounds box;
-    box.add(panel);
-    if ((kind == 0x28 || kind == 0x38 || kind == 0x60) && box.holds(kept)) return true;
-    if (panel.width > ws_disp_w() / 4 || panel.height > display_height() / 4) return false;
-    const bool above = panel.x < kept.x + kept.width && kept.x < panel.x + panel.width;
-    return above && gap(panel.y, panel.height, kept.y, kept.height) < 5;
-}
-
-void mark(u8 keep[MOST_ITEMS], i32 hud_rank) {
-    i32 previous = -1;
-    for (u32 i = 0; i < s_list.item_count; i++) {
-        keep[i] = s_list.items[i].rank == hud_rank && !s_list.items[i].is_slanted;
-        if (s_list.items[i].rank < hud_rank && !s_list.items[i].is_slanted)
-            previous = std::max(previous, i32(s_list.items[i].rank));
-    }
-    for (bool changed = true; changed;) {
-        changed = false;
-        for (u32 i = 0; i < s_list.item_count; i++) {
-            if (keep[i] || s_list.items[i].is_slanted || s_list.items[i].rank != previous) continue;
-            for (u32 k = 0; k < s_list.item_count && !keep[i]; k++)
-                keep[i] = keep[k] && is_panel_of(s_list.items[i], s_list.items[k]);
-            s_reject.backing_panels += keep[i];
-            changed |= keep[i] != 0;
-        }
-    }
-    for (u32 i = 0; i < s_list.item_count; i++) {
-        if (!s_list.items[i].is_slanted || s_list.items[i].rank != hud_rank) continue;
-        Bounds around;
-        for (u32 k = 0; k < s_list.item_count; k++)
-            if (keep[k] && !s_list.items[k].is_slanted && overlap(s_list.items[i], s_list.items[k]))
-                around.add(s_list.items[k]);
-        keep[i] = around.holds(s_list.items[i]);
-        s_reject.enclosed_parts += keep[i];
-    }
-}
-
-void keep_display(i32 hud_rank) {
-    static u8 s_keep[MOST_ITEMS];
-    mark(s_keep, hud_rank);
-    u32 kept = 0;
-    for (u32 i = 0; i < s_list.item_count; i++) {
-        const WidescreenUiItem& item = s_list.items[i];
-        if (s_keep[i]) {
-            s_list.items[kept++] = item;
-            continue;
-        }
-        s_reject.rank++;
-        if (s_dropped_count < std::size(s_dropped))
-            s_dropped[s_dropped_count++] = {item.x, item.width, item.y, item.height, item.rank, item.opcode};
-    }
-    s_list.item_count = kept;
-}
-
-// --- Where they are attached ---
-
-// So many pieces are a menu, which stays as it is.
-bool looks_dense() {
+WidescreenUiScreen screen_of(const Walk& walk) {
     const WidescreenModel& w = g_ws;
-    if (s_list.item_count < 32 || w.gte_game_mode_cfg) return false;
-    return !(w.local_viewport_cfg && w.local_viewport_native && ws_split_is_live());
+    const bool is_split = w.local_viewport_cfg && ws_split_is_live();
+    return {.left = walk.left,
+            .width = walk.width,
+            .height = walk.height,
+            .front = walk.highest,
+            .has_menus = !w.gte_game_mode_cfg && !(is_split && w.local_viewport_native),
+            .in_place = g_ws_ui.in_place,
+            .is_shared = is_split && w.mode != WS_NATIVE_WIDE};
 }
 
-void place_groups() {
-    const i32 left = ws_disp_x(), width = ws_disp_w(), height = display_height();
-    const bool shared = g_ws.local_viewport_cfg && g_ws.mode != WS_NATIVE_WIDE && ws_split_is_live();
-    static Bounds s_bounds[MOST_ITEMS];
-    static bool s_full[MOST_ITEMS];
-    std::fill_n(s_bounds, s_list.item_count, Bounds());
-    std::fill_n(s_full, s_list.item_count, true);
-    for (u32 i = 0; i < s_list.item_count; i++) {
-        s_bounds[s_list.items[i].group].add(s_list.items[i]);
-        s_full[s_list.items[i].group] &= s_list.items[i].full_draw_area;
+void report(const WidescreenUiItem* items, u32 kept, u32 count) {
+    for (u32 i = 0; i < kept; i++) {
+        s_reject.backing_panels += items[i].part == WS_UI_BACKING;
+        s_reject.enclosed_parts += items[i].part == WS_UI_ENCLOSED;
     }
-    for (u32 i = 0; i < s_list.item_count; i++) {
-        WidescreenUiItem& item = s_list.items[i];
-        const Bounds& b = s_bounds[item.group];
-        item.anchor_x += left;
-        item.side = g_ws_ui.is_dense ? 0 : ws_ui_side(b.x0, b.x1 - b.x0, width);
-        item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
-        item.is_centered = shared && s_full[item.group] && b.x0 < width / 2 && b.x1 > width / 2 && b.x1 - b.x0 <= width / 2 &&
-                           b.y1 - b.y0 <= height / 4;
-        if (item.is_centered) item.anchor_x = left + width / 2;
+    s_reject.rank = count - kept;
+    s_dropped_count = std::min(count - kept, u32(std::size(s_dropped)));
+    for (u32 i = 0; i < s_dropped_count; i++) {
+        const WidescreenUiItem& d = items[kept + i];
+        s_dropped[i] = {d.x, d.width, d.y, d.height, d.rank, d.opcode};
     }
 }
 
 } // namespace
-
-i32 ws_ui_side(i32 x, i32 width, i32 display_width) {
-    const i32 middle = 6 * x + 3 * width;
-    return middle < 2 * display_width ? -1 : middle > 4 * display_width ? 1 : 0;
-}
-i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
-    return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
-}
-
-// Neighbours in the list belong together more easily than others.
-static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbours) {
-    const bool same = a.group_key == b.group_key;
-    const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);
-    if (across == 0) return down <= 4 || same;
-    return across <= 24 && (same || (neighbours && down <= 4));
-}
-
-void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, bool is_dense, bool in_place) {
-    for (u32 i = 0; i < count; i++) {
-        items[i].group = i;
-        items[i].anchor_x = display_width / 2;
-    }
-    if (is_dense) return;
-    const auto root = [&](u32 i) {
-        while (items[i].group != i) i = items[i].group = items[items[i].group].group;
-        return i;
-    };
-    for (u32 i = 0; i < count; i++)
-        for (u32 k = i + 1; k < count; k++)
-            if (belong_together(items[i], items[k], k == i + 1)) {
-                const u32 a = root(i), b = root(k);
-                items[std::max(a, b)].group = std::min(a, b);
-            }
-    for (u32 i = 0; i < count; i++) items[i].group = root(i);
-    for (u32 i = 0; i < count; i++) {
-        if (items[i].group != i) { // its group's first piece came before
-            items[i].anchor_x = items[items[i].group].anchor_x;
-            continue;
-        }
-        Bounds box;
-        for (u32 k = i; k < count; k++)
-            if (items[k].group == i) box.add(items[k]);
-        const i32 width = box.x1 - box.x0;
-        items[i].anchor_x = in_place ? box.x0 + width / 2 : ws_ui_anchor_for_bounds(box.x0, width, display_width);
-    }
-}
 
 // --- The list, as the DMA controller tells of it ---
 
@@ -345,14 +213,14 @@ void gpu_ws_prepass_linked_list(u32 address) {
     r.opcode = r.slanted = r.degenerate = r.too_big = r.cap = r.rank = r.backing_panels = r.enclosed_parts = 0;
     s_dropped_count = 0;
     if (!is_wanted()) return;
-    Walk walk = {.area_left = i32(g_gpu.draw_area_left), .area_right = i32(g_gpu.draw_area_right)};
+    Walk walk;
     if (!walk_list(address, walk)) return forget();
     if (!s_list.item_count) return;
+    const WidescreenUiGuess guess = ws_ui_guess(s_list.items, s_list.item_count, screen_of(walk));
+    report(s_list.items, guess.count, s_list.item_count);
+    s_list.item_count = guess.count;
     g_ws_ui.hud_rank = u16(walk.highest);
-    keep_display(walk.highest);
-    g_ws_ui.is_dense = looks_dense();
-    ws_ui_group_assign(s_list.items, s_list.item_count, ws_disp_w(), g_ws_ui.is_dense, g_ws_ui.in_place);
-    place_groups();
+    g_ws_ui.is_dense = guess.is_dense;
 }
 
 static const Node* ws_ui_prepass_find_node(u32 key) {

@@ -36,18 +36,6 @@ bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]) {
 
 namespace {
 
-struct Box {
-    i32 x0, y0, x1, y1;
-};
-
-bool is_too_large(const Box& box) {
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    const i32 left = ws_disp_x(), width = ws_disp_w(), height = d.height > 0 ? d.height : 240;
-    const bool covers = box.x0 <= left && box.x1 >= left + width && box.y0 < 1 && box.y1 >= height;
-    return covers || (box.x1 - box.x0 > width / 2 && box.y1 - box.y0 > height / 4);
-}
-
 struct Place {
     enum Kind { STAYS, TO_ANCHOR, TO_ITEM } kind = STAYS;
     i32 x = 0, y = 0;
@@ -61,13 +49,11 @@ struct Place {
     i32 move_y(i32 at) const { return shrink == 1 ? at : y + i32(lround((at - y) * shrink)); }
 };
 
-// `box`: null for shapes that can't be a whole screen.
-Place place_of(const Box* box) {
+Place place_of_packet() {
     i32 anchor;
     const bool is_anchored = ws_explicit_hud_anchor(&anchor);
     if (is_anchored && ws_ratio_active()) return {Place::TO_ANCHOR, anchor_point(anchor)};
     if ((is_anchored && g_ws.mode == WS_NATIVE_WIDE) || psx_ws_prim_is_tagged()) return {};
-    if (box && is_too_large(*box)) return {};
     const WidescreenUiItem* item = ws_ratio_active() ? ws_auto_ui_item() : nullptr;
     if (!item) return {};
     Place place = {Place::TO_ITEM, item->anchor_x, item->anchor_y};
@@ -92,24 +78,19 @@ void move_corners(const Place& place, i32 x[], i32 y[], int count) {
 // --- The shapes ---
 
 bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h) {
-    const Box box = {*x, *y, *x + *w, *y + *h};
-    const Place place = place_of(&box);
+    const Place place = place_of_packet();
     if (place.kind == Place::STAYS) return false;
-    *x = place.move_x(box.x0);
-    *w = place.shrink == 1 ? squeeze_width(*w) : std::max(1, place.move_x(box.x1) - *x);
-    *y = place.move_y(box.y0);
-    *h = std::max(1, place.move_y(box.y1) - *y);
+    const i32 right = *x + *w, bottom = *y + *h;
+    *x = place.move_x(*x);
+    *w = place.shrink == 1 ? squeeze_width(*w) : std::max(1, place.move_x(right) - *x);
+    *y = place.move_y(*y);
+    *h = std::max(1, place.move_y(bottom) - *y);
     return true;
 }
 
-void ws_auto_ui_transform_part(i32 x[3], i32 y[3]) { move_corners(place_of(nullptr), x, y, 3); }
+void ws_auto_ui_transform_part(i32 x[3], i32 y[3]) { move_corners(place_of_packet(), x, y, 3); }
 
-void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]) {
-    const auto [left, right] = std::minmax({x[0], x[1], x[2], x[3]});
-    const auto [top, bottom] = std::minmax({y[0], y[1], y[2], y[3]});
-    const Box box = {left, top, right, bottom};
-    move_corners(place_of(ws_axis_aligned_quad(x, y) ? &box : nullptr), x, y, 4);
-}
+void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]) { move_corners(place_of_packet(), x, y, 4); }
 
 i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h) {
     if (!ws_ratio_active()) return 0;

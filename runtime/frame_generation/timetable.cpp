@@ -1,0 +1,40 @@
+#include "runtime/frame_generation/timetable.h"
+
+#include <algorithm>
+
+constexpr double ALL_BUT_THERE = 0.985; // of a period: beats and frames never agree to the last bit
+
+int fg_slots(double period, double rate) {
+    constexpr int MOST = 64;
+    if (period <= 0 || rate <= 0) return 0;
+    int slots = 1;
+    while (slots < MOST && slots / (period * rate) < ALL_BUT_THERE) slots++;
+    return slots;
+}
+
+// One at every beat if there are so many. Fewer are spread over the frame, or the picture would stand still for the rest of it.
+double fg_step_s(double period, double rate, int n) {
+    const int pictures = std::max(n, 0) + 1;
+    if (rate > 0 && pictures >= fg_slots(period, rate)) return 1 / rate;
+    return std::max(period, 0.0) / pictures;
+}
+
+u64 fg_next_due(u64 due, u64 now, u64 step) {
+    const bool on_the_beat = due != 0 && due <= now && now - due < step / 2;
+    return (on_the_beat ? due : now) + step;
+}
+
+double fg_clock_phase(u64 elapsed, u64 step, u64 period) {
+    if (period == 0) return 0;
+    const double phase = double(elapsed + step) / double(period);
+    return phase < ALL_BUT_THERE ? phase : 0;
+}
+
+void FgTimetable::begin(u64 now, double period_s, double rate, int pictures) {
+    n = pictures;
+    k = 1;
+    start = now;
+    step = u64(fg_step_s(period_s, rate, n) * 1e9);
+    period = u64(period_s * 1e9);
+    if (due < start || due > start + step) due = start;
+}

@@ -1,0 +1,172 @@
+// The display is drawn last, from the front layers of a drawing list, in small upright pieces or on panels.
+#include "runtime/widescreen/ui_guess.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+static i32 gap(i32 a, i32 a_size, i32 b, i32 b_size) { return std::max({b - (a + a_size), a - (b + b_size), 0}); }
+
+namespace {
+
+struct Bounds {
+    i32 x0 = 1 << 20, y0 = 1 << 20, x1 = -(1 << 20), y1 = -(1 << 20);
+    void add(const WidescreenUiItem& i) {
+        x0 = std::min(x0, i.x), x1 = std::max(x1, i.x + i.width);
+        y0 = std::min(y0, i.y), y1 = std::max(y1, i.y + i.height);
+    }
+    bool holds(const WidescreenUiItem& i) const {
+        return x0 <= i.x && x1 >= i.x + i.width && y0 <= i.y && y1 >= i.y + i.height;
+    }
+};
+
+// --- Which of them are the display ---
+
+bool overlap(const WidescreenUiItem& a, const WidescreenUiItem& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
+
+bool is_on(const WidescreenUiItem& piece, const WidescreenUiItem& panel) {
+    Bounds box;
+    box.add(panel);
+    return box.holds(piece);
+}
+
+// What lies behind a kept piece, or right above or below it.
+bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, const WidescreenUiScreen& screen) {
+    if (ws_ui_is_plain(item.opcode) && is_on(kept, item)) return true;
+    if (item.width > screen.width / 4 || item.height > screen.height / 4) return false;
+    const bool above = item.x < kept.x + kept.width && kept.x < item.x + item.width;
+    return above && gap(item.y, item.height, kept.y, kept.height) < 5;
+}
+
+void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    i32 previous = -1;
+    for (u32 i = 0; i < count; i++)
+        if (items[i].rank < screen.front && !items[i].is_slanted && !items[i].is_large)
+            previous = std::max(previous, i32(items[i].rank));
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (u32 i = 0; i < count; i++) {
+            WidescreenUiItem& item = items[i];
+            if (item.part || item.is_slanted || item.is_large || item.rank != previous) continue;
+            if (std::none_of(items, items + count, [&](const auto& k) { return k.part && is_backing(item, k, screen); }))
+                continue;
+            item.part = WS_UI_BACKING;
+            changed = true;
+        }
+    }
+}
+
+// A panel with a piece of the display on it goes where that goes, and takes along whatever else is on it. Nothing of the
+// scene comes after a panel, and the scene has slanted pieces.
+void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    u32 scene = count;
+    while (scene && !(items[scene - 1].is_slanted && items[scene - 1].rank < screen.front)) scene--;
+    for (u32 i = scene; i < count; i++) {
+        const WidescreenUiItem& panel = items[i];
+        if (panel.part || panel.is_slanted || !ws_ui_is_plain(panel.opcode)) continue;
+        const auto is_on_it = [&](const auto& k) { return !k.is_slanted && is_on(k, panel); };
+        if (std::none_of(items + i, items + count, [&](const auto& k) { return k.part && is_on_it(k); })) continue;
+        for (u32 k = i; k < count; k++)
+            if (!items[k].part && is_on_it(items[k])) items[k].part = WS_UI_BACKING;
+    }
+}
+
+void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    for (u32 i = 0; i < count; i++) {
+        if (!items[i].is_slanted || items[i].rank != screen.front) continue;
+        Bounds around;
+        for (u32 k = 0; k < count; k++)
+            if (items[k].part && !items[k].is_slanted && overlap(items[i], items[k])) around.add(items[k]);
+        if (around.holds(items[i])) items[i].part = WS_UI_ENCLOSED;
+    }
+}
+
+// --- Where they are attached ---
+
+void place_groups(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen, bool is_dense) {
+    const i32 width = screen.width, height = screen.height;
+    for (u32 first = 0; first < count; first++) {
+        if (items[first].group != first) continue;
+        Bounds b;
+        bool is_full = true;
+        for (u32 i = first; i < count; i++) {
+            if (items[i].group != first) continue;
+            b.add(items[i]);
+            is_full &= items[i].full_draw_area;
+        }
+        const bool is_for_both = screen.is_shared && is_full && b.x0 < width / 2 && b.x1 > width / 2 &&
+                                 b.x1 - b.x0 <= width / 2 && b.y1 - b.y0 <= height / 4;
+        for (u32 i = first; i < count; i++) {
+            WidescreenUiItem& item = items[i];
+            if (item.group != first) continue;
+            item.anchor_x = screen.left + (is_for_both ? width / 2 : item.anchor_x);
+            item.side = is_dense ? 0 : ws_ui_side(b.x0, b.x1 - b.x0, width);
+            item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
+        }
+    }
+}
+
+} // namespace
+
+i32 ws_ui_side(i32 x, i32 width, i32 display_width) {
+    const i32 middle = 6 * x + 3 * width;
+    return middle < 2 * display_width ? -1 : middle > 4 * display_width ? 1 : 0;
+}
+i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
+    return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
+}
+
+// Neighbours in the list belong together more easily than others.
+static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbours) {
+    const bool same = a.group_key == b.group_key;
+    const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);
+    if (across == 0) return down <= 4 || same;
+    return across <= 24 && (same || (neighbours && down <= 4));
+}
+
+void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, bool is_dense, bool in_place) {
+    for (u32 i = 0; i < count; i++) {
+        items[i].group = i;
+        items[i].anchor_x = display_width / 2;
+    }
+    if (is_dense) return;
+    const auto root = [&](u32 i) {
+        while (items[i].group != i) i = items[i].group = items[items[i].group].group;
+        return i;
+    };
+    for (u32 i = 0; i < count; i++)
+        for (u32 k = i + 1; k < count; k++)
+            if (belong_together(items[i], items[k], k == i + 1)) {
+                const u32 a = root(i), b = root(k);
+                items[std::max(a, b)].group = std::min(a, b);
+            }
+    for (u32 i = 0; i < count; i++) items[i].group = root(i);
+    for (u32 i = 0; i < count; i++) {
+        if (items[i].group != i) { // its group's first piece came before
+            items[i].anchor_x = items[items[i].group].anchor_x;
+            continue;
+        }
+        Bounds box;
+        for (u32 k = i; k < count; k++)
+            if (items[k].group == i) box.add(items[k]);
+        const i32 width = box.x1 - box.x0;
+        items[i].anchor_x = in_place ? box.x0 + width / 2 : ws_ui_anchor_for_bounds(box.x0, width, display_width);
+    }
+}
+
+WidescreenUiGuess ws_ui_guess(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    for (WidescreenUiItem& item : std::span(items, count))
+        item.part = item.rank == screen.front && !item.is_slanted && !item.is_large ? WS_UI_FRONT : WS_UI_SCENE;
+    mark_backings(items, count, screen);
+    mark_panels(items, count, screen);
+    mark_enclosed(items, count, screen);
+    WidescreenUiGuess guess = {};
+    for (u32 i = 0; i < count; i++)
+        if (items[i].part) std::swap(items[guess.count++], items[i]);
+    guess.is_dense = screen.has_menus && guess.count >= 32;
+    ws_ui_group_assign(items, guess.count, screen.width, guess.is_dense, screen.in_place);
+    place_groups(items, guess.count, screen, guess.is_dense);
+    return guess;
+}

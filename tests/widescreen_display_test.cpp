@@ -1,0 +1,80 @@
+// Where the pieces of whole screens go in a wider picture. They are laid out as our title has them.
+#include "runtime/widescreen/ui_guess.h"
+
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace {
+
+enum : u16 { SCENE = 3, PANEL = 9, RIMS, LETTERS };
+enum : u8 { TRIANGLE = 0x24, PICTURE = 0x2E, BOX = 0x62 };
+constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1, STAYS = 2; // 2: no piece of the display
+
+// A drawing list: what is put first is drawn first.
+class Screen {
+public:
+    Screen() { scene(); }
+    Screen& scene() {
+        put(SCENE, TRIANGLE, 40, 60, 100, 50, STAYS).is_slanted = true;
+        return *this;
+    }
+    Screen& box(int x, int y, int width, int height, int side) {
+        put(PANEL, BOX, x, y, width, height, side);
+        return *this;
+    }
+    Screen& picture(int x, int y, int width, int height, int side) {
+        put(PANEL, PICTURE, x, y, width, height, side);
+        return *this;
+    }
+    // From its middle, a letter every six columns.
+    Screen& text(int letters, int middle, int y, int side) {
+        for (const u16 layer : {RIMS, LETTERS})
+            for (int i = 0; i < letters; i++) put(layer, PICTURE, middle - letters * 3 + i * 6 - 1, y - 1, 8, 12, side);
+        return *this;
+    }
+    void expect_places() {
+        const WidescreenUiScreen screen = {.width = 320, .height = 240, .front = LETTERS};
+        const WidescreenUiGuess guess = ws_ui_guess(m_items.data(), u32(m_items.size()), screen);
+        for (u32 i = 0; i < m_items.size(); i++) {
+            const WidescreenUiItem& item = m_items[i];
+            EXPECT_EQ(i < guess.count ? item.side : STAYS, i32(item.packet.key)) << item.x << ", " << item.y;
+        }
+    }
+
+private:
+    WidescreenUiItem& put(u16 layer, u8 opcode, int x, int y, int width, int height, int side) {
+        WidescreenUiItem item = {};
+        item.x = x, item.y = y, item.width = width, item.height = height;
+        item.rank = layer, item.opcode = opcode;
+        item.is_large = width > 160 && height > 60;
+        item.group_key = u32(y / 24) + 1;
+        item.packet.key = u32(side);
+        m_items.push_back(item);
+        return m_items.back();
+    }
+    std::vector<WidescreenUiItem> m_items;
+};
+
+TEST(Display, TablesStayWhole) {
+    Screen logbook;
+    logbook.picture(20, 10, 60, 50, STAYS).box(130, 126, 180, 96, RIGHT).text(7, 220, 131, RIGHT);
+    for (int y = 147; y < 210; y += 14) logbook.text(10, 172, y, RIGHT).text(1, 295, y, RIGHT);
+    logbook.expect_places();
+
+    Screen results; // with the words above them
+    results.text(5, 92, 46, LEFT).box(10, 84, 164, 144, LEFT);
+    for (int y = 94; y < 150; y += 17) results.text(10, 52, y, LEFT).text(5, 147, y, LEFT);
+    results.text(24, 92, 211, LEFT).expect_places();
+
+    Screen small; // with a picture on it
+    small.box(90, 100, 150, 50, MIDDLE).picture(100, 104, 20, 40, MIDDLE).text(3, 220, 110, MIDDLE).expect_places();
+}
+
+TEST(Display, RestGoesToTheEdges) {
+    Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
+}
+
+// A wall may be upright and of one colour as well.
+TEST(Display, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
+
+} // namespace
