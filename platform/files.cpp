@@ -33,6 +33,11 @@ i64 file_size(const std::string& path) {
     return stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) ? info.st_size : -1;
 }
 
+bool is_file_or_drive(const std::string& path) {
+    struct stat info;
+    return stat(path.c_str(), &info) == 0 && (S_ISREG(info.st_mode) || S_ISBLK(info.st_mode));
+}
+
 // Reads into `out` from the open file. Gives the reason when that fails.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
     struct stat info;

@@ -71,6 +71,7 @@ TEST(FileHash, IsThatOfTheWholeFile) {
     u8 untouched[32];
     EXPECT_EQ(psx_sha256_file(folder.path / "missing", untouched), FILE_HASH_NOT_OPENED);
     EXPECT_NE(psx_sha256_file(folder.path, untouched), FILE_HASH_OK);
+    EXPECT_NE(psx_sha256_file("/dev/zero", untouched), FILE_HASH_OK); // it has no end
 }
 
 // --- BIOS images ---

@@ -1,5 +1,6 @@
 #include "runtime/disc/iso_reader.h"
 
+#include "platform/files.h"
 #include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd_disc.h"
 #include "runtime/disc/cue_sheet.h"
@@ -27,9 +28,7 @@ struct TrackFile {
 // Opens a track file and finds out how it keeps its sectors: as its tracks in the cue sheet say, else by the
 // sync pattern, else by its size.
 bool open_track_file(const fs::path& path, const CueSheet& cue, size_t index, TrackFile& file) {
-    std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    if (!fs::is_regular_file(status) && !fs::is_block_file(status)) return false;
+    if (!is_file_or_drive(path)) return false;
     file.stream.open(path, std::ios::binary);
     file.stream.seekg(0, std::ios::end);
     const std::streamoff size = file.stream.tellg();

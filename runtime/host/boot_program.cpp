@@ -1,6 +1,7 @@
 #include "runtime/host/boot_program.h"
 
 #include "common/text.h"
+#include "platform/files.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -31,6 +32,7 @@ static std::string read_boot_name(PS1::ISOReader& disc) {
 // The program's file from its beginning, as much of it as `bytes` holds. Returns how much that was.
 static u64 read_program(const BootProgram& program, std::span<u8> bytes) {
     if (program.disc.empty()) {
+        if (!is_file_or_drive(program.file)) return 0;
         std::ifstream file(program.file, std::ios::binary);
         return u64(file.read(reinterpret_cast<char*>(bytes.data()), i64(bytes.size())).gcount());
     }

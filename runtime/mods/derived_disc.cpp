@@ -31,8 +31,8 @@ static fs::path find_decoder() {
 static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& output, std::string* error) {
     const fs::path decoder = find_decoder();
     if (!file_exists(decoder))
-        return set_error(error, "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string() +
-                                    ". Install the package xdelta3.");
+        return set_error(error, disc.package + ": this mod needs the trusted xdelta3 decoder, but it is missing: " +
+                                    decoder.string() + ". Install the package xdelta3.");
     const fs::path source = resolve_disc_path(mods().measured_disc).data_path;
     if (path_has_extension_ci(source, ".chd"))
         return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
@@ -45,13 +45,15 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may ask for any number
     Process process;
     std::string why;
-    if (!process.start(start, &why)) return set_error(error, "cannot start trusted xdelta3 decoder (" + why + ")");
+    if (!process.start(start, &why))
+        return set_error(error, disc.package + ": cannot start trusted xdelta3 decoder (" + why + ")");
     while (!process.wait(100))
         if (!preparation_continues(-1, "Building the changed disc", error)) return false;
     if (process.exit_code() == 128 + SIGXFSZ)
         return set_error(error, disc.package + ": derived disc has the wrong output size");
     if (process.exit_code() != 0)
-        return set_error(error, "trusted xdelta3 decoder failed with exit code " + std::to_string(process.exit_code()));
+        return set_error(error, disc.package + ": trusted xdelta3 decoder failed with exit code " +
+                                    std::to_string(process.exit_code()) + ". The mod may be for another image of the disc.");
     return true;
 }
 

@@ -98,12 +98,13 @@ static void read_rows(const Row& document, const char* key, const std::string& l
 
 static bool read_tables(const std::string& path, const std::string& language, bool applies, TextTables& tables) {
     constexpr u64 LARGEST = 64 << 20;
-    std::string text;
-    if (read_text_file(path, text, LARGEST) != FileRead::ok) return false;
+    std::string text, fault;
     Row document;
     try {
+        if (read_text_file(path, text, LARGEST, &fault) != FileRead::ok) throw std::runtime_error(fault);
         document = parse_toml(text, path);
-    } catch (const std::exception&) {
+    } catch (const std::exception& problem) {
+        log_error("translation left out: %s", problem.what());
         return false;
     }
     read_rows(document, "entry", language, tables, read_entry);
