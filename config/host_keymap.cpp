@@ -163,13 +163,13 @@ bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifier
     return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].usual_bindings, keycode, scancode, modifiers);
 }
 
-bool host_keymap_down(int action, const bool keys[512], u32 modifiers) {
-    if (!keys || action < 0 || action >= HOST_ACTIONS) return false;
+int host_keymap_down(int action, const bool keys[512], u32 modifiers) {
+    if (!keys || action < 0 || action >= HOST_ACTIONS) return 0;
     for (const Binding& binding : s_actions[action].bindings) {
         const bool is_key = binding.scancode > 0 && binding.scancode < 512;
-        if (is_key && binding.modifiers == kinds_of(modifiers) && keys[binding.scancode]) return true;
+        if (is_key && binding.modifiers == kinds_of(modifiers) && keys[binding.scancode]) return binding.scancode;
     }
-    return false;
+    return 0;
 }
 
 std::string host_keymap_label(int action) {

@@ -26,7 +26,7 @@ void host_keymap_load(const std::string& path); // also again, after a change
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
 // The same for the keys that it has where the file says nothing.
 bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifiers);
-bool host_keymap_down(int action, const bool keys[512], u32 modifiers); // held now
+int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
 
 std::string host_keymap_label(int action); // "Ctrl+L": the first binding
 // What leads out of what the action opened: "ESC / CTRL+L: BACK".

@@ -30,11 +30,12 @@ struct Binding {
     i32 primary, alternate; // controls; 0 for none
     bool operator==(const Binding&) const = default;
 };
+enum Suppressed : u8 { SUPPRESSED_NOT, SUPPRESSED_FOR_OTHERS, SUPPRESSED_FOR_HOST };
 struct PlayerKeys {
     Binding rows[ROWS];
     Binding session_rows[ROWS];
     bool in_session;
-    bool suppressed[CONTROLS];
+    Suppressed suppressed[CONTROLS];
 
     const Binding* rows_now() const { return in_session ? session_rows : rows; }
     PlayerKeys() : session_rows(), in_session(), suppressed() {
@@ -57,7 +58,7 @@ static bool control_is_down(const bool* keys, i32 control) {
 static bool counts(PlayerKeys& player, const bool* keys, i32 control) {
     const bool down = control_is_down(keys, control);
     if (!player.suppressed[control]) return down;
-    player.suppressed[control] = down;
+    if (!down) player.suppressed[control] = SUPPRESSED_NOT;
     return false;
 }
 
@@ -89,16 +90,18 @@ bool psx_keybinds_uses_control(int player, int control) {
     return rows && std::any_of(rows, rows + ROWS, uses);
 }
 void psx_keybinds_suppress_control(int player, int control) {
-    if (is_control(player, control)) s_players[player - 1].suppressed[control] = true;
+    if (is_control(player, control)) s_players[player - 1].suppressed[control] = SUPPRESSED_FOR_OTHERS;
 }
-void psx_keybinds_suppress_for_all(int control) {
-    for (int player = 1; player <= PLAYERS; player++) psx_keybinds_suppress_control(player, control);
+void psx_keybinds_suppress_for_host(int control) {
+    for (int player = 1; player <= PLAYERS; player++) // they share the keyboard
+        if (is_control(player, control)) s_players[player - 1].suppressed[control] = SUPPRESSED_FOR_HOST;
 }
 void psx_keybinds_release_control(int player, int control) {
-    if (is_control(player, control)) s_players[player - 1].suppressed[control] = false;
+    if (is_control(player, control)) s_players[player - 1].suppressed[control] = SUPPRESSED_NOT;
 }
 void psx_keybinds_host_keys(const bool* keys, bool out[SCANCODES]) {
-    for (int key = 0; key < SCANCODES; key++) out[key] = keys && keys[key] && !s_players[0].suppressed[key];
+    for (int key = 0; key < SCANCODES; key++)
+        out[key] = keys && keys[key] && s_players[0].suppressed[key] != SUPPRESSED_FOR_OTHERS;
 }
 
 // --- Names ------------------------------------------------------------------------------------------------------------

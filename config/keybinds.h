@@ -31,7 +31,7 @@ void psx_keybinds_clear_session_players();
 // --- Keys that mean something else for a while -------------------------------------------------------------------------
 // A control that is held when it is suppressed counts again only after it was let go.
 void psx_keybinds_suppress_control(int player, int control);
-void psx_keybinds_suppress_for_all(int control); // players share the keyboard
+void psx_keybinds_suppress_for_host(int control); // for all players: the key does something else already
 void psx_keybinds_release_control(int player, int control);
-// The keyboard state without what is suppressed for the first player, for the host's own keys.
+// The keyboard state without what somebody else has from the first player, for the host's own keys.
 void psx_keybinds_host_keys(const bool* keys, bool out[512]);

@@ -3,4 +3,5 @@
 
 constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
 
-enum PlayerMode { PLAYER_ANALOG = 1, PLAYER_DIGITAL = 2 }; // what a player's controller is for the game
+// What a player's controller is for the game. PLAYER_BY_GAME is plain, as a console's is, until the game switches its sticks on.
+enum PlayerMode { PLAYER_BY_GAME, PLAYER_ANALOG, PLAYER_DIGITAL };

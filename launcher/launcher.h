@@ -31,8 +31,8 @@ typedef struct TovelLauncherCDiscVerify {
     i32 track_count;
     i32 fingerprint_ok;   /* also when none is expected */
     char fingerprint[65]; /* of the table of contents */
-    char message[160];
-    i32 reserved;
+    char message[400];
+    i32 is_raw_dump;      /* it may be one that the host can convert */
     i32 regional_handoff; /* another region's program plays this disc */
 } TovelLauncherCDiscVerify;
 
@@ -48,6 +48,7 @@ typedef struct TovelLauncherCMemcard {
     i32 formatted;
     i32 used_blocks;
     u8 block_used[15];
+    char problem[64]; /* why nothing can be saved there; "": it can */
 } TovelLauncherCMemcard;
 
 typedef struct TovelLauncherCTpakInfo {
@@ -264,7 +265,7 @@ typedef struct TovelLauncherCSettings {
     i32 skip_launcher;
     i32 msu1_enabled;
     char msu1_dir[512];
-    i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: as usual */
+    i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: plain until the game wants more */
     i32 pad_id[LAUNCHER_PLAYERS];   /* SDL's, while it is connected */
     i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this gamepad: another will do as well */
 

@@ -37,6 +37,7 @@ bool is_file_or_drive(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (S_ISREG(info.st_mode) || S_ISBLK(info.st_mode));
 }
+bool folder_is_writable(const std::string& path) { return access(path.c_str(), W_OK | X_OK) == 0; }
 
 // Reads into `out` from the open file. Gives the reason when that fails.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {

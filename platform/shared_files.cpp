@@ -1,5 +1,8 @@
 #include "platform/shared_files.h"
 
+#include "platform/clock.h"
+
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -9,41 +12,125 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-static FileStamp stamp_of(const struct stat& info) {
-    if (!S_ISREG(info.st_mode)) return {};
-    const auto ns = [](const timespec& time) { return time.tv_sec * 1'000'000'000ll + time.tv_nsec; };
-    return {info.st_dev, info.st_ino, info.st_size, ns(info.st_ctim), ns(info.st_mtim)};
+static i64 in_ns(const timespec& time) { return time.tv_sec * 1'000'000'000ll + time.tv_nsec; }
+
+// --- Looking ---
+
+static i64 now_ns() {
+    timespec now = {};
+    clock_gettime(CLOCK_REALTIME, &now);
+    return in_ns(now);
 }
 
-FileStamp file_stamp(const std::string& path) {
+static bool is_as_known(const SharedFile& file, const struct stat& info) {
+    return file.device == info.st_dev && file.inode == info.st_ino && file.size == info.st_size &&
+           file.changed_ns == in_ns(info.st_ctim) && file.written_ns == in_ns(info.st_mtim);
+}
+
+// To be called before the content is read: what is written meanwhile will show.
+static void remember(SharedFile& file, const struct stat& info) {
+    constexpr i64 COARSEST = 3'000'000'000; // some file systems keep every second second
+    file.device = info.st_dev;
+    file.inode = info.st_ino;
+    file.size = S_ISREG(info.st_mode) ? info.st_size : -1;
+    file.changed_ns = in_ns(info.st_ctim);
+    file.written_ns = in_ns(info.st_mtim);
+    file.settled = now_ns() - std::max(file.changed_ns, file.written_ns) > COARSEST;
+}
+
+FileRead read_shared_file(SharedFile& file, u64 limit, std::string* error) {
+    struct stat info = {};
+    stat(file.path.c_str(), &info);
+    remember(file, info);
+    return read_file(file.path, file.content, limit, error);
+}
+
+// Piece by piece: this is done for each frame of a card, and large buffers cost more than the reading.
+static bool has_content(int descriptor, const std::vector<u8>& content) {
     struct stat info;
-    return stat(path.c_str(), &info) == 0 ? stamp_of(info) : FileStamp();
+    if (fstat(descriptor, &info) != 0 || !S_ISREG(info.st_mode) || info.st_size != i64(content.size())) return false;
+    u8 now[16384];
+    for (size_t at = 0; at < content.size(); at += sizeof now) {
+        const size_t size = std::min(content.size() - at, sizeof now);
+        if (pread(descriptor, now, size, off_t(at)) != ssize_t(size) || memcmp(now, &content[at], size) != 0) return false;
+    }
+    return true;
 }
 
-// The system's own times stand still for some milliseconds, in which two of us may write.
-static void set_exact_time(int file) {
-    timespec times[2] = {{0, UTIME_OMIT}, {}};
-    clock_gettime(CLOCK_REALTIME, &times[1]);
-    futimens(file, times);
-}
-
-// The lock keeps two of us from both finding the file as they left it.
-static bool patch(int file, u64 at, const void* data, size_t size, FileStamp& stamp) {
+bool is_shared_file_changed(SharedFile& file) {
     struct stat info;
-    if (flock(file, LOCK_EX) != 0 || fstat(file, &info) != 0) return false;
-    if (stamp_of(info) != stamp || info.st_nlink != 1) return false;
-    const bool written = pwrite(file, data, size, off_t(at)) == ssize_t(size);
-    set_exact_time(file);
-    if (fstat(file, &info) != 0) return false;
-    stamp = stamp_of(info);
-    return written && info.st_nlink == 1; // else another file took its place meanwhile
+    if (stat(file.path.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
+    if (!is_as_known(file, info)) return true;
+    if (file.settled) return false;
+    const int descriptor = open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (descriptor < 0) return !file.content.empty(); // what can't be read has no content
+    const bool is_same = has_content(descriptor, file.content);
+    close(descriptor);
+    if (is_same) remember(file, info);
+    return !is_same;
 }
 
-bool patch_file(const std::string& path, u64 at, const void* data, size_t size, FileStamp& stamp) {
-    const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0) return false;
-    const bool written = patch(file, at, data, size, stamp);
-    return close(file) == 0 && written;
+// --- Writing ---
+
+// Somebody may hold a file for hours, and a game waits for us. Who has kept us waiting once isn't waited for again.
+static bool lock(SharedFile& file, int descriptor) {
+    constexpr u64 PAUSE_NS = 1'000'000;
+    int tries = file.was_held ? 1 : 100;
+    while (flock(descriptor, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) { // some file systems have no locks
+        file.was_held = --tries == 0;
+        if (file.was_held) return false;
+        sleep_ns(PAUSE_NS);
+    }
+    file.was_held = false;
+    return true;
+}
+
+static bool is_at(const std::string& path, int descriptor) {
+    struct stat there, ours;
+    return stat(path.c_str(), &there) == 0 && fstat(descriptor, &ours) == 0 && there.st_dev == ours.st_dev &&
+           there.st_ino == ours.st_ino;
+}
+
+// Changes the file where it lies, if the change is so small that nobody ever finds half of it, and nobody keeps the old content
+// under another name.
+static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
+    constexpr size_t PAGE = 4096; // is written in one piece
+    struct stat info;
+    if (before.size() != after.size() || fstat(descriptor, &info) != 0 || info.st_nlink != 1) return false;
+    const size_t begin = size_t(std::ranges::mismatch(before, after).in1 - before.begin());
+    if (begin == after.size()) return true;
+    size_t end = after.size();
+    while (before[end - 1] == after[end - 1]) end--;
+    if (begin / PAGE != (end - 1) / PAGE) return false;
+    return pwrite(descriptor, &after[begin], end - begin, off_t(begin)) == ssize_t(end - begin);
+}
+
+// With the file locked, if there is one: two of us would both find it as they left it.
+static SharedWrite write_locked(const SharedFile& file, int descriptor, const std::vector<u8>& content, std::string* error) {
+    if (descriptor >= 0) {
+        if (!is_at(file.path, descriptor) || !has_content(descriptor, file.content)) return SharedWrite::changed;
+        if (patch(descriptor, file.content, content))
+            return is_at(file.path, descriptor) ? SharedWrite::ok : SharedWrite::changed;
+    }
+    return write_file_atomic(file.path, content.data(), content.size(), error) ? SharedWrite::ok : SharedWrite::failed;
+}
+
+SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, std::string* error) {
+    int descriptor = open(file.path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK);
+    if (descriptor < 0) descriptor = open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (descriptor >= 0 && !lock(file, descriptor)) {
+        close(descriptor);
+        if (error) *error = "another program holds " + file.path;
+        return SharedWrite::failed;
+    }
+    const SharedWrite result = write_locked(file, descriptor, content, error);
+    struct stat info = {};
+    if (result == SharedWrite::ok && stat(file.path.c_str(), &info) == 0) {
+        remember(file, info);
+        file.content = content;
+    }
+    if (descriptor >= 0) close(descriptor);
+    return result;
 }
 
 static bool flush(const std::string& path) {

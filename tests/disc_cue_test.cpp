@@ -62,6 +62,13 @@ TEST(CueSheet, ModeWords) {
     }
 }
 
+TEST(CueSheet, FromAnotherMachine) {
+    EXPECT_TRUE(parse("FILE \"C:\\Games\\Game (Disc 1).bin\" BINARY\n").usable());
+    TempFolder folder;
+    folder.write("D\u00e9mon.bin", "x");
+    EXPECT_TRUE(PSXTovelV4::parse_cue_sheet(folder.write("a.cue", "FILE \"D\xE9mon.bin\" BINARY\n")).usable());
+}
+
 TEST(CueSheet, WhatCantBeMounted) {
     EXPECT_TRUE(parse("FILE \"sub/two.bin\" WAVE\n").has_non_binary_file());
     EXPECT_TRUE(parse("FILE sub/two.bin\n").has_non_binary_file());

@@ -121,6 +121,8 @@ TEST(DiscIdentity, WhatIsNoDisc) {
     EXPECT_EQ(junk.message, "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
     EXPECT_EQ(identify_disc(folder.path / "gone.bin").message, "Could not open the disc image or its CUE-referenced BIN file.");
     EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38), "The cue sheet \"gone.cue\" could not be ");
+    const DiscIdentity lost = identify_disc(folder.write("lost.cue", "FILE \"gone.bin\" BINARY\n"));
+    EXPECT_EQ(lost.message, "The cue sheet \"lost.cue\" references files that are not next to it: \"gone.bin\".");
     EXPECT_FALSE(identify_disc(folder.path).opened);
     EXPECT_FALSE(identify_disc("").opened);
 }

@@ -129,20 +129,22 @@ TEST_F(Input, IsCapturedWithoutReachingTheGame) {
     gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
     SDL_UpdateGamepads();
     const struct {
-        bool suppress, force_sticks;
+        bool suppress;
         PsxNetPad pad;
-    } cases[] = {{false, false, {pressed(PAD_START | PAD_RIGHT), {128, 128, 128, 128}, PAD_DIGITAL, 1}},
-                 {false, true, {pressed(PAD_START), {255, 128, 128, 128}, PAD_ANALOG, 1}},
-                 {true, false, {pressed(0), {128, 128, 128, 128}, PAD_DIGITAL, 1}}};
+    } cases[] = {{false, {pressed(PAD_START | PAD_RIGHT), {128, 128, 128, 128}, PAD_DIGITAL, 1}},
+                 {true, {pressed(0), {128, 128, 128, 128}, PAD_DIGITAL, 1}}};
     for (const auto& c : cases) {
         PsxNetPad pad;
-        EXPECT_TRUE(capture_pad_slot_view(0, &pad, c.suppress, c.force_sticks));
-        EXPECT_EQ(memcmp(&pad, &c.pad, sizeof pad), 0) << c.suppress << c.force_sticks;
+        EXPECT_TRUE(capture_pad_slot_view(0, &pad, c.suppress));
+        EXPECT_EQ(memcmp(&pad, &c.pad, sizeof pad), 0) << c.suppress;
     }
+    const PsxNetPad with_sticks = captured_pad_with_sticks(0);
+    EXPECT_EQ(with_sticks.buttons, pressed(PAD_START));
+    EXPECT_EQ(with_sticks.axis[0], 255);
     EXPECT_TRUE(netplay_sdl_start_held(0));
     EXPECT_EQ(sio_get_pad_buttons_slot(0), pressed(0));
     PsxNetPad pad;
-    EXPECT_FALSE(capture_pad_slot_view(1, &pad, false, false)) << "nothing is plugged in there";
+    EXPECT_FALSE(capture_pad_slot_view(1, &pad, false)) << "nothing is plugged in there";
 }
 
 TEST_F(Input, EachGamepadKeepsItsPort) {
@@ -192,6 +194,21 @@ TEST_F(Input, LooksForDevicesWithoutUndoingTheGamesMode) {
     sio_set_pad_type(0, PAD_DIGITAL, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
     refresh_player_devices();
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL));
+}
+
+TEST_F(Input, APadIsPlainUntilTheGameSwitchesItsSticksOn) {
+    VirtualGamepad gamepad("Pad");
+    start("auto", "", PLAYER_BY_GAME);
+    gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
+    for (const u32 wanted : {PAD_DIGITAL, PAD_ANALOG, PAD_DIGITAL}) {
+        sio_set_pad_type(0, wanted, 0x80, 0x80, 0x80, 0x80);
+        const bool is_plain = wanted == PAD_DIGITAL;
+        EXPECT_EQ(buttons_after_sampling(0), pressed(is_plain ? PAD_RIGHT : 0)) << wanted;
+        u8 sticks[4];
+        sio_get_pad_sticks(0, sticks);
+        EXPECT_EQ(sticks[0], is_plain ? 0x80 : 255) << wanted;
+        EXPECT_EQ(sio_get_pad_analog(0), wanted);
+    }
 }
 
 // Hardly any game knows a JogCon.
@@ -393,7 +410,7 @@ TEST_F(Input, AModMayChooseTheKindOfPadByWhatIsUsed) {
     PsxNetPad pad;
     const auto look = [&] {
         SDL_UpdateGamepads();
-        EXPECT_TRUE(capture_pad_slot_view(0, &pad, false, false));
+        EXPECT_TRUE(capture_pad_slot_view(0, &pad, false));
         return pad.type;
     };
     EXPECT_EQ(look(), PAD_DIGITAL);

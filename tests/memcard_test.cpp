@@ -4,10 +4,12 @@
 #include "runtime/devices/memcard/memcard.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <mutex>
 #include <set>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <thread>
@@ -105,8 +107,11 @@ TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {
     for (const auto& c : cases) {
         fs::remove_all(file);
         c.make(file);
+        MemcardSummary summary;
+        memcard_summary_path(file.c_str(), &summary);
         insert();
         EXPECT_FALSE(memcard_is_present(0)) << c.what;
+        EXPECT_STREQ(memcard_problem(0), summary.problem) << c.what;
         u8 frame[CARD_FRAME_BYTES] = {};
         EXPECT_EQ(memcard_write_sector(0, 0, frame), -1) << c.what;
         memcard_flush_all();
@@ -187,9 +192,10 @@ void change(const std::string& file, u32 frame, bool in_place) {
     std::vector<u8> bytes;
     ASSERT_EQ(read_file(file, bytes, 1 << 20), FileRead::ok);
     std::fill_n(bytes.begin() + frame * CARD_FRAME_BYTES, CARD_FRAME_BYTES, 0x77);
-    FileStamp now = file_stamp(file);
+    SharedFile known = {file, {}};
+    read_shared_file(known, 1 << 20);
     if (in_place)
-        ASSERT_TRUE(patch_file(file, 0, bytes.data(), bytes.size(), now));
+        ASSERT_EQ(write_shared_file(known, bytes), SharedWrite::ok);
     else
         ASSERT_TRUE(write_file_fast(file, bytes.data(), bytes.size()));
 }
@@ -219,6 +225,30 @@ TEST_F(CardFiles, AreNeverWrittenOver) {
         EXPECT_EQ(save(OWN, 3), CARD_FLUSH_OK);
         EXPECT_EQ(content()[KNOWN * 128], 0x77);
     }
+}
+
+// On some file systems times stand still for seconds.
+TEST_F(CardFiles, AreComparedWithoutTheirTimes) {
+    insert();
+    SharedFile old = {file, {}}, now = {file, {}};
+    read_shared_file(old, 1 << 20);
+    change(file, 100, true);
+    read_shared_file(now, 1 << 20);
+    const std::vector<u8> changed = std::exchange(now.content, old.content); // as if it had the same times as before
+    EXPECT_TRUE(is_shared_file_changed(now));
+    EXPECT_EQ(write_shared_file(now, old.content), SharedWrite::changed);
+    EXPECT_EQ(content(), changed);
+}
+
+TEST_F(CardFiles, ThatSomebodyHoldsAreNotWaitedFor) {
+    insert();
+    const int other = open(file.c_str(), O_RDONLY);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
+    EXPECT_EQ(save(101, 1), CARD_FLUSH_FAILED);
+    close(other);
+    EXPECT_EQ(save(102, 1), CARD_FLUSH_OK);
+    for (const u32 frame : {100u, 101u, 102u}) EXPECT_EQ(content()[frame * CARD_FRAME_BYTES], 1) << frame;
 }
 
 TEST_F(CardFiles, MayBeInBothSlots) {

@@ -39,7 +39,8 @@ static bool read_entry(const std::string& text, PadScriptEntry& entry) {
 
 bool read_pad_script(const std::string& argument, std::vector<PadScriptEntry>& out, std::string& error) {
     std::string text = argument;
-    if (file_exists(argument) && read_text_file(argument, text, 1 << 20, &error) != FileRead::ok) return false;
+    const bool is_file = file_exists(argument) || (!argument.empty() && argument.find(':') == argument.npos);
+    if (is_file && read_text_file(argument, text, 1 << 20, &error) != FileRead::ok) return false;
     return split(text, "\n;", [&](const std::string& line) {
         const std::string entry = trimmed(line.substr(0, line.find('#')));
         if (entry.empty()) return true;

@@ -25,6 +25,7 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/frame/frame.h"
+#include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
@@ -314,7 +315,6 @@ void draw_behind_the_scenes() {
 void open_window(const char* program) {
     SessionOptions options;
     options.window.title = program;
-    options.input.players[0].mode = PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
     if (!session_start(options)) exit(EXIT_FAILURE);
 }
 
@@ -414,6 +414,7 @@ void widen_picture(int mode) {
     gpu_ws_set_nw_phase_backdrop(1);
     gpu_ws_configure(16, 9, 0, 0, mode);
     if (mode == WS_RATIO) gte_set_display_aspect(16, 9);
+    g_video_aspect_num = 16, g_video_aspect_den = 9; // of the window, if there is one
 }
 
 void arm_precise_geometry() {

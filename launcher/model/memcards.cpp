@@ -7,7 +7,7 @@
 
 static bool is_slot(int slot) { return slot == 0 || slot == 1; }
 
-// Each slot writes its card back whole: with one file in both, each would undo what the other one saved.
+// No card is in two slots of a console: a game would offer to copy saves onto themselves.
 static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     namespace fs = std::filesystem;
     const char* other = model->settings.memcard_path[1 - slot];
@@ -30,6 +30,7 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
     if (!has_text(path) || !model->info.memcard_inspect || !model->info.memcard_inspect(path, &found)) return;
     card.inspected = true;
     card.formatted = found.formatted;
+    card.problem = found.problem;
     for (u32 block = 0; block < std::size(found.block_used); block++)
         card.used_blocks |= u32(!!found.block_used[block]) << block;
 }

@@ -92,12 +92,10 @@ static const LauncherProfile* choose_profile(const TovelLauncherCGameInfo& info)
 
 static void set_up_players(LauncherModel* model) {
     model->info.players = std::min(model->info.players, model->profile->players);
-    if (!model->info.pad_modes_offered) return;
+    if (!model->info.pad_modes_offered || !model->profile->pad_type_count) return;
     for (int player = 0; player < model->info.players; player++) {
         i32& type = model->settings.pad_type[player];
-        if (type > 0) continue;
-        const bool keyboard = model->settings.source[player] == SOURCE_KEYBOARD;
-        type = model->profile->pad_type_count ? model->profile->pad_types[0].type : keyboard ? 2 : 1;
+        if (type <= 0) type = model->profile->pad_types[0].type;
     }
 }
 

@@ -66,6 +66,7 @@ struct LauncherMemcard {
     bool inspected = false, formatted = false;
     u32 used_blocks = 0; // bit n: block n + 1
     std::string error;   // why another card wasn't taken
+    std::string problem; // why nothing can be saved there; "": it can
 };
 
 struct LauncherJobView { // of the one job that may run
@@ -97,6 +98,8 @@ struct LauncherCapture { // of the next key or button
     bool map_all = false;          // all rows in turn
     u32 step = 0;                  // of map_all
     bool wait_for_release = false; // what is held was meant for the row before
+    int axes_of = 0;               // a gamepad whose axes stood so when the capture began
+    int axes[6] = {};
     bool hotkey = false, camera = false;
     u32 hotkey_index = 0, camera_index = 0;
     float left = 0, top = 0, right = 0, bottom = 0; // of the button that waits: the mouse's buttons count there alone

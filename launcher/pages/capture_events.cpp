@@ -11,7 +11,7 @@
 
 constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0xE0, LAST_MODIFIER = 0xE7;
 constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
-constexpr int PUSHED = 20000; // of 32767
+constexpr int MOVED = 8000, PUSHED = 20000; // of 32767
 
 // --- Storing ----------------------------------------------------------------------------------------------------------
 
@@ -95,6 +95,21 @@ static int pad_of_player(const LauncherModel* model) { // 0: it isn't connected
     return 0;
 }
 
+// Some axes never rest in the middle, such as a throttle's: they count once they have moved.
+static int& axis_at_start(LauncherModel* model, int pad, int axis) {
+    LauncherCapture& capture = model->capture;
+    if (std::exchange(capture.axes_of, pad) != pad) launcher_input_gamepad_axes(pad, capture.axes);
+    return capture.axes[axis];
+}
+
+static bool has_held_control(LauncherModel* model, int pad) {
+    int now[LAUNCHER_AXES];
+    launcher_input_gamepad_axes(pad, now);
+    for (int axis = 0; axis < LAUNCHER_AXES; axis++)
+        if (abs(now[axis]) >= MOVED && abs(now[axis] - axis_at_start(model, pad, axis)) >= MOVED) return true;
+    return launcher_input_gamepad_button_mask(pad) != 0;
+}
+
 // A d-pad's row takes only its own direction, and the others none: whoever binds all in turn rolls over them.
 static bool fits_button(u32 row, int button) {
     const bool is_dpad = button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT;
@@ -120,21 +135,23 @@ static void take_button(LauncherModel* model, int pad, int button) {
     }
     if (pad != pad_of_player(model)) return;
     if (capture.wait_for_release)
-        model->capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+        model->capture.wait_for_release = has_held_control(model, pad);
     else if (fits_button(capture.target, button))
         bind_pad(model, PAD_BINDING_BUTTON, button, 0);
 }
 
 static void take_axis(LauncherModel* model, int pad, int axis, int value) {
     const LauncherCapture& capture = model->capture;
-    const bool pushed = abs(value) >= PUSHED;
+    int& start = axis_at_start(model, pad, axis);
+    if (abs(value) < MOVED) start = value;
+    const bool pushed = abs(value) >= PUSHED && abs(value - start) >= PUSHED;
     if (capture.assist) {
         if (pushed) bind_shortcut(model, 100 + axis * 2 + (value > 0));
         return;
     }
     if (pad != pad_of_player(model)) return;
     if (capture.wait_for_release)
-        model->capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+        model->capture.wait_for_release = has_held_control(model, pad);
     else if (pushed && fits_axis(capture.target, axis))
         bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
 }
@@ -173,9 +190,9 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
 void capture_held_buttons(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);
-    if (!capture.active || !capture.pad || capture.assist || !pad) return;
+    if (!capture.active || !capture.pad || capture.assist) return;
     if (capture.wait_for_release) {
-        capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+        capture.wait_for_release = has_held_control(model, pad);
         return;
     }
     const int direction = int(capture.target) + SDL_GAMEPAD_BUTTON_DPAD_UP;

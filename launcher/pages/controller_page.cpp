@@ -3,6 +3,7 @@
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/pages.h"
+#include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
@@ -72,8 +73,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
 // What is held when a capture begins was meant for the button that was clicked.
 static void wait_for_release(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
-    const int pad = model->settings.pad_id[model->config_player];
-    capture.wait_for_release = capture.active && capture.pad && !launcher_input_gamepad_at_rest(pad);
+    capture.wait_for_release = capture.active && capture.pad;
 }
 
 static bool captures(const LauncherModel* model, bool pad) {
@@ -139,6 +139,11 @@ static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, con
             if (labels[player][other] != label || (other == row && other_slot == slot)) continue;
             uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
         }
+    for (u32 hotkey = 0; hotkey < LAUNCHER_HOTKEYS; hotkey++) { // which has several keys: "F8, Ctrl+R"
+        const std::string keys = ", " + model->hotkey_labels[hotkey] + ", ";
+        if (!(shown_hotkeys(model) >> hotkey & 1) || keys.find(", " + label + ", ") == keys.npos) continue;
+        uses += (uses.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(hotkey)));
+    }
     return uses;
 }
 

@@ -90,17 +90,25 @@ void draw_source_selectables(LauncherModel* model, int player) {
 
 // --- On the dashboard -------------------------------------------------------------------------------------------------
 
+// Without a choice of the player's, a pad is plain until the game switches its sticks on.
+static bool begins_plain(const LauncherModel* model, int player) {
+    const i32 type = model->settings.pad_type[player];
+    return type == PLAYER_DIGITAL || (type == PLAYER_BY_GAME && model->info.pad_modes_offered);
+}
+
 static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
     if (!g_pictures.pad_analog.id) return g_pictures.pad;
-    return model->settings.pad_type[player] == PLAYER_DIGITAL ? g_pictures.pad_digital : g_pictures.pad_analog;
+    return begins_plain(model, player) ? g_pictures.pad_digital : g_pictures.pad_analog;
 }
 
 static void draw_pad_modes(LauncherModel* model, int player) {
     static constexpr const char* modes[] = {"Analog", "D-Pad"};
     const float width = (ImGui::GetContentRegionAvail().x - 4) / 2;
     for (int mode = 1; mode <= 2; mode++) {
-        const bool current = model->settings.pad_type[player] == mode;
+        const bool current = begins_plain(model, player) == (mode == PLAYER_DIGITAL);
         if (marked_button(current, tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
+        if (mode == PLAYER_DIGITAL && model->settings.pad_type[player] == PLAYER_BY_GAME)
+            tooltip("As on a console: the game switches the sticks on if it knows them.");
         if (mode == 1) ImGui::SameLine(0, 4);
     }
 }

@@ -160,7 +160,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         gap(6);
         return wrapped_text(fmt::format("{}\n{}", tr("It isn't there any more:"), model->game.path), theme.warning, width);
     }
-    const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || (tells_tracks && !disc.fingerprint_ok);
+    const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || disc.fingerprint_ok || tells_tracks;
     if (!checked || !has_text(disc.message) || !concerns) return;
     gap(6);
     wrapped_text(disc.message, theme.warning, width);
@@ -216,7 +216,7 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
 
 // For whoever has a dump that no game starts from.
 static void draw_conversion(LauncherModel* model, float width) {
-    if (!model->info.prepare_disc || (model->disc_checked && model->disc.identified)) return;
+    if (!model->info.prepare_disc || (model->disc_checked && !model->disc.is_raw_dump)) return;
     if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
         request_dump_picker(model, false, launcher_model_start_convert_dump);
     tooltip("Makes a disc image out of a raw dump with 2448 bytes per sector. The dump stays as it is.");

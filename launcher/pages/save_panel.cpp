@@ -86,7 +86,12 @@ static void draw_memcard_slot(LauncherModel* model, const LauncherTheme& theme, 
     if (!path.empty()) tooltip(path.c_str());
     bool enabled = model->settings.memcard_enabled[slot] > 0;
     if (ImGui::Checkbox(tr("Enabled"), &enabled)) launcher_model_toggle_memcard(model, slot);
-    draw_blocks(u32(std::popcount(launcher_model_memcard_blocks_used(model, slot))), theme);
+    if (const std::string& problem = model->cards[slot].problem; !problem.empty()) {
+        wrapped_text(problem.substr(0, problem.find(" (")), theme.warning); // there is little room
+        tooltip(problem.c_str());
+    } else {
+        draw_blocks(u32(std::popcount(launcher_model_memcard_blocks_used(model, slot))), theme);
+    }
     const float half = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
     if (ImGui::Button(tr("Browse"), {half, 30})) browse(model, slot);
     ImGui::SameLine();

@@ -162,7 +162,7 @@ void panel_system_draw(LauncherModel* model, const LauncherTheme* theme) {
 
 // --- Hotkeys ----------------------------------------------------------------------------------------------------------
 
-static u32 shown_hotkeys(const LauncherModel* model) {
+u32 shown_hotkeys(const LauncherModel* model) {
     constexpr u32 SOLAR = 7u << 11, OPEN_LAUNCHER = 1u << 16;
     return model->profile->hotkeys | (model->info.solar_offered ? SOLAR : 0) |
            (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);

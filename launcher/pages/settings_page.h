@@ -12,6 +12,7 @@ bool avail_input(const LauncherModel* model);
 void panel_input_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_system(const LauncherModel* model);
 void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
+u32 shown_hotkeys(const LauncherModel* model); // a bit each
 void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_identity(const LauncherModel* model);
 void panel_identity_draw(LauncherModel* model, const LauncherTheme* theme);

@@ -5,7 +5,6 @@
 
 #include <SDL3/SDL.h>
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 
 struct LauncherPadSlot {
@@ -83,13 +82,11 @@ u32 launcher_input_gamepad_button_mask(int id) {
     return mask;
 }
 
-bool launcher_input_gamepad_at_rest(int id) {
-    constexpr int MOVED = 8000; // of 32767
+void launcher_input_gamepad_axes(int id, int out[LAUNCHER_AXES]) {
+    static_assert(int(LAUNCHER_AXES) == int(SDL_GAMEPAD_AXIS_COUNT));
     const LauncherPadSlot* slot = slot_of(SDL_JoystickID(id));
-    if (!slot) return true;
-    for (int axis = 0; axis < SDL_GAMEPAD_AXIS_COUNT; axis++)
-        if (abs(SDL_GetGamepadAxis(slot->pad, static_cast<SDL_GamepadAxis>(axis))) >= MOVED) return false;
-    return !launcher_input_gamepad_button_mask(id);
+    for (int axis = 0; axis < LAUNCHER_AXES; axis++)
+        out[axis] = slot ? SDL_GetGamepadAxis(slot->pad, static_cast<SDL_GamepadAxis>(axis)) : 0;
 }
 
 void launcher_input_shutdown() {

@@ -46,7 +46,8 @@ struct LauncherGamepadInfo {
 };
 
 int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // how many there are
-bool launcher_input_gamepad_at_rest(int id);
+enum { LAUNCHER_AXES = 6 };                                                  // of a gamepad, -32768 to 32767
+void launcher_input_gamepad_axes(int id, int out[LAUNCHER_AXES]);
 u32 launcher_input_gamepad_button_mask(int id);
 void launcher_input_shutdown();
 

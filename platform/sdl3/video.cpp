@@ -111,6 +111,7 @@ const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(
         call;                                                                                                                  \
         return true;                                                                                                           \
     }
+SETTER(sdl3_HideWindow, (SDL_Window * window), SDL_HideWindow(window))
 SETTER(sdl3_SetWindowTitle, (SDL_Window * window, const char* title), SDL_SetWindowTitle(window, title))
 SETTER(sdl3_GetWindowPosition, (SDL_Window * window, int* x, int* y), SDL_GetWindowPosition(window, x, y))
 SETTER(sdl3_SetWindowPosition, (SDL_Window * window, int x, int y), SDL_SetWindowPosition(window, x, y))

@@ -1,5 +1,6 @@
 #include "runtime/disc/cue_sheet.h"
 #include "common/text.h"
+#include "platform/files.h"
 
 #include <algorithm>
 #include <charconv>
@@ -57,10 +58,25 @@ i32 sector_size(const std::string& mode) {
     return size == 2048 || size == 2336 || size == 2352 ? size : 0;
 }
 
-bool is_file(const fs::path& path) {
+// Names from other systems have a byte for each letter.
+std::string latin1_to_utf8(const std::string& text) {
+    std::string out;
+    for (const char letter : text) {
+        const u8 code = u8(letter);
+        if (code >= 0x80) out += char(0xC0 | code >> 6);
+        out += code >= 0x80 ? char(0x80 | (code & 0x3F)) : letter;
+    }
+    return out;
+}
+
+// The file, its letters in any case; empty: there is none.
+fs::path find_in_any_case(const fs::path& wanted) {
     std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    return fs::exists(status) && !fs::is_directory(status);
+    if (fs::exists(wanted, error)) return wanted;
+    const fs::path folder = wanted.has_parent_path() ? wanted.parent_path() : fs::path(".");
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (same_in_any_case(entry->path().filename().string(), wanted.filename().string())) return entry->path();
+    return {};
 }
 
 struct Parser {
@@ -106,7 +122,7 @@ struct Parser {
         if (name.empty()) return;
         const fs::path path = resolve_cue_relative_file(folder, name);
         const bool binary = same_in_any_case(next_word(rest), "BINARY");
-        sheet.files.push_back({std::move(name), path, binary, is_file(path)});
+        sheet.files.push_back({std::move(name), path, binary, file_exists(path)});
     }
 
     void begin_track(std::string& rest) {
@@ -179,14 +195,11 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
 fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& name) {
     std::string slashes = name;
     std::replace(slashes.begin(), slashes.end(), '\\', '/');
-    const fs::path candidate = folder / slashes; // an absolute name replaces the folder
-    std::error_code error;
-    if (fs::exists(candidate, error)) return candidate;
-    const std::string wanted = candidate.filename().string();
-    const fs::path parent = candidate.has_parent_path() ? candidate.parent_path() : fs::path(".");
-    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
-        if (same_in_any_case(entry->path().filename().string(), wanted)) return entry->path();
-    return candidate;
+    // A sheet from another machine may name the folder that its files had there.
+    for (const fs::path& written : {fs::path(slashes), fs::path(latin1_to_utf8(slashes))})
+        for (const fs::path& way : {written, written.filename()}) // an absolute name replaces the folder
+            if (const fs::path found = find_in_any_case(folder / way); !found.empty()) return found;
+    return folder / slashes;
 }
 
 bool path_has_extension_ci(const fs::path& path, const char* extension) {

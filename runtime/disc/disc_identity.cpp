@@ -203,6 +203,11 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
         identity,
         {size, size, read, read, "No ISO9660 CD001 header was found at the standard PS1 disc locations.", NO_SCAN, NO_SCAN},
         expected_serial, crc);
+    if (resolution.cue_problem.empty()) return;
+    if (identity.iso_found)
+        identity.missing = resolution.cue_problem + " CD audio tracks will not be available.";
+    else if (path_has_extension_ci(resolution.requested, ".cue"))
+        identity.message = resolution.cue_problem;
 }
 
 } // namespace

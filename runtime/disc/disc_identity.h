@@ -32,6 +32,7 @@ struct DiscIdentity {
     bool netplay_ok = true;
     std::string netplay_message; // why netplay_ok is false
     std::string message;         // the last failure, for the player
+    std::string missing;         // what a disc that can be played lacks
 };
 
 // What everyone's disc must look like before a title plays over the net.

@@ -1,5 +1,6 @@
 #include "runtime/disc/disc_path.h"
 
+#include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 
 #include <algorithm>
@@ -15,12 +16,6 @@ constexpr const char* IMAGE_EXTENSIONS[] = {".bin", ".img", ".iso", ".car"};
 bool is_image(const fs::path& path) {
     return std::any_of(std::begin(IMAGE_EXTENSIONS), std::end(IMAGE_EXTENSIONS),
                        [&](const char* extension) { return path_has_extension_ci(path, extension); });
-}
-
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    return fs::exists(status) && !fs::is_directory(status);
 }
 
 std::string quoted(const fs::path& path) {
@@ -48,28 +43,31 @@ fs::path find_in_folder(const fs::path& folder, const std::function<bool(const f
     return {};
 }
 
-bool owns(const fs::path& cue, const fs::path& track) {
-    const CueSheet sheet = parse_cue_sheet(cue);
-    return sheet.usable() && std::any_of(sheet.files.begin(), sheet.files.end(),
-                                         [&](const CueFileRef& f) { return same_file_path(f.path, track); });
+bool names(const CueSheet& sheet, const fs::path& track) {
+    return std::any_of(sheet.files.begin(), sheet.files.end(),
+                       [&](const CueFileRef& f) { return same_file_path(f.path, track); });
 }
 
-// The cue sheet of the same name, else any in the folder.
-fs::path find_owning_cue(const fs::path& track) {
+// The cue sheet of the same name, else any in the folder. `usable`: one that can be mounted, or one that can't.
+fs::path find_owning_cue(const fs::path& track, bool usable) {
+    const auto owns = [&](const fs::path& cue) {
+        const CueSheet sheet = parse_cue_sheet(cue);
+        return sheet.usable() == usable && names(sheet, track);
+    };
     const fs::path namesake = fs::path(track).replace_extension(".cue");
-    if (owns(namesake, track)) return namesake;
+    if (owns(namesake)) return namesake;
     return find_in_folder(track.parent_path(), [&](const fs::path& entry) {
-        return path_has_extension_ci(entry, ".cue") && !same_file_path(entry, namesake) && owns(entry, track);
+        return path_has_extension_ci(entry, ".cue") && !same_file_path(entry, namesake) && owns(entry);
     });
 }
 
 fs::path find_sibling_image(const fs::path& cue) {
     for (const char* extension : IMAGE_EXTENSIONS) {
         const fs::path candidate = fs::path(cue).replace_extension(extension);
-        if (is_file(candidate)) return candidate;
+        if (file_exists(candidate)) return candidate;
     }
     return find_in_folder(cue.parent_path(), [&](const fs::path& entry) {
-        return entry.stem() == cue.stem() && is_image(entry) && is_file(entry);
+        return entry.stem() == cue.stem() && is_image(entry) && file_exists(entry);
     });
 }
 
@@ -102,9 +100,10 @@ void resolve_cue(DiscPathResolution& r) {
         r.data_path = sheet.files[sheet.data_file_index()].path;
         return;
     }
+    r.cue_problem = why_unusable(sheet, r.requested);
     const fs::path fallback = find_fallback(sheet, r.requested);
     if (fallback.empty()) {
-        r.note = why_unusable(sheet, r.requested);
+        r.note = r.cue_problem;
         return;
     }
     r.mount_path = r.data_path = absolute_or_self(fallback);
@@ -114,8 +113,12 @@ void resolve_cue(DiscPathResolution& r) {
 }
 
 void resolve_image(DiscPathResolution& r) {
-    const fs::path cue = find_owning_cue(r.requested);
-    if (cue.empty()) return;
+    const fs::path cue = find_owning_cue(r.requested, true);
+    if (cue.empty()) {
+        const fs::path broken = find_owning_cue(r.requested, false);
+        if (!broken.empty()) r.cue_problem = why_unusable(parse_cue_sheet(broken), broken);
+        return;
+    }
     const CueSheet sheet = parse_cue_sheet(cue);
     r.mount_path = absolute_or_self(cue);
     if (!sheet.files.empty()) r.data_path = sheet.files[sheet.data_file_index()].path;

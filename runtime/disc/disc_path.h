@@ -15,6 +15,7 @@ struct DiscPathResolution {
     bool cue_auto_selected = false; // a track file was picked, its cue sheet is mounted
     bool cue_fallback = false;      // a cue sheet was picked that can't be used, an image file is mounted
     std::string note;               // for the player; empty when there is nothing to explain
+    std::string cue_problem;        // why the disc's cue sheet can't be used; empty: it can, or there is none
 };
 
 DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);

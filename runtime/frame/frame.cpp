@@ -164,11 +164,12 @@ static void wait_for_session() {
 }
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
-// the end, unseen and as fast as it can, until its cards have been at rest for a while. One that never stops saving ends
-// between two saves.
+// the end, unseen and as fast as it can, until its cards have been at rest for a while. One that has written more than any
+// save takes doesn't stop by itself, and ends between two saves.
 static bool guest_may_end() {
-    constexpr u64 AT_REST = 20, PATIENCE = 250, LONGEST = 500; // frames
-    static u32 s_writes;
+    constexpr u64 AT_REST = 60, LONGEST = 7200; // frames of the guest's
+    constexpr u32 MOST_WRITTEN = 2 * CARD_FRAMES;
+    static u32 s_writes, s_writes_before; // so far, and when the wish came
     static u64 s_last_write, s_last_wanted;
     if (const u32 writes = memcard_frames_written(); writes != s_writes) {
         s_writes = writes;
@@ -176,10 +177,14 @@ static bool guest_may_end() {
     }
     if (!session_quit_requested()) {
         s_last_wanted = g_frame_count;
+        s_writes_before = s_writes;
         return false;
     }
     const u64 waited = g_frame_count - s_last_wanted, quiet = g_frame_count - s_last_write;
-    return !s_writes || quiet >= (waited < PATIENCE ? AT_REST : 1) || waited >= LONGEST;
+    const u64 enough = s_writes - s_writes_before < MOST_WRITTEN ? AT_REST : 1;
+    if (!s_writes || quiet >= enough || waited >= LONGEST) return true;
+    window_hide();
+    return false;
 }
 
 void sdl_vblank_present() {

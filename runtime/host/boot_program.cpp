@@ -112,6 +112,8 @@ std::string boot_program_fingerprint() {
     return file.empty() ? "" : sha256_text(file).substr(0, 16);
 }
 
+bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && boot_program_fingerprint().empty()); }
+
 // What the state holds has changed since the program was loaded: its text comes from its file.
 void boot_program_was_restored() {
     if (s_known || !fntrace_is_game_started()) return;

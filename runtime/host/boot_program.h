@@ -23,5 +23,7 @@ void expect_boot_program(const BootProgram& program);
 bool boot_program_is_own_title();
 // Tells it from every other, by what lies in its file: 16 hexadecimal digits, or none without a program.
 std::string boot_program_fingerprint();
+// Whether the game's program or anything that the game has asked for couldn't be read.
+bool disc_is_damaged();
 // A savestate may bring the game in without that step.
 void boot_program_was_restored();

@@ -28,12 +28,18 @@ static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
     const std::string& game = g_launcher_adapter.name;
-    if (verdict == DISC_VERDICT_VERIFIED) return "";
+    if (verdict == DISC_VERDICT_VERIFIED) return disc.netplay_ok ? disc.missing : disc.netplay_message;
     if (verdict == DISC_VERDICT_WARNINGS)
         return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
     if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
     return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
+}
+
+static bool has_size_of_dump(const std::string& path) {
+    constexpr i64 SECTOR = 2448;
+    const i64 size = file_size(PSXTovelV4::resolve_disc_path(path).data_path.string());
+    return size > 0 && size % SECTOR == 0;
 }
 
 // The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
@@ -53,11 +59,11 @@ static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_ch
     answer.identified = disc.iso_found;
     answer.fingerprint_ok = disc.netplay_ok;
     answer.verdict = disc_verdict(disc);
+    answer.is_raw_dump = !disc.iso_found && has_size_of_dump(path);
     copy_text(answer.message, disc_message(disc, answer.verdict).c_str());
     if (!game.over_net) return answer;
     answer.track_count = disc.track_count;
     copy_text(answer.fingerprint, disc.toc_fingerprint.c_str());
-    if (answer.verdict == DISC_VERDICT_VERIFIED) copy_text(answer.message, disc.netplay_message.c_str());
     return answer;
 }
 
@@ -186,6 +192,7 @@ int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
     out->formatted = card.valid;
     out->used_blocks = card.used_blocks;
     memcpy(out->block_used, card.block_used, sizeof out->block_used);
+    copy_text(out->problem, card.problem);
     return 1;
 }
 

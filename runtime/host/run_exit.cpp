@@ -10,6 +10,7 @@
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/freeze_watch.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/session.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
@@ -99,7 +100,9 @@ int run_and_exit(CPUState* cpu) {
                    (unsigned long long)g_slice_fired, (unsigned long long)g_slice_irq_taken,
                    (unsigned long long)g_dirty_ram_insns_run, g_slice_exit_pc, g_slice_exit_reason, g_slice_exit_iter,
                    g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_want);
+    const bool has_failed = !session_quit_requested() && disc_is_damaged();
     shutdown_runtime();
+    if (has_failed) return EXIT_FAILURE;
     if (session_next() == AFTER_SESSION_EXIT) return EXIT_SUCCESS;
     return start_anew(session_next() == AFTER_SESSION_LAUNCHER, netplay_end_text());
 }

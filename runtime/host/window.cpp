@@ -58,6 +58,10 @@ bool window_open(const WindowOptions& options) {
     return true;
 }
 
+void window_hide() {
+    if (g_sdl_window) SDL_HideWindow(g_sdl_window);
+}
+
 void window_close() {
     if (g_sdl_window) SDL_DestroyWindow(g_sdl_window);
     g_sdl_window = nullptr;

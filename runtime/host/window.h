@@ -12,6 +12,7 @@ struct WindowOptions {
     bool hidden = false;
 };
 bool window_open(const WindowOptions& options); // with its icon; says why not
+void window_hide();                             // the player is done with it, the guest isn't
 void window_close();
 
 enum FullscreenMode { FULLSCREEN_OFF, FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE };

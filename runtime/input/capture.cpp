@@ -18,8 +18,30 @@ static bool has_keyboard(int port) {
 
 static bool is_pushed(const u8* stick) { return stick[0] != 0x80 || stick[1] != 0x80; }
 
+// What a player's devices say at one moment.
+struct PadReading {
+    u16 buttons = PAD_NO_BUTTONS;
+    u16 plain_buttons = PAD_NO_BUTTONS; // of a pad without sticks: a gamepad's press its directions
+    u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
+    bool stick_is_used = false; // the left one of a gamepad
+
+    PsxNetPad as_pad(bool analog) const {
+        PsxNetPad pad;
+        pad.buttons = analog ? buttons : plain_buttons;
+        if (analog) std::copy_n(sticks, 4, pad.axis);
+        return pad;
+    }
+};
+static PadReading s_readings[2]; // the last ones
+
+static void press(PadReading& reading, const PlayerInput& player, int deadzone, u32 taken) {
+    const GamepadMap& map = controller_map_for(player);
+    reading.buttons &= controller_pad_buttons(map, player.gamepad, true, deadzone, taken);
+    reading.plain_buttons &= controller_pad_buttons(map, player.gamepad, false, deadzone, taken);
+}
+
 // For developers: whatever gamepad is at hand.
-static void add_every_gamepad(PsxNetPad& pad, bool analog) {
+static void add_every_gamepad(PadReading& reading) {
     SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
     for (const SDL_JoystickID* id = ids; id && *id; id++) {
         if (!SDL_IsGamepad(*id)) continue;
@@ -30,34 +52,34 @@ static void add_every_gamepad(PsxNetPad& pad, bool analog) {
         char guid[40];
         SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);
         anyone.guid = guid;
-        pad.buttons &= controller_pad_buttons(controller_map_for(anyone), anyone.gamepad, analog, 0);
+        press(reading, anyone, 0, 0);
         u8 sticks[4];
         pad_sticks_for(anyone, sticks);
-        for (int stick = 0; analog && stick < 4; stick += 2)
-            if (is_pushed(sticks + stick)) std::copy_n(sticks + stick, 2, pad.axis + stick);
+        for (int stick = 0; stick < 4; stick += 2)
+            if (is_pushed(sticks + stick)) std::copy_n(sticks + stick, 2, reading.sticks + stick);
     }
     SDL_free(ids);
 }
 
 static bool takes_any_gamepad(int port) { return port == 0 && dev_any_input_enabled(); }
 
-// What the devices press, on a pad with sticks or without. `stick_is_used`: the left one of a gamepad.
-static PsxNetPad read_devices(int port, bool analog, bool* stick_is_used = nullptr) {
+static const PadReading& read_devices(int port) {
     const PlayerInput& player = g_players[port];
-    PsxNetPad pad;
+    PadReading& reading = s_readings[port] = {};
     if (player.gamepad) {
-        pad.buttons &= controller_pad_buttons(controller_map_for(player), player.gamepad, analog, player.deadzone,
-                                              port == 0 ? hotkey_claimed_buttons() : 0);
-        if (analog) pad_sticks_for(player, pad.axis);
+        press(reading, player, player.deadzone, port == 0 ? hotkey_claimed_buttons() : 0);
+        pad_sticks_for(player, reading.sticks);
     }
-    if (takes_any_gamepad(port)) add_every_gamepad(pad, analog);
-    if (stick_is_used) *stick_is_used = is_pushed(pad.axis);
+    if (takes_any_gamepad(port)) add_every_gamepad(reading);
+    reading.stick_is_used = is_pushed(reading.sticks);
     if (has_keyboard(port)) {
         const bool* keys = SDL_GetKeyboardState(nullptr);
-        pad.buttons &= psx_keybinds_pad_word(keys, port + 1);
-        if (analog) psx_keybinds_sticks(keys, port + 1, pad.axis);
+        const u16 buttons = psx_keybinds_pad_word(keys, port + 1);
+        reading.buttons &= buttons;
+        reading.plain_buttons &= buttons;
+        psx_keybinds_sticks(keys, port + 1, reading.sticks);
     }
-    return pad;
+    return reading;
 }
 
 int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is_used) {
@@ -65,7 +87,7 @@ int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is
     PSXModControllerPolicyQuery query;
     query.player = u32(port) + 1;
     query.port = u32(port);
-    query.default_mode = query.current_mode = u32(g_players[port].mode);
+    query.default_mode = query.current_mode = u32(controller_mode(port));
     query.stick_is_used = stick_is_used;
     query.directions_are_used = (~pad.buttons & DIRECTIONS) != 0;
     query.buttons = pad.buttons;
@@ -73,22 +95,22 @@ int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is
     return int(mod_controller_choose_mode(query));
 }
 
-static int current_mode(int port, bool suppress) {
-    if (!mod_controller_policy(u32(port)).choose) return g_players[port].mode;
-    bool stick_is_used = false;
-    const PsxNetPad pad = suppress ? PsxNetPad() : read_devices(port, true, &stick_is_used);
-    return controller_policy_resolve_mode(port, pad, stick_is_used);
-}
-
-bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress, bool force_sticks) {
+bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress) {
     const PlayerInput& player = g_players[port];
     if (player.kind == PlayerDevice::none && !takes_any_gamepad(port)) return false;
-    const bool analog = player.wheel || force_sticks || current_mode(port, suppress) == PLAYER_ANALOG;
-    *pad = suppress ? PsxNetPad() : read_devices(port, analog);
+    const PadReading& now = read_devices(port);
+    const PadReading reading = suppress ? PadReading() : now;
+    const int mode = mod_controller_policy(u32(port)).choose
+                         ? controller_policy_resolve_mode(port, reading.as_pad(true), reading.stick_is_used)
+                         : controller_mode(port);
+    const bool analog = player.wheel || mode == PLAYER_ANALOG;
+    *pad = reading.as_pad(analog);
     pad->type = player.wheel ? PAD_JOGCON : analog ? PAD_ANALOG : PAD_DIGITAL;
     pad->valid = 1;
     return true;
 }
+
+PsxNetPad captured_pad_with_sticks(int port) { return s_readings[port].as_pad(true); }
 
 int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]) {
     if (!out) return 0;
@@ -96,7 +118,7 @@ int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]) {
     if (port > 1 || psx_netplay_active()) return 0;
     const PlayerInput& player = g_players[port];
     if (player.kind != PlayerDevice::keyboard && !player.gamepad && !takes_any_gamepad(int(port))) return 0;
-    std::copy_n(read_devices(int(port), true).axis, 4, out);
+    std::copy_n(s_readings[port].sticks, 4, out);
     return 1;
 }
 

@@ -5,9 +5,9 @@
 
 struct PsxNetPad;
 
-// Over a pad at rest. False: nothing is plugged in. `suppress` leaves it at rest, of its type; `force_sticks` reads a
-// digital pad as if it had sticks.
-bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress, bool force_sticks);
+// False: nothing is plugged in. `suppress` leaves the pad at rest, of its type.
+bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress);
+PsxNetPad captured_pad_with_sticks(int port); // the same moment once more, as if a digital pad had sticks
 
 bool netplay_sdl_start_held(int port); // Start on the device itself, before any binding of gamepad buttons
 

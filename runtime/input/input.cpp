@@ -1,6 +1,7 @@
 #include "runtime/input/input.h"
 
 #include "common/log.h"
+#include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "config/pad_rows.h"
 #include "platform/clock.h"
@@ -148,10 +149,20 @@ void input_frame() {
     env_pad_hold_apply();
 }
 
+// Their events come with the next frame, which is too late.
+static void leave_host_keys() {
+    const bool* const keys = SDL_GetKeyboardState(nullptr);
+    for (int action = 0; action < HOST_ACTIONS; action++) {
+        if (action == HOST_OPEN_MENU) continue; // a key of the game's pad stays that
+        if (const int key = host_keymap_down(action, keys, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
+    }
+}
+
 void input_sample_again() {
     if (!g_low_latency_input || psx_selfcheck_input_locked() || psx_netplay_active()) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
+    leave_host_keys();
     sample();
     env_pad_hold_apply();
     latency_ring_restamp_input();

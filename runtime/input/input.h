@@ -3,14 +3,15 @@
 #pragma once
 
 #include "common/types.h"
+#include "config/names.h"
 #include <string>
 
 // --- Start-up, with SDL's gamepads running and the machine powered on -----------------------------------------------
 struct InputPlayer {
     std::string device; // "", "keyboard", "auto" (any gamepad), or a gamepad by its GUID
-    int mode = 1;       // 1 analog, 2 digital
-    int deadzone = -1;  // of the sticks, 0 to 32767; -1: as in input.ini
-    u32 instance = 0;   // SDL's number for the gamepad, where several are alike; 0: any
+    int mode = PLAYER_BY_GAME;
+    int deadzone = -1; // of the sticks, 0 to 32767; -1: as in input.ini
+    u32 instance = 0;  // SDL's number for the gamepad, where several are alike; 0: any
 };
 struct InputOptions {
     // The first player always has the keyboard too, unless it is the second one's.

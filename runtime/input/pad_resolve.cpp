@@ -82,7 +82,7 @@ static void transform(int port, PsxNetPad& pad, bool blank, bool from_source) {
     PsxNetPad seen = pad;
     // A digital pad has no sticks, but the device may.
     const bool is_wanted = mod_pad_transform_initial_type(u32(port)) <= PAD_NEGCON;
-    if (is_wanted && pad.type == PAD_DIGITAL && !blank && !from_source) capture_pad_slot_view(port, &seen, false, true);
+    if (is_wanted && pad.type == PAD_DIGITAL && !blank && !from_source) seen = captured_pad_with_sticks(port);
     seen.type = pad.type;
     const PSXModPadFrame frame = frame_for(port, seen, from_source ? u32(PAD_FRAME_SOURCE) : 0);
     PSXModPadOutput out;
@@ -100,7 +100,7 @@ static void transform(int port, PsxNetPad& pad, bool blank, bool from_source) {
 // --- All of it ---
 
 bool pad_ext_resolve(int port, bool blank, PsxNetPad* pad) {
-    const bool plugged_in = capture_pad_slot_view(port, pad, blank, false);
+    const bool plugged_in = capture_pad_slot_view(port, pad, blank);
     PSXModControllerState state;
     bool released = false;
     const bool from_source = mod_controller_source_sample(u32(port), &state, &released);

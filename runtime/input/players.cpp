@@ -131,9 +131,15 @@ static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
 
 // --- The ports --------------------------------------------------------------------------------------------------------
 
+int controller_mode(int port) {
+    const int mode = g_players[port].mode;
+    if (mode != PLAYER_BY_GAME) return mode;
+    return sio_get_pad_analog(port) == PAD_DIGITAL ? PLAYER_DIGITAL : PLAYER_ANALOG;
+}
+
 int controller_initial_mode(int port) {
     const ModControllerPolicy& policy = mod_controller_policy(u32(port));
-    return policy.choose ? int(policy.initial_mode) : g_players[port].mode;
+    return policy.choose ? int(policy.initial_mode) : controller_mode(port);
 }
 
 // Only when something changed: it would undo what the game has set the pad to since.
@@ -142,9 +148,10 @@ static void plug_into_port(PlayerInput& player) {
     player.plugged_in = true;
     const int port = port_of(player);
     const ModControllerPolicy& policy = mod_controller_policy(u32(port));
-    const bool digital = controller_initial_mode(port) == PLAYER_DIGITAL && !player.wheel;
+    const bool by_game = player.mode == PLAYER_BY_GAME && !policy.choose;
+    const bool digital = (by_game || controller_initial_mode(port) == PLAYER_DIGITAL) && !player.wheel;
     sio_set_pad_connected(port, player.kind != PlayerDevice::none || (port == 0 && dev_any_input_enabled()));
-    sio_set_pad_config_capable(port, !digital || (policy.choose && policy.config_capable));
+    sio_set_pad_config_capable(port, !digital || by_game || (policy.choose && policy.config_capable));
     const u32 usual = player.wheel ? PAD_JOGCON : digital ? PAD_DIGITAL : PAD_ANALOG;
     const u32 modded = mod_pad_transform_initial_type(u32(port));
     sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);

@@ -37,7 +37,9 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
 // Lets go of gamepads that are gone, takes new ones, and tells the ports what is plugged in now.
 void refresh_player_devices();
 void close_player(PlayerInput& player);
-int controller_initial_mode(int port); // of the pad that the game finds there: the player's choice, or a mod's
+// Of the pad in that port, PLAYER_ANALOG or PLAYER_DIGITAL: as the player has it, and as the game found it if a mod decides.
+int controller_mode(int port);
+int controller_initial_mode(int port);
 
 // PSX_DEV_INPUT=1: every gamepad drives the first port too.
 bool dev_any_input_enabled();

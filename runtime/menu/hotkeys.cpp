@@ -223,7 +223,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
     // A key that did something here isn't also the game's.
     const auto use = [&](auto act, auto... arguments) {
-        psx_keybinds_suppress_for_all(key.scancode);
+        psx_keybinds_suppress_for_host(key.scancode);
         act(arguments...);
     };
     if (is(HOST_VOLUME_UP)) return use(change_volume, 1);
@@ -231,6 +231,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     if (key.repeat) return;
     if (is_menu_key(key, false) && psx_runtime_menu_open()) return;
     if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
+    if (is(HOST_TURBO)) return use([] {}); // hotkeys_poll sees it while it is held
     if (is(HOST_REWIND)) return use(toggle_rewind);
     if (is(HOST_SAVE_STATE_MENU)) return use(slots_open, key.key, false);
     if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return use(reinsert_disc);

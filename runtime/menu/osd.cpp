@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int MESSAGE_BYTES = 128, TEXT_BYTES = 64, DEFAULT_MS = 2000;
+constexpr int TEXT_BYTES = 64, MESSAGE_BYTES = 3 * TEXT_BYTES, DEFAULT_MS = 2000;
 
 struct Osd {
     char message[MESSAGE_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
@@ -33,8 +33,8 @@ std::mutex s_mutex;
 u64 end_after(int ms) { return psx_host_mono_ms() + u64(ms > 0 ? ms : DEFAULT_MS); }
 
 // True when that was a change.
-template <size_t BYTES> bool set_text(char (&to)[BYTES], const char* from) {
-    char text[BYTES];
+template <size_t N> bool set_text(char (&to)[N], const char* from) {
+    char text[N];
     snprintf(text, sizeof text, "%s", from ? from : "");
     if (!strcmp(to, text)) return false;
     if (!*text) s_osd.needs_clear = true;
@@ -73,7 +73,7 @@ void break_lines(char* text, int columns) {
 // The message hides the status; what there is stands on lines of its own.
 void redraw_text() {
     const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0], s_osd.diagnostics[1]};
-    char text[MESSAGE_BYTES + 2 * TEXT_BYTES] = "";
+    char text[MESSAGE_BYTES + 2 * TEXT_BYTES + 3] = "";
     for (const char* line : lines) {
         if (!*line || (s_osd.no_lines && line != s_osd.message)) continue;
         if (*text) strcat(text, "\n");

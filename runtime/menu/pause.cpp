@@ -42,7 +42,7 @@ static void rewind_poll_nav() {
     constexpr int RETURN = 40, ESCAPE = 41, BACKSPACE = 42, SPACE = 44, RIGHT = 79, LEFT = 80, PUSHED = 16000;
     const bool* keys = SDL_GetKeyboardState(nullptr);
     PsxNetPad pad;
-    capture_pad_slot_view(0, &pad, false, false);
+    capture_pad_slot_view(0, &pad, false);
     const auto pressed = [&](u16 button) { return !(pad.buttons & button); };
     SDL_Gamepad* gamepad = g_players[0].gamepad;
     const auto held = [&](SDL_GamepadButton button) { return gamepad && SDL_GetGamepadButton(gamepad, button); };

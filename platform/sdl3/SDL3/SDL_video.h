@@ -41,6 +41,7 @@ SDL_Window* sdl3_GetKeyboardFocus(void);
 bool sdl3_SetWindowRelativeMouseMode(SDL_Window* window, bool on); /* motion without a pointer */
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags);
 void sdl3_DestroyWindow(SDL_Window* window);
+bool sdl3_HideWindow(SDL_Window* window);
 Uint64 sdl3_GetWindowFlags(SDL_Window* window);
 const char* sdl3_GetWindowTitle(SDL_Window* window);
 bool sdl3_SetWindowTitle(SDL_Window* window, const char* title);
@@ -113,6 +114,7 @@ SDL3_END
 #define SDL_SetWindowRelativeMouseMode sdl3_SetWindowRelativeMouseMode
 #define SDL_CreateWindow sdl3_CreateWindow
 #define SDL_DestroyWindow sdl3_DestroyWindow
+#define SDL_HideWindow sdl3_HideWindow
 #define SDL_GetWindowFlags sdl3_GetWindowFlags
 #define SDL_GetWindowTitle sdl3_GetWindowTitle
 #define SDL_SetWindowTitle sdl3_SetWindowTitle

@@ -54,6 +54,7 @@ bool cdrom_xa_stream_active();
 bool cdrom_fmv_stream_pending(); // sound or a movie is played, or may come
 i32 cdrom_get_setloc_lba();      // where the guest sent the head last; -1: nowhere yet
 i32 cdrom_get_delivered_lba();   // the last sector read; -1: none
+bool cdrom_found_damage();       // in the disc's image, since the start
 
 // --- Savestates. A section that is refused changes nothing; the disc isn't in it ---
 u32 cdrom_snapshot_bytes();

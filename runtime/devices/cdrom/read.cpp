@@ -37,6 +37,8 @@ u32 cycles_held_back() {
 
 // --- One sector -------------------------------------------------------------------------------------------
 
+bool s_unreadable;
+
 struct Sector {
     u8 bytes[2352]; // as it lies on the disc
     bool raw;       // false: made up around the user data
@@ -51,7 +53,9 @@ void fetch(i32 lba, Sector& sector) {
     const CdTime time = cd_disc_time(lba);
     const u8 header[4] = {time.minute, time.second, time.sector, 2};
     memcpy(sector.bytes + 12, header, sizeof header);
-    if (!cd_disc_read_user(lba, sector.bytes + 24)) memset(sector.bytes + 24, 0, 2048);
+    if (cd_disc_read_user(lba, sector.bytes + 24)) return;
+    memset(sector.bytes + 24, 0, 2048);
+    s_unreadable |= lba < cd_disc_end(); // who reads a file's end is soon behind the last one
 }
 
 void note_last_sector(i32 lba, const Sector& sector) {
@@ -143,6 +147,8 @@ void sector_is_due() {
 }
 
 } // namespace
+
+bool cdrom_found_damage() { return s_unreadable; }
 
 i32 cd_at_speed(i32 cycles) {
     if (g_cd.divisor == 1) return cycles;

@@ -1,6 +1,5 @@
 // Card content and card files as such, whatever is in the slots.
-#include "platform/files.h"
-#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/memcard/memcard_local.h"
 
 #include <chrono>
 #include <cstring>
@@ -41,12 +40,37 @@ static i64 modification_time(const char* path) {
     return std::chrono::duration_cast<std::chrono::seconds>(since_1970).count();
 }
 
+// Other programs put a header of their own before the card. Taken for a card it would look unformatted, and the game
+// would offer to format it.
+static bool begins_with_a_header(const std::vector<u8>& file) {
+    const u8* card = file.data() + file.size() - CARD_BYTES;
+    return card != file.data() && !memcmp(card, "MC", 2) && memcmp(file.data(), "MC", 2) != 0;
+}
+
+const char* card_problem(const std::vector<u8>& file) {
+    if (file.size() < CARD_BYTES) return "Not a memory card (too short)";
+    return begins_with_a_header(file) ? "Not a memory card (another program's header)" : nullptr;
+}
+
+const char* missing_card_problem(const std::string& path) {
+    std::error_code error;
+    const std::filesystem::path file = path, folder = file.has_parent_path() ? file.parent_path() : ".";
+    if (is_symlink(file, error)) return "Its link leads nowhere";
+    if (!is_directory(folder, error)) return "Its folder isn't there";
+    return folder_is_writable(folder) ? nullptr : "Its folder can't be written";
+}
+
 int memcard_summary_path(const char* path, MemcardSummary* out) {
     if (!out) return -1;
     *out = {};
     out->total_blocks = 15;
+    if (!path || !*path) return 0;
     std::vector<u8> file;
-    if (!path || !*path || !file_exists(path) || read_file(path, file, CARD_FILE_BYTES_MOST) != FileRead::ok) return 0;
+    const FileRead result = read_file(path, file, CARD_FILE_BYTES_MOST);
+    out->problem = result == FileRead::ok       ? card_problem(file)
+                   : result == FileRead::failed ? CARD_UNREADABLE
+                                                : missing_card_problem(path);
+    if (result != FileRead::ok) return 0;
     out->exists = 1;
     out->file_size = i64(file.size());
     out->modified = modification_time(path);
@@ -55,5 +79,6 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
         out->block_used[block] = file[(DIRECTORY + block) * CARD_FRAME_BYTES] >> 4 == 5;
         out->used_blocks += out->block_used[block];
     }
+    if (!out->valid && !out->problem) out->problem = file.size() > 2 * CARD_BYTES ? "Not a memory card" : "Not formatted";
     return 0;
 }

@@ -16,6 +16,7 @@ struct MemcardChoice {
 };
 // Cards that don't exist yet are made, formatted. The folder may be null, as may the choices: both slots are on then.
 void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLOTS]);
+const char* memcard_problem(int slot); // why a card that was chosen stays out; null: it doesn't
 void memcard_flush_all();
 
 // --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ------------------------
@@ -66,6 +67,7 @@ struct MemcardSummary {
     u8 block_used[15];
     i64 modified; // seconds since 1970
     i64 file_size;
+    const char* problem; // why nothing can be saved there yet; null: it can, once a missing file is made
 };
 int memcard_summary_path(const char* path, MemcardSummary* out);
 

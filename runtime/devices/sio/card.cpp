@@ -27,7 +27,7 @@ SioAnswer card_start(int slot) {
 }
 
 // The guest hears of another card by the flag. What it does in the same exchange was decided before.
-static bool was_exchanged(SioCardExchange& card) {
+static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot)) return false;
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
     return card.exchanged = true;
@@ -48,7 +48,7 @@ static void read_frame(SioCardExchange& card) {
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
-    if (checksum != frame_checksum(card) || was_exchanged(card) || card.exchanged) return END_BAD;
+    if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
     if (memcard_write_sector(card.slot, card.sector(), card.data) != 0) return END_BAD;
     memcard_flush(card.slot);
     return memcard_last_flush_result(card.slot) == 0 ? END_GOOD : END_BAD;
@@ -68,7 +68,7 @@ static SioAnswer end(u8 answer) {
 
 static SioAnswer probe(SioCardExchange& card) {
     g_sio_stats.card_probes++;
-    was_exchanged(card);
+    take_exchanged(card);
     if (!memcard_is_present(card.slot)) return end(0xFF);
     g_sio_stats.card_answers++;
     return go_on(0xFF);
@@ -97,7 +97,7 @@ static SioAnswer give_data(SioCardExchange& card) {
 static SioAnswer end_read(SioCardExchange& card) {
     g_sio_stats.card_reads_done++;
     card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum, u8(card.data_index), card.data);
-    if (was_exchanged(card)) return end(END_BAD);
+    if (take_exchanged(card)) return end(END_BAD);
     const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
     return end(was_read ? END_GOOD : END_NO_FRAME);
 }

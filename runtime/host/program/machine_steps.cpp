@@ -7,13 +7,16 @@
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/host/bios_choice.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
+#include "runtime/host/messages.h"
 #include "runtime/render/backend.h"
 
 // Translated code of our BIOS and of the title.
@@ -34,6 +37,10 @@ static bool is_pal_disc(Start& start) {
 }
 
 static void program_has_ended(CPUState* cpu, void*) {
+    if (disc_is_damaged()) { // the window would close without a word
+        freeze_heartbeat_set_paused(true);
+        launcher_warning("Disc Image Warning", "The game has ended by itself: parts of its disc image can't be read.");
+    }
     kernel_fault_report(cpu);
     psx_stop_guest(); // a console would hang
 }

@@ -21,12 +21,15 @@ namespace fs = std::filesystem;
 int choose_state_folder(Start& start) {
     start.state_folder = start.settings.memcard_dir;
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
-    if (start.args.memcard_dir.empty()) return GO_ON;
-    start.settings.memcard_card1.clear();
-    start.settings.memcard_card2.clear();
-    start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
+    const bool is_asked_for = !start.args.memcard_dir.empty();
+    if (is_asked_for) {
+        start.settings.memcard_card1.clear();
+        start.settings.memcard_card2.clear();
+        start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
+    }
     std::error_code error;
-    fs::create_directories(start.state_folder, error);
+    fs::create_directories(start.state_folder, error); // the launcher tells which cards can't be made
+    if (!is_asked_for) return GO_ON;
     if (error) {
         log_error("cannot create --memcard-dir %s: %s", start.state_folder.c_str(), error.message().c_str());
         return EXIT_FAILURE;
@@ -95,14 +98,27 @@ fs::path card_file(const Start& start, int slot) {
     return chosen.empty() ? start.state_folder / (slot ? "card2.mcd" : "card1.mcd") : chosen;
 }
 
+// A game that finds no card lets the player go on without one.
+static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const fs::path& state_folder) {
+    constexpr int SHOWN_MS = 10000;
+    std::string text;
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
+        const char* const problem = memcard_problem(slot);
+        if (!problem) continue;
+        if (files[slot].parent_path() == state_folder && !folder_is_writable(state_folder))
+            return host_osd_push("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
+        text += (text.empty() ? "" : "\n") + files[slot].filename().string() + ": " + problem;
+    }
+    host_osd_push(text.c_str(), SHOWN_MS);
+}
+
 int plug_in_pads_and_cards(Start& start) {
     sio_set_pad_connected(0, true);
     const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
     const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
                                              {files[1].c_str(), start.settings.memcard_enable2}};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    if (start.settings.memcard_enable1 && !memcard_is_present(0) && !file_exists(files[0])) // nor can it be made
-        host_osd_push("This folder keeps no saved games:\nstart with --memcard-dir DIR", 10000);
+    tell_of_missing_cards(files, start.state_folder);
     atexit(memcard_flush_all);
     return GO_ON;
 }
