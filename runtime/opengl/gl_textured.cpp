@@ -84,7 +84,8 @@ static int reason_to_end(const BatchKey& key) {
     return -1;
 }
 
-static void prepare_texels(const Texturing& t, const TextureLimits& limits) {
+static void prepare_texels(const Texturing& t, const Axis& u, const Axis& v) {
+    const TextureLimits limits = {u.low, v.low, u.high, v.high};
     const auto prepare = [](const VramRect& shown, int site) {
         uploads_before_texels(shown);
         if (!g_gl.unpacked.has(shown)) return;
@@ -95,10 +96,9 @@ static void prepare_texels(const Texturing& t, const TextureLimits& limits) {
     if (!g_bank.texture || g_bank.live_clut) prepare(palette_shown(t.texpage, t.clut_x, t.clut_y), SITE_CLUT);
 }
 
+// After prepare_texels().
 static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Axis v, bool given_limits) {
     g_prims++, g_textured_prims++;
-    prepare_texels(t, {u.low, v.low, u.high, v.high});
-
     TexturedVertex out[3] = {};
     const int filter = filter_of(t, given_limits);
     const bool dithered = g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF && !t.raw && !t.rectangle;
@@ -176,7 +176,9 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
 }
 
 static void draw_triangle(const Corner corners[3], const Texturing& t) {
-    add_triangle(corners, t, triangle_axis(corners, &Corner::u), triangle_axis(corners, &Corner::v), false);
+    const Axis u = triangle_axis(corners, &Corner::u), v = triangle_axis(corners, &Corner::v);
+    prepare_texels(t, u, v);
+    add_triangle(corners, t, u, v, false);
     g_precise = {};
 }
 
@@ -217,6 +219,7 @@ void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
             const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
             const Axis u = shown_texels(std::min(u0, u1), std::max(u0, u1), u1 - u0, double(u1 - u0) / w, 0);
             const Axis v = shown_texels(std::min(v0, v1), std::max(v0, v1), v1 - v0, 0, double(v1 - v0) / h);
+            prepare_texels(t, u, v); // once: a rectangle that is its own texture doesn't see its first half
             add_triangle(corners, t, u, v, true);
             add_triangle(corners + 3, t, u, v, true);
         },
@@ -244,7 +247,9 @@ void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 
     g_precise.has_position = g_precise.has_texels = true;
     g_precise.has_weight = perspective != 0;
     g_precise.has_depth = false;
-    add_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, semi}, shown_texels(limits[0], limits[2], 0, 0, 0),
-                 shown_texels(limits[1], limits[3], 0, 0, 0), true);
+    const Texturing t = {clut_x, clut_y, texpage, raw != 0, false, semi};
+    const Axis u = shown_texels(limits[0], limits[2], 0, 0, 0), v = shown_texels(limits[1], limits[3], 0, 0, 0);
+    prepare_texels(t, u, v);
+    add_triangle(corners, t, u, v, true);
     g_precise = {};
 }
