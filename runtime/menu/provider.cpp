@@ -40,10 +40,25 @@ static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 
 // --- What the rows do -------------------------------------------------------------------------------------------------
 
+static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
+
+// Beside the title, for as long as it is so.
+static void show_how_it_stands() {
+    const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
+    *s_subtitle = 0;
+    if (s_restart)
+        snprintf(s_subtitle, sizeof s_subtitle, "Starts the game anew");
+    else if (mounted)
+        snprintf(s_subtitle, sizeof s_subtitle, "Mounted: Disc %d", mounted);
+    else if (disc_count() > 1) // the last one couldn't be opened
+        snprintf(s_subtitle, sizeof s_subtitle, "No disc inserted");
+}
+
 static void apply_video() {
     if (!s_host->video_apply) return;
     const u32 left = s_host->video_apply(&s_video);
     s_restart = left & VIDEO_RESTART_ALL;
+    show_how_it_stands();
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
     else if (s_restart)
@@ -60,8 +75,6 @@ static void hold_guest_or_tell() {
     hold_guest(true);
     if (!s_paused) tell("Online: the game keeps running");
 }
-
-static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
 struct Value {
     const char* id;
@@ -155,13 +168,8 @@ static void on_open() {
     s_restart = 0;
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     s_disc = std::max(1, mounted);
-    *s_subtitle = 0;
-    if (mounted) {
-        snprintf(s_subtitle, sizeof s_subtitle, "Mounted: Disc %d", mounted);
-    } else if (disc_count() > 1) { // the last one couldn't be opened
-        snprintf(s_subtitle, sizeof s_subtitle, "No disc inserted");
-        tell("Disc unavailable. Check files and choose again.");
-    }
+    show_how_it_stands();
+    if (!mounted && disc_count() > 1) tell("Disc unavailable. Check files and choose again.");
     if (g_pause_in_menu) hold_guest_or_tell();
 }
 
