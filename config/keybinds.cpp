@@ -12,11 +12,16 @@
 enum { PLAYERS = 5, ROWS = KEYBIND_ROWS, PAD_BUTTON_ROWS = 16 };
 enum { SCANCODES = 512, MOUSE_1 = 513, MOUSE_5 = 517, CONTROLS = 518 };
 
+namespace {
+
 struct Row {
     const char* name;
     u16 button;      // of the console's pad; stick directions have none
     i32 default_key; // scancode
 };
+
+} // namespace
+
 static const Row s_buttons[ROWS] = {
     {"up", PAD_UP, 82},       {"down", PAD_DOWN, 81},     {"left", PAD_LEFT, 80},     {"right", PAD_RIGHT, 79},
     {"cross", PAD_CROSS, 27}, {"circle", PAD_CIRCLE, 22}, {"square", PAD_SQUARE, 29}, {"triangle", PAD_TRIANGLE, 4},

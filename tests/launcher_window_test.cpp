@@ -162,13 +162,13 @@ TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
 
 TEST(LauncherWindow, FitsTheDisplay) {
     const struct {
-        WindowSize wished, area, expected;
+        LauncherWindowSize wished, area, expected;
     } cases[] = {{{1100, 880}, {1920, 1080}, {1100, 880}},
                  {{1100, 880}, {1024, 700}, {820, 636}},
                  {{1100, 880}, {700, 500}, {545, 436}},
                  {{2000, 1000}, {1000, 1000}, {936, 600}}};
     for (const auto& c : cases) {
-        const WindowSize size = fit_launcher_window(c.wished, c.area);
+        const LauncherWindowSize size = fit_launcher_window(c.wished, c.area);
         EXPECT_TRUE(size == c.expected) << size.width << " x " << size.height;
     }
 }

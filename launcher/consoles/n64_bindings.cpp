@@ -14,9 +14,14 @@
 enum { DEVICES = 2, ROWS = 18, SLOTS = 2 };
 enum Device { KEYBOARD, PAD };
 
+namespace {
+
 struct Field {
     int kind, number; // of KINDS; 0: unbound
 };
+
+} // namespace
+
 static constexpr const char* KINDS[] = {"none", "key", "button", "axis+", "axis-", "joybtn", "joyaxis+", "joyaxis-"};
 enum { KEY = 1, BUTTON, AXIS_UP, AXIS_DOWN };
 

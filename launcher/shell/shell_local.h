@@ -3,9 +3,9 @@
 
 #include "launcher/shell/shell.h"
 
-struct WindowSize {
+struct LauncherWindowSize {
     int width, height;
-    bool operator==(const WindowSize&) const = default;
+    bool operator==(const LauncherWindowSize&) const = default;
 };
 // The wished size, or the same shape smaller where the display's usable area is too small for it.
-WindowSize fit_launcher_window(WindowSize wished, WindowSize area);
+LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area);

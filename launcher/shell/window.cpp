@@ -17,10 +17,10 @@ void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
 
 // --- Sizes ------------------------------------------------------------------------------------------------------------
 
-WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
-    constexpr int AROUND = 64;               // for the desktop's own things
-    constexpr WindowSize LEAST = {820, 600}; // below this the pages change their layout
-    const WindowSize room = {area.width - AROUND, area.height - AROUND};
+LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area) {
+    constexpr int AROUND = 64;                       // for the desktop's own things
+    constexpr LauncherWindowSize LEAST = {820, 600}; // below this the pages change their layout
+    const LauncherWindowSize room = {area.width - AROUND, area.height - AROUND};
     const bool fits = wished.width <= room.width && wished.height <= room.height;
     if (fits || room.width <= 0 || room.height <= 0) return wished;
     const float scale = std::min(float(room.width) / float(wished.width), float(room.height) / float(wished.height));
@@ -32,8 +32,8 @@ WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
 }
 
 // For tests of other displays.
-static bool forced_area(WindowSize& area) {
-    WindowSize forced;
+static bool forced_area(LauncherWindowSize& area) {
+    LauncherWindowSize forced;
     if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2) return false;
     if (forced.width <= 0 || forced.height <= 0) return false;
     area = forced;
@@ -41,7 +41,7 @@ static bool forced_area(WindowSize& area) {
 }
 
 static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
-    WindowSize forced;
+    LauncherWindowSize forced;
     if (forced_area(forced)) {
         area = {0, 0, forced.width, forced.height};
         return true;
@@ -74,7 +74,7 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
 
 // --- Place ------------------------------------------------------------------------------------------------------------
 
-static void resize(SDL_Window* window, WindowSize size) {
+static void resize(SDL_Window* window, LauncherWindowSize size) {
     SDL_SetWindowSize(window, size.width, size.height);
     SDL_SyncWindow(window); // until the desktop has agreed, the window says its old size
 }
@@ -88,10 +88,10 @@ static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int lef
 }
 
 // The wished size is in logical units, and only the open window knows how large these are.
-static void place_window(LauncherPlatform* shell, WindowSize wished) {
+static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
     SDL_Window* window = shell->window;
     const float scale = shell->pointer_scale > 0 ? shell->pointer_scale : 1;
-    const WindowSize target = {int(float(wished.width) * scale), int(float(wished.height) * scale)};
+    const LauncherWindowSize target = {int(float(wished.width) * scale), int(float(wished.height) * scale)};
     const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
     SDL_Rect area;
     if (!usable_area(display, area)) {
@@ -103,9 +103,10 @@ static void place_window(LauncherPlatform* shell, WindowSize wished) {
     int top = 0, left = 0, bottom = 0, right = 0;
     SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
     const int margin = 2 * int(16 * scale);
-    const WindowSize room = {area.w - left - right - margin, area.h - top - bottom - margin};
+    const LauncherWindowSize room = {area.w - left - right - margin, area.h - top - bottom - margin};
     const bool too_large = room.width > 0 && room.height > 0 && (target.width > room.width || target.height > room.height);
-    resize(window, too_large ? WindowSize{std::min(target.width, room.width), std::min(target.height, room.height)} : target);
+    resize(window,
+           too_large ? LauncherWindowSize{std::min(target.width, room.width), std::min(target.height, room.height)} : target);
     center_in(window, area, top, left, bottom, right);
     if (too_large) SDL_MaximizeWindow(window);
     launcher_platform_refresh_metrics(shell);
@@ -140,7 +141,7 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
     Uint64 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
     if (*env_text("RAZ_SCRIPT") && *env_text("RAZ_TEST_HIDDEN")) flags |= SDL_WINDOW_HIDDEN;
     const bool has_wish = width > 0 && height > 0;
-    WindowSize size = {width, height};
+    LauncherWindowSize size = {width, height};
     SDL_Rect area;
     if (has_wish && usable_area(SDL_GetPrimaryDisplay(), area)) size = fit_launcher_window(size, {area.w, area.h});
 

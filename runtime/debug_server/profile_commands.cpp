@@ -20,7 +20,11 @@ static u32 CycleSample::*sample_field(char key) {
     }
 }
 
+namespace {
+
 enum Phase { INTERPRETED, NATIVE, STATIC, GPU, PHASES, ANY_PHASE = PHASES };
+
+} // namespace
 
 // Native code is the translated code of what the game loaded later.
 static Phase phase_of(const CycleSample& s) {

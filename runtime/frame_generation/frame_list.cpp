@@ -39,7 +39,7 @@ static void open_list() {
     list.frame = ++s_frames;
     list.valid = list.painted = false;
     list.state = g_draw;
-    list.wide_state = g_gl.wide;
+    list.wide_state = g_targets->wide;
     list.rules = wide_rules();
     s_captures.clear();
     s_has_source = false;
@@ -52,8 +52,8 @@ static void close_list() {
     s_partial = false;
     list.display = display;
     list.wide = false;
-    list.wide_width = g_gl.wide.width;
-    list.wide_margin = g_gl.wide.margin;
+    list.wide_width = g_targets->wide.width;
+    list.wide_margin = g_targets->wide.margin;
     for (const Capture& capture : s_captures) {
         if (!capture.area.overlaps(display)) continue;
         FgPrim prim = capture.prim;

@@ -10,7 +10,6 @@
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present_local.h"
 #include "runtime/render/render_thread.h"
-#include "runtime/render/software.h"
 #include "textures/textures.h"
 
 #include <cmath>
@@ -92,12 +91,12 @@ static void end_pending() {
 
 static bool fit_surfaces(const FgList& list) {
     const auto fit = [](GlSurface& surface, int width) {
-        if (surface.fbo && surface.scale == g_gl.hr_scale && surface.width == width) return true;
-        free_surface(&surface.tex, &surface.fbo, &surface.rb);
+        if (surface.is_like(width, g_targets->vram.scale)) return true;
+        free_surface(surface);
         fg_cost_cold(&s_cost, 2);
-        return make_surface(&surface, 0, width, g_gl.hr_scale);
+        return make_surface(&surface, 0, width, g_targets->vram.scale);
     };
-    return fit(s_surface, VRAM_W) && (!list.wide || fit(s_wide_surface, g_gl.wide.width));
+    return fit(s_surface, VRAM_W) && (!list.wide || fit(s_wide_surface, g_targets->wide.width));
 }
 
 // Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through. `area`: of the display,
@@ -121,41 +120,9 @@ static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const
     }
 }
 
-namespace {
-
-// The renderer as the guest's next frame has it, back in place when a picture is done.
-class KeepRenderer {
-public:
-    KeepRenderer() : m_gl(g_gl), m_draw(g_draw), m_precise(g_precise), m_depth(g_depth), m_rules(g_recorded_rules) {}
-    ~KeepRenderer() {
-        g_gl = m_gl;
-        g_draw = m_draw;
-        g_precise = m_precise;
-        g_depth = m_depth;
-        g_recorded_rules = m_rules;
-        const GlGuestState& s = m_draw;
-        sw_set_semi_transparency(s.blend, s.blend_mode);
-        sw_set_mask_bits(s.mask_set, s.mask_check);
-        sw_set_texture_window(s.window);
-        sw_set_color_modulation(s.mod_r, s.mod_g, s.mod_b, s.mod_raw);
-        sw_set_draw_area(s.area.x0, s.area.y0, s.area.x1, s.area.y1);
-        sw_set_draw_offset(s.offset_x, s.offset_y);
-    }
-    const GlRenderer& gl() const { return m_gl; }
-
-private:
-    GlRenderer m_gl;
-    GlDrawState m_draw;
-    PreciseTriangle m_precise;
-    DepthProgress m_depth;
-    WideRules m_rules;
-};
-
-} // namespace
-
 static int wide_slot_of(const FgList& list) {
     for (int i = 0; list.wide && i < WIDE_SLOTS; i++)
-        if (g_gl.wide.slots[i].fbo && g_gl.wide.slots[i].base == list.display.x0) return i;
+        if (g_targets->wide.slots[i].fbo && g_targets->wide.slots[i].base == list.display.x0) return i;
     return -1;
 }
 
@@ -168,44 +135,53 @@ struct Spots {
 
 } // namespace
 
-// The guest's picture is there already. From now on the renderer draws on our surfaces.
-static Spots begin_on_own_surfaces(const FgList& source, const FgList& newer, int slot) {
-    const int w = newer.display.width(), h = newer.display.height();
-    const Spots spots = {{s_surface.fbo, source.display.x0, source.display.y0}, {s_wide_surface.fbo, 0, source.display.y0}};
-    fg_copy_area({g_gl.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle, w, h);
-    g_gl.hr_tex = s_surface.tex, g_gl.hr_fbo = s_surface.fbo, g_gl.hr_rb = s_surface.rb;
-    g_gl.wide.current = -1;
-    if (slot >= 0) {
-        GlWideSlot& wide = g_gl.wide.slots[slot];
-        fg_copy_area({wide.fbo, 0, newer.display.y0}, spots.whole, g_gl.wide.width, h);
-        wide.tex = s_wide_surface.tex, wide.fbo = s_wide_surface.fbo, wide.rb = s_wide_surface.rb;
-        const GlWide& then = source.wide_state; // as the frame's first triangle found it
-        if (then.current >= 0 && then.current_base == source.display.x0) g_gl.wide.current = slot;
-        g_gl.wide.current_base = then.current_base;
-        g_gl.wide.view_enabled = then.view_enabled, g_gl.wide.view_shift = then.view_shift;
-        g_gl.wide.view_pad_left = then.view_pad_left, g_gl.wide.view_pad_right = then.view_pad_right;
-    }
-    g_gl.stencil_stale.add(source.display);
-    gl_draw_between();
-    g_gl.dyn_pending = 0;
-    g_depth.clear_wanted = true;
-    return spots;
+// Our surfaces, for a frame that is drawn again. Everything else is as the guest has it: other wide pictures may be shown
+// within this one.
+static GlTargets own_targets(const FgList& source, int slot) {
+    GlTargets own = g_guest_targets;
+    own.vram = s_surface;
+    own.only_shown = true;
+    own.stencil_stale.add(source.display);
+    own.depth.clear_wanted = true;
+    std::fill(std::begin(own.present_dirty), std::end(own.present_dirty), ~u64(0));
+    own.wide.current = -1;
+    if (slot < 0) return own;
+    static_cast<GlSurface&>(own.wide.slots[slot]) = s_wide_surface;
+    const GlWide& then = source.wide_state; // as the frame's first triangle found it
+    if (then.current >= 0 && then.current_base == source.display.x0) own.wide.current = slot;
+    own.wide.current_base = then.current_base;
+    own.wide.view_enabled = then.view_enabled, own.wide.view_shift = then.view_shift;
+    own.wide.view_pad_left = then.view_pad_left, own.wide.view_pad_right = then.view_pad_right;
+    return own;
 }
 
-// `was`: the renderer with the guest's surfaces.
-static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const GlRenderer& was, const Spots& spots) {
+static Spots own_spots(const FgList& list) {
+    return {{s_surface.fbo, list.display.x0, list.display.y0}, {s_wide_surface.fbo, 0, list.display.y0}};
+}
+
+// Where the guest's picture is.
+static Spots guest_spots(const FgList& list, int slot) {
+    const GLuint wide = slot < 0 ? 0 : g_guest_targets.wide.slots[slot].fbo;
+    return {{g_guest_targets.vram.fbo, list.display.x0, list.display.y0}, {wide, 0, list.display.y0}};
+}
+
+static void copy_picture(const Spots& from, const Spots& to, const FgList& list, int slot) {
+    fg_copy_area(from.middle, to.middle, list.display.width(), list.display.height());
+    if (slot >= 0) fg_copy_area(from.whole, to.whole, list.wide_width, list.display.height());
+}
+
+static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const Spots& spots) {
     const int h = newer.display.height(), left = newer.left();
     float gaps[FG_VIEWS][4];
     fg_replay(frames, t, gaps);
-    fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h), {was.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle);
+    const Spots guests = guest_spots(newer, slot);
+    fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h), guests.middle, spots.middle);
     if (slot < 0) return;
-    const FgSpot guests = {was.wide.slots[slot].fbo, 0, newer.display.y0};
-    fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.at(-left, 0), spots.whole.at(-left, 0));
+    fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.whole.at(-left, 0), spots.whole.at(-left, 0));
 }
 
 // False: too much of it would be wrong.
-static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot, const GlRenderer& was,
-                       const Spots& spots) {
+static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot, const Spots& spots) {
     if (g_fg_settings.reproject) {
         const RpResult result = !s_fit.ok   ? RP_CANT
                                 : slot >= 0 ? fg_reproject(frames, phase, spots.whole, &spots.middle)
@@ -215,14 +191,13 @@ static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, i
         g_fg_report.not_reprojected += result == RP_CANT;
         if (result != RP_CANT) return result == RP_DRAWN;
     }
-    redraw(frames, s_pending.moves_older ? 1 - phase : phase, newer, slot, was, spots);
+    redraw(frames, s_pending.moves_older ? 1 - phase : phase, newer, slot, spots);
     return true;
 }
 
 // As the guest's own picture will be.
 static void show_generated() {
     g_present_kind.generated = true;
-    std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64(0));
     g_instead_of_swap = [] {
         picture_timer_card_done();
         return false;
@@ -237,25 +212,28 @@ static void show_generated() {
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
     const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
-    const int slot = wide_slot_of(newer), w = newer.display.width(), h = newer.display.height();
-    const bool wide_fits = !newer.wide || (slot >= 0 && newer.wide_width == g_gl.wide.width);
+    const int slot = wide_slot_of(newer);
+    const bool wide_fits = !newer.wide || (slot >= 0 && newer.wide_width == g_targets->wide.width);
     if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !fit_surfaces(newer)) return false;
 
     flush_drawing(SITE_GENERATED);
     flush_cpu_upload();
     pack_drawn();
-    const KeepRenderer keep;
-    const Spots spots = begin_on_own_surfaces(source, newer, slot);
+    const KeepGuestSettings keep;
+    const Spots spots = own_spots(source);
+    copy_picture(guest_spots(newer, slot), spots, newer, slot);
+    GlTargets own = own_targets(source, slot);
+    gl_draw_into(&own);
     gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame
-    const bool drawn = draw_moved({source, other, s_fit, s_places}, phase, newer, slot, keep.gl(), spots);
+    const bool drawn = draw_moved({source, other, s_fit, s_places}, phase, newer, slot, spots);
     gpu_hd_textures_suppress_dumps(false);
-    if (!drawn) return false;
-    if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0) {
-        fg_copy_area(spots.middle, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);
-        if (slot >= 0) fg_copy_area(spots.whole, {s_wide_surface.fbo, 0, newer.display.y0}, g_gl.wide.width, h);
+    if (drawn) {
+        if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0)
+            copy_picture(spots, own_spots(newer), newer, slot);
+        show_generated();
     }
-    show_generated();
-    return true;
+    gl_draw_into(nullptr);
+    return drawn;
 }
 
 // --- Time passes ---
@@ -418,9 +396,9 @@ static void measure_swaps() {
 static void keep_for_bending(const FgList& list) {
     const int slot = wide_slot_of(list);
     if (slot >= 0)
-        rp_keep_picture(list, {g_gl.wide.slots[slot].fbo, 0, list.display.y0});
+        rp_keep_picture(list, {g_targets->wide.slots[slot].fbo, 0, list.display.y0});
     else
-        rp_keep_picture(list, {g_gl.hr_fbo, list.display.x0, list.display.y0});
+        rp_keep_picture(list, {g_targets->vram.fbo, list.display.x0, list.display.y0});
 }
 
 static bool present(const void* payload, u32 bytes, bool stale) {
@@ -518,7 +496,7 @@ void fg_end() {
     fg_keep_lists(nullptr, nullptr);
     if (!g_gl.ctx) return;
     for (GlSurface* surface : {&s_surface, &s_wide_surface}) {
-        free_surface(&surface->tex, &surface->fbo, &surface->rb);
+        free_surface(*surface);
         *surface = {};
     }
     free_target(s_held);

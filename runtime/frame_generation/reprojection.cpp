@@ -440,7 +440,7 @@ static void draw_bent(const Picture& picture, const FgPair& frames, Affine affin
     }
     p_glUseProgram(s_gl.warp);
     p_glUniform2i(s_gl.warp_at.cells, w, h);
-    p_glUniform1f(s_gl.warp_at.scale, float(g_gl.hr_scale));
+    p_glUniform1f(s_gl.warp_at.scale, float(g_targets->vram.scale));
     p_glUniform4fv(s_gl.warp_at.view, FG_VIEWS, views[0]);
     p_glUniform4fv(s_gl.warp_at.motion, FG_VIEWS * 3, motion[0]);
     bind_picture(picture);
@@ -449,7 +449,7 @@ static void draw_bent(const Picture& picture, const FgPair& frames, Affine affin
 }
 
 void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h) {
-    const int s = g_gl.hr_scale;
+    const int s = g_targets->vram.scale;
     p_glDisable(GL_SCISSOR_TEST);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
@@ -458,7 +458,7 @@ void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h) {
 }
 
 static void draw_into(const FgSpot& to, int w, int h) {
-    const int s = g_gl.hr_scale;
+    const int s = g_targets->vram.scale;
     gl_rest();
     p_glBindFramebuffer(GL_FRAMEBUFFER, to.fbo);
     p_glViewport(to.x * s, to.y * s, w * s, h * s);
@@ -492,7 +492,7 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
 // the surface's first one.
 static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
     static const bool s_no_other = env_on("PSX_RP_NOPREV");
-    const int s = g_gl.hr_scale;
+    const int s = g_targets->vram.scale;
     draw_into(to, w, h);
     p_glUseProgram(s_gl.still);
     p_glUniform2i(s_gl.still_at.origin, (to.x - left) * s, to.y * s);
@@ -515,7 +515,7 @@ static Picture* picture_of(const FgList& list, int w, int h) {
 RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgSpot* vram) {
     static const double s_most_unplaced = env_real("PSX_FG_MAX_UNPLACED", 0.02);
     const FgList& list = frames.placed;
-    const int s = g_gl.hr_scale, w = list.width(), h = list.display.height(), middle = list.display.width();
+    const int s = g_targets->vram.scale, w = list.width(), h = list.display.height(), middle = list.display.width();
     Picture *placed = picture_of(list, w * s, h * s), *reference = picture_of(frames.reference, w * s, h * s);
     if (!placed || !rp_start()) return RP_CANT;
     prepare(frames, *placed, reference);
@@ -542,7 +542,7 @@ void rp_keep_picture(const FgList& list, const FgSpot& from) {
     s_newest = 1 - s_newest;
     Picture& picture = s_pictures[s_newest];
     const int w = list.width(), h = list.display.height();
-    fit_target(picture.colors, w * g_gl.hr_scale, h * g_gl.hr_scale);
+    fit_target(picture.colors, w * g_targets->vram.scale, h * g_targets->vram.scale);
     fg_copy_area(from, {picture.colors.fbo, 0, 0}, w, h);
     picture.frame = list.frame;
 }

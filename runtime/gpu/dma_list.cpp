@@ -2,7 +2,12 @@
 
 #include <algorithm>
 
+namespace {
+
 enum Phase : u8 { INACTIVE, HEADER, PACKET, PAYLOAD };
+
+} // namespace
+
 constexpr u32 LIST_END = 0xFFFFFF, BEYOND_RAM = 0x800000;
 
 void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap) {

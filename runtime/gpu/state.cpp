@@ -55,6 +55,8 @@ static bool registers_are_sound(const GpuState& g) {
            g.h_display_x2 < 4096 && g.d24_upload_x1 <= VRAM_WIDTH;
 }
 
+namespace {
+
 struct Transfer {
     u32 x, y, w, h, col, row;
     bool is_sound(bool active) const {
@@ -62,6 +64,8 @@ struct Transfer {
         return inside && (!active || (col < w && row < h));
     }
 };
+
+} // namespace
 
 static bool command_is_sound(const GpuState& g) {
     const i32 words = gpu_gp0_command_word_count(u8(g.gp0_cmd_buf[0] >> 24));

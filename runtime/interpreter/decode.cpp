@@ -12,15 +12,15 @@
 #include <cstdlib>
 #include <cstring>
 
-Block* g_interpreter_ram_blocks[WATCH_BLOCKS];
+DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 
 namespace {
 
 constexpr u32 ROM = 0x1FC00000, ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 
 // Blocks stay allocated: code in them may be running while they are taken out of use.
-Block* s_ram_blocks[WATCH_BLOCKS];
-Block* s_rom_blocks[ROM_BLOCKS];
+DecodedBlock* s_ram_blocks[WATCH_BLOCKS];
+DecodedBlock* s_rom_blocks[ROM_BLOCKS];
 bool s_has_decoded; // since all was forgotten
 
 u32 register_bits(Instruction i) {
@@ -114,10 +114,10 @@ bool sees_old_value(Instruction load, Instruction next) {
     return !merges && (replaces || (read_registers(next) >> load.rt() & 1));
 }
 
-bool is_overwritten(const Block& block, u32 n) { return n < BLOCK_OPS && (block.overwritten >> n & 1); }
+bool is_overwritten(const DecodedBlock& block, u32 n) { return n < BLOCK_OPS && (block.overwritten >> n & 1); }
 
 // Whether fast.cpp can't run the op, given what stands behind it.
-bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
+bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
     if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
     if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
@@ -130,7 +130,7 @@ bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
 }
 
 // `address` is the block's.
-void decode_op(Block& block, u32 n, u32 address) {
+void decode_op(DecodedBlock& block, u32 n, u32 address) {
     Op& op = block.ops[n];
     op = decode({block.words[n]});
     if (is_odd(block, n, op.kind, address)) op.kind = DO_ODD;
@@ -143,7 +143,7 @@ void decode_op(Block& block, u32 n, u32 address) {
 
 // Decodes the ops from `first` to before `end`, and those in front whose neighbours they are: an op looks at the one
 // behind it, a load at some more.
-void decode_ops(Block& block, u32 first, u32 end, u32 address) {
+void decode_ops(DecodedBlock& block, u32 first, u32 end, u32 address) {
     enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
     first -= std::min<u32>(first, LOOK_AHEAD);
     if (end >= BLOCK_OPS) {
@@ -157,7 +157,7 @@ void decode_ops(Block& block, u32 first, u32 end, u32 address) {
 }
 
 // Decodes what changed since the last time.
-void decode_block(Block& block, const u32* words, u32 address) {
+void decode_block(DecodedBlock& block, const u32* words, u32 address) {
     u32 first = BLOCK_OPS + 1, end = 0;
     for (u32 n = 0; n <= BLOCK_OPS; n++) {
         if (block.is_decoded && block.words[n] == words[n] && !is_overwritten(block, n)) continue;
@@ -178,8 +178,8 @@ bool needs_next_word(const u32* words) {
     return is_control_transfer(last) || is_load(last);
 }
 
-Block* make_valid(Block*& block, const u8* memory, u32 address) {
-    if (!block && !(block = (Block*)calloc(1, sizeof(Block)))) return nullptr;
+DecodedBlock* make_valid(DecodedBlock*& block, const u8* memory, u32 address) {
+    if (!block && !(block = (DecodedBlock*)calloc(1, sizeof(DecodedBlock)))) return nullptr;
     u32 words[BLOCK_OPS + 1];
     memcpy(words, memory, 4 * BLOCK_OPS);
     words[BLOCK_OPS] = 0;
@@ -191,7 +191,7 @@ Block* make_valid(Block*& block, const u8* memory, u32 address) {
 
 } // namespace
 
-u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most) {
+u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most) {
     // Behind these the shadow may be another than it was.
     auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
     if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
@@ -205,12 +205,12 @@ u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most) {
     return most;
 }
 
-Block* interpreter_block(u32 address) {
+DecodedBlock* interpreter_block(u32 address) {
     u32 p = address & 0x1FFFFFFF;
     if (address >= 0xA0000000 || (address >= 0x20000000 && address < 0x80000000) || (address & 3)) return nullptr;
     if (!(address & NOT_MAIN_RAM)) {
         u32 n = (p & g_psx_ram_mask) >> WATCH_SHIFT, next = (n + 1) & (g_psx_ram_mask >> WATCH_SHIFT);
-        Block* block = make_valid(s_ram_blocks[n], g_psx_ram + (n << WATCH_SHIFT), n << WATCH_SHIFT);
+        DecodedBlock* block = make_valid(s_ram_blocks[n], g_psx_ram + (n << WATCH_SHIFT), n << WATCH_SHIFT);
         if (!block) return nullptr;
         g_psx_block_watch[n] |= WATCH_DECODED;
         if (needs_next_word(block->words)) g_psx_block_watch[next] |= WATCH_DECODED;
@@ -223,7 +223,7 @@ Block* interpreter_block(u32 address) {
 }
 
 // Takes out a last instruction that was decoded with the next block's first, which was written.
-static void forget_last_op(Block*& block) {
+static void forget_last_op(DecodedBlock*& block) {
     if (!block || !needs_next_word(block->words)) return;
     block->ops[BLOCK_OPS - 1].kind = DO_ODD;
     block->words[BLOCK_OPS] = ~block->words[BLOCK_OPS]; // so that it is decoded again
@@ -236,7 +236,7 @@ void interpreter_note_own_write(u32 index) {
     if (g_code_evidence) code_evidence_note_write(index);
     u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
     if (word == 0) forget_last_op(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
-    Block* block = g_interpreter_ram_blocks[n];
+    DecodedBlock* block = g_interpreter_ram_blocks[n];
     if (!block || is_overwritten(*block, word)) return;
     block->overwritten |= 1ull << word;
     decode_ops(*block, word, word + 1, n << WATCH_SHIFT);
@@ -244,7 +244,7 @@ void interpreter_note_own_write(u32 index) {
 
 bool interpreter_decode_again(u32 pc) {
     if (pc & UNUSUAL_CODE) return false;
-    Block*& block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
+    DecodedBlock*& block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
     bool was_written = block && (block->overwritten >> pc / 4 % BLOCK_OPS & 3); // itself or its delay slot
     if (was_written) block = nullptr;
     return was_written;
@@ -258,16 +258,16 @@ void interpreter_note_code_write(u32 block) {
 
 void interpreter_pass_by(u32 pc) {
     if (pc & UNUSUAL_CODE) return;
-    Block* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
+    DecodedBlock* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
     if (block && !has_translated_code(pc)) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);
 }
 
 void interpreter_forget_decoded_code() {
     if (!s_has_decoded) return;
     s_has_decoded = false;
-    for (Block*& block : g_interpreter_ram_blocks) block = nullptr;
-    for (Block* block : s_ram_blocks)
+    for (DecodedBlock*& block : g_interpreter_ram_blocks) block = nullptr;
+    for (DecodedBlock* block : s_ram_blocks)
         if (block) block->is_decoded = false;
-    for (Block* block : s_rom_blocks)
+    for (DecodedBlock* block : s_rom_blocks)
         if (block) block->is_decoded = false;
 }

@@ -45,7 +45,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     u32 address; // of the op at position 0: op positions count words
     u32 target = pc;
     Stop why = Stop::ODD_INSTRUCTION;
-    Block* block;
+    DecodedBlock* block;
 
     // The load whose shadow may still be there.
     u32 left = 0;      // free instructions

@@ -63,7 +63,7 @@ struct Op {
 static_assert(sizeof(Op) == 8);
 
 enum : u32 { BLOCK_OPS = 64 }; // one block of memory as guest_memory.h watches it
-struct Block {
+struct DecodedBlock {
     // The last one leads to the next block, or holds the delay slot of a branch in front of it.
     Op ops[BLOCK_OPS + 1];
     u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
@@ -74,9 +74,9 @@ struct Block {
     bool is_decoded;
 };
 // The valid block around an address of cached code, or null.
-Block* interpreter_block(u32 address);
+DecodedBlock* interpreter_block(u32 address);
 // The same for addresses in cached RAM, without a call; a block may exist though its entry is null.
-extern Block* g_interpreter_ram_blocks[WATCH_BLOCKS];
+extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
 
 // fast.cpp wrote into a block that it holds decoded; index into RAM.
@@ -88,7 +88,7 @@ void interpreter_pass_by(u32 pc);
 
 // How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
 // began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.
-u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most);
+u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most);
 
 // --- Arithmetic that both ways share (the rest is in guest_arithmetic.h) ---
 

@@ -14,11 +14,17 @@ struct OsdTexture {
     int width, height;
     u32 version; // of the image in it
 };
+
+namespace {
+
 // A picture that someone else keeps.
 struct OverlayTexture {
     SDL_Texture* texture;
     int width, height;
 };
+
+} // namespace
+
 static OsdTexture s_text, s_bar;
 static OverlayTexture s_rewind, s_menu;
 

@@ -144,12 +144,17 @@ static void recorded_draw_area(int* x1, int* y1, int* x2, int* y2) {
 static void set_target(int key) { glb_wide_set_target(key); }
 static void* record_wide_target(int key) {
     Recorded<RTH_WIDE_TARGET, set_target>::call(key);
-    return &g_gl.wide; // there will be one
+    return &g_guest_targets.wide; // there will be one
 }
+
+namespace {
 
 struct Transfer { // followed by its pixels
     int x, y, w, h;
 };
+
+} // namespace
+
 static void record_transfer(int x, int y, int w, int h, const u16* src) {
     if (!src || w <= 0 || h <= 0) return;
     const size_t bytes = size_t(w) * size_t(h) * sizeof(u16);

@@ -62,12 +62,12 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
     pending.order.clear();
 
     upload_vertices(textured, pending.vertices, sizeof(Vertex) * size_t(count));
-    if (g_gl.wide.reach != GlWide::ONLY_HERE) {
+    if (g_targets->wide.reach != GlWide::ONLY_HERE) {
         const Place place = vram_place();
         begin_place(place);
         draw_batch(batch, place);
     }
-    if (g_gl.wide.current >= 0 || g_tiles.count) {
+    if (g_targets->wide.current >= 0 || g_targets->tiles.count) {
         float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
         for (int i = 0; i < count; i++) {
             const Vertex& v = pending.vertices[i];

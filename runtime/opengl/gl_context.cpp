@@ -14,6 +14,8 @@
 #include <cstring>
 
 GlRenderer g_gl;
+GlTargets g_guest_targets;
+GlTargets* g_targets = &g_guest_targets;
 
 constexpr int MOST_SCALE = 32;
 enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2, ABOVE_CEILING = 4 };
@@ -90,7 +92,7 @@ static void choose_scale() {
     int reasons = 0;
     for (int s = g.req_scale; s > scale; s--) reasons |= refuses(VRAM_W, s);
     const auto budget = static_cast<unsigned long long>(g.vram_budget >> 20);
-    g.hr_scale = g.out_scale = scale;
+    g.out_scale = scale;
     g.scale_clamp_reason = reasons;
     g.hiw = false;
 
@@ -106,7 +108,6 @@ static void choose_scale() {
                  g.req_scale, scale, g.max_dim, budget, window);
         g.hiw = true;
         g.out_scale = window;
-        g.hr_scale = 1;
         g.scale_clamp_reason = g.req_scale > window ? TOO_LARGE : 0;
     } else if (scale != g.req_scale) {
         log_info("GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)", g.req_scale, scale,
@@ -120,16 +121,15 @@ static void choose_scale() {
 static bool make_vram_surface() {
     GlRenderer& g = g_gl;
     g.scale_alloc_retries = 0;
-    GlSurface s;
-    while (!make_surface(&s, 0, VRAM_W, g.hr_scale)) {
-        if (g.hr_scale == 1) return false;
-        log_info("GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx", VRAM_W * g.hr_scale, VRAM_H * g.hr_scale,
-                 g.hr_scale, g.hr_scale - 1);
+    g_guest_targets = {};
+    int scale = g.hiw ? 1 : g.out_scale;
+    while (!make_surface(&g_guest_targets.vram, 0, VRAM_W, scale)) {
+        if (scale == 1) return false;
+        log_info("GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx", VRAM_W * scale, VRAM_H * scale, scale,
+                 scale - 1);
         g.scale_alloc_retries++;
-        g.out_scale = --g.hr_scale;
+        g.out_scale = --scale;
     }
-    g.hr_tex = s.tex, g.hr_fbo = s.fbo, g.hr_rb = s.rb;
-    g.hr_alloc = g.hr_scale;
     return true;
 }
 
@@ -138,8 +138,9 @@ static bool make_surfaces() {
     g.up_tex = make_texture(GL_RGBA8, VRAM_W, VRAM_H);
     g.raw_tex = make_texture(GL_R16UI, VRAM_W, VRAM_H);
     if (!make_fbo(&g.raw_fbo, g.raw_tex, 0) || !make_vram_surface()) return false;
-    g.scratch_w = VRAM_W * std::min(g.hr_scale, 2);
-    g.scratch_h = VRAM_H * std::min(g.hr_scale, 2);
+    const int scratch_scale = std::min(g_guest_targets.vram.scale, 2);
+    g.scratch_w = VRAM_W * scratch_scale;
+    g.scratch_h = VRAM_H * scratch_scale;
     g.scratch_tex = make_texture(GL_RGBA8, g.scratch_w, g.scratch_h);
     return make_fbo(&g.scratch_fbo, g.scratch_tex, 0);
 }
@@ -187,10 +188,6 @@ int gl_renderer_init_context(SDL_Window* window) {
         return 0;
     }
     GlRenderer& g = g_gl;
-    g.unpacked = {};
-    g.cpu_dirty = g.stencil_stale = {};
-    g.wide = {};
-    std::fill(std::begin(g.present_dirty), std::end(g.present_dirty), ~u64(0));
     g.alloc_scale = g.dyn_pending = 0;
     g.raster_ok = true;
     up_add(ALL_VRAM);
@@ -216,5 +213,5 @@ void gl_renderer_shutdown() {
         forget_banks();
     }
     drop_context(); // and everything else with it
-    g_gl.wide = {};
+    g_guest_targets = {};
 }

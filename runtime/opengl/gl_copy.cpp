@@ -26,8 +26,8 @@ static void draw_whole_viewport(GLuint program, GLuint source) {
 void pack_surface(const VramRect& rect) {
     begin_place({g_gl.raw_fbo, VRAM_W, 1, 0, rect});
     p_glUseProgram(s_pack_prog);
-    p_glUniform1i(s_pack_scale, g_gl.hr_scale);
-    draw_whole_viewport(s_pack_prog, g_gl.hr_tex);
+    p_glUniform1i(s_pack_scale, g_targets->vram.scale);
+    draw_whole_viewport(s_pack_prog, g_targets->vram.tex);
     gl_rest();
 }
 
@@ -90,7 +90,7 @@ static void fill_on_card(int x, int y, int w, int h, u16 color) {
     float rgba[4];
     surface_color(color & 0x7FFF, rgba);
     each_part(x, y, w, h, [&](const VramRect& part) {
-        clear_place({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM}, part, rgba);
+        clear_place(whole_place(g_targets->vram), part, rgba);
         each_tile([&](const Place& tile) { clear_place(tile, part, rgba); });
         mark_gpu_written(part);
         coh_record(COH_FILL, part);
@@ -108,14 +108,14 @@ void glb_fill_rect(int x, int y, int w, int h, u16 color) {
 
 // Rows that wrap round on neither side. All of the source is read before anything is written.
 static void copy_rows(const VramCopy& c) {
-    const int s = g_gl.hr_scale;
+    const int s = g_targets->vram.scale;
     if (!scratch_grow(c.w * s, c.h * s)) return;
     each_part(c.sx, c.sy, c.w, c.h, [&](const VramRect& part) {
-        copy_to_scratch(g_gl.hr_fbo, part.x0 * s, part.y0 * s, part.width() * s, part.height() * s,
+        copy_to_scratch(g_targets->vram.fbo, part.x0 * s, part.y0 * s, part.width() * s, part.height() * s,
                         ((part.x0 - c.sx) & (VRAM_W - 1)) * s);
         coh_record(COH_COPY_SOURCE, part);
     });
-    const Place place = {g_gl.hr_fbo, VRAM_W, s, 0, ALL_VRAM};
+    const Place place = whole_place(g_targets->vram);
     begin_place(place);
     each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
         const int x = ((part.x0 - c.dx) & (VRAM_W - 1)) - part.x0;
@@ -169,10 +169,10 @@ void rebuild_stencil(const Place& place, const VramRect& rect) {
 
 void rebuild_mask_stencils() {
     drain_queue();
-    if (g_gl.stencil_stale.valid()) {
-        rebuild_stencil({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM}, g_gl.stencil_stale);
-        each_tile([](const Place& tile) { rebuild_stencil(tile, g_gl.stencil_stale); });
-        g_gl.stencil_stale = {};
+    if (g_targets->stencil_stale.valid()) {
+        rebuild_stencil(whole_place(g_targets->vram), g_targets->stencil_stale);
+        each_tile([](const Place& tile) { rebuild_stencil(tile, g_targets->stencil_stale); });
+        g_targets->stencil_stale = {};
     }
     rebuild_wide_stencils();
 }

@@ -26,7 +26,6 @@ struct DepthCounts {
 
 static DepthSettings s_set;
 static DepthCounts s_counts;
-DepthProgress g_depth = {true, 0, 0};
 
 // How much nearer a triangle counts when it is compared; triangles that touch would flicker otherwise.
 static float tolerance() {
@@ -41,8 +40,8 @@ static float nearest() { // what is closer than this isn't compared
 // --- The buffer ---
 
 void depth_request_clear(int reason) {
-    g_depth.clear_wanted = true;
-    g_depth.clear_reason = reason;
+    g_targets->depth.clear_wanted = true;
+    g_targets->depth.clear_reason = reason;
 }
 
 DepthMode depth_mode_of_triangle(int semi) {
@@ -53,7 +52,7 @@ DepthMode depth_mode_of_triangle(int semi) {
 }
 
 static void clear_depth() {
-    g_depth.clear_wanted = false;
+    g_targets->depth.clear_wanted = false;
     flush_batches(SITE_DEPTH_CLEAR);
     // Wide pictures reach beyond the drawing area.
     const VramRect& area = g_draw.area;
@@ -66,16 +65,16 @@ static void clear_depth() {
     flush_flat(SITE_DEPTH_CLEAR);
     if (g_logs_triangles) write_depth_clear();
     s_counts.clears++;
-    s_counts.reasons[g_depth.clear_reason]++;
+    s_counts.reasons[g_targets->depth.clear_reason]++;
 }
 
 void depth_before_triangle() {
     const float* sz = g_precise.sz;
     const float mean = (sz[0] + sz[1] + sz[2]) * 0.33333334f;
     // From near to far: the next picture has begun.
-    if (g_depth_used && s_set.jump > 0 && mean - g_depth.last_mean >= s_set.jump) depth_request_clear(3);
-    g_depth.last_mean = mean;
-    if (g_depth.clear_wanted) clear_depth();
+    if (g_depth_used && s_set.jump > 0 && mean - g_targets->depth.last_mean >= s_set.jump) depth_request_clear(3);
+    g_targets->depth.last_mean = mean;
+    if (g_targets->depth.clear_wanted) clear_depth();
     s_counts.triangles++;
     g_depth_used = true;
 }

@@ -14,7 +14,7 @@ void coh_record(GlCoherence kind, const VramRect& r) {
     if (!in.valid()) return;
     constexpr int TILE = 16;
     const u64 columns = ~u64(0) >> (63 - (in.x1 / TILE - in.x0 / TILE)) << (in.x0 / TILE);
-    for (int row = in.y0 / TILE; row <= in.y1 / TILE; row++) g_gl.present_dirty[row] |= columns;
+    for (int row = in.y0 / TILE; row <= in.y1 / TILE; row++) g_targets->present_dirty[row] |= columns;
 }
 
 bool gl_renderer_coh_arm() {
@@ -52,11 +52,11 @@ static int highest_scale() {
 }
 
 static const GlSurface* shown_tile() {
-    for (int i = 0; i < g_tiles.count; i++) {
-        const GlSurface& t = g_tiles.tiles[i];
-        if (t.x0 <= g_tiles.last_x0 && g_tiles.last_x1 <= t.x0 + t.width) return &t;
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        const GlSurface& t = g_targets->tiles.surfaces[i];
+        if (t.x0 <= g_targets->tiles.last_x0 && g_targets->tiles.last_x1 <= t.x0 + t.width) return &t;
     }
-    return g_tiles.count ? &g_tiles.tiles[0] : nullptr;
+    return g_targets->tiles.count ? &g_targets->tiles.surfaces[0] : nullptr;
 }
 
 int gl_renderer_scale_info(GlScaleInfo* out) {
@@ -72,13 +72,13 @@ int gl_renderer_scale_info(GlScaleInfo* out) {
     if (g_gl.ctx && g_gl.win) SDL_GetWindowSizeInPixels(g_gl.win, &out->window_w, &out->window_h);
     if (!g_gl.raster_ok) return 0;
     out->out_scale = g_gl.out_scale;
-    out->hr_scale = g_gl.hr_scale;
-    out->fbo_w = g_gl.hr_alloc * VRAM_W;
-    out->fbo_h = g_gl.hr_alloc * VRAM_H;
+    out->hr_scale = g_targets->vram.scale;
+    out->fbo_w = g_targets->vram.scale * VRAM_W;
+    out->fbo_h = g_targets->vram.scale * VRAM_H;
     out->alloc_scale = g_gl.alloc_scale;
     out->windowed = g_gl.hiw;
-    out->hires_window_grows = i32(g_tiles.grows);
-    out->hires_window_tiles = g_tiles.count;
+    out->hires_window_grows = i32(g_targets->tiles.grows);
+    out->hires_window_tiles = g_targets->tiles.count;
     if (const GlSurface* tile = shown_tile()) {
         out->hires_window_x = tile->x0;
         out->hires_window_w = tile->width;
@@ -86,8 +86,8 @@ int gl_renderer_scale_info(GlScaleInfo* out) {
         out->hires_fbo_h = VRAM_H * tile->scale;
     }
     u64 bytes = 0;
-    for (int i = 0; i < g_tiles.count; i++)
-        bytes += u64(g_tiles.tiles[i].width) * VRAM_H * 8 * u64(g_gl.out_scale) * u64(g_gl.out_scale);
+    for (int i = 0; i < g_targets->tiles.count; i++)
+        bytes += u64(g_targets->tiles.surfaces[i].width) * VRAM_H * 8 * u64(g_gl.out_scale) * u64(g_gl.out_scale);
     out->hires_window_mib = i32(bytes >> 20);
     return 1;
 }

@@ -116,10 +116,13 @@ static void set_corner_shift(GLint uniform, int scale) {
     p_glUniform2f(uniform, middle - CORNER_X, middle - CORNER_Y);
 }
 
+Place whole_place(const GlSurface& s) { return {s.fbo, s.width, s.scale, -s.x0, vram_rect(0, 0, s.width, VRAM_H)}; }
+
 Place vram_place() {
-    VramRect clip = g_draw.area;
-    if (g_gl.pass_active) clip = clip.clipped(g_gl.pass_rect);
-    return {g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, clip};
+    Place place = whole_place(g_targets->vram);
+    place.clip = g_draw.area;
+    if (g_gl.pass_active) place.clip = place.clip.clipped(g_gl.pass_rect);
+    return place;
 }
 
 void clip_place(const Place& place, const VramRect& clip) {
@@ -263,7 +266,7 @@ void draw_batch(const Batch& batch, const Place& place) {
         if (key.depth != DEPTH_CLEARS) mask_stencil(batch.mask_check, key.mask_set);
         draw_triangles(batch);
     }
-    if (g_gl.bcls_on && !g_gl.fg_drawing && key.depth != DEPTH_CLEARS) mark_glow(p, batch);
+    if (g_gl.bcls_on && !g_targets->only_shown && key.depth != DEPTH_CLEARS) mark_glow(p, batch);
     if (batch.textured) p_glUniform1i(p.semipass, 0);
     end_depth(key.depth, p.zbias);
 }

@@ -45,6 +45,18 @@ struct PreciseTriangle {
 };
 extern PreciseTriangle g_precise;
 
+// For whoever draws with settings of another moment: at its end the guest's are back.
+class KeepGuestSettings {
+public:
+    KeepGuestSettings();
+    ~KeepGuestSettings();
+
+private:
+    GlGuestState m_state;
+    PreciseTriangle m_precise;
+    WideRules m_rules;
+};
+
 // --- Vertices ---
 
 struct FlatVertex {
@@ -143,6 +155,7 @@ struct Place {
     float stretch = 1, stretch_center = 0;
 };
 Place vram_place();
+Place whole_place(const GlSurface& surface);
 void begin_place(const Place& place); // framebuffer, viewport, scissor
 void clip_place(const Place& place, const VramRect& clip);
 void upload_vertices(bool textured, const void* vertices, size_t bytes);
@@ -196,20 +209,11 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out);
 // Once a batch is in VRAM's surface: it reaches wide pictures and window tiles as well, now or when the queue is drained.
 void share_batch(const Batch& batch, const void* vertices, const VramRect& box);
 template <typename Draw> void each_tile(Draw draw) { // all of it
-    for (int i = 0; i < g_tiles.count; i++) {
-        const GlSurface& t = g_tiles.tiles[i];
-        draw(Place{t.fbo, t.width, t.scale, -t.x0, vram_rect(0, 0, t.width, VRAM_H)});
-    }
+    for (int i = 0; i < g_targets->tiles.count; i++) draw(whole_place(g_targets->tiles.surfaces[i]));
 }
 
 // --- Precise geometry (gl_depth.cpp) ---
 extern bool g_depth_used;
-struct DepthProgress { // of the frame that is being drawn
-    bool clear_wanted;
-    int clear_reason;
-    float last_mean;
-};
-extern DepthProgress g_depth;
 DepthMode depth_mode_of_triangle(int semi);
 void depth_before_triangle();
 void depth_complete(FlatVertex vertices[3], DepthMode mode); // with what precise geometry knows

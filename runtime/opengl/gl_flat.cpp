@@ -101,7 +101,7 @@ void glb_draw_flat_rect(int x, int y, int w, int h, u16 color) {
             if (w < 1 || h < 1) return;
             if (!wide_covered_by(x, w)) return add_rect(x, y, w, h, color);
             // What fills the console's picture fills the margins of the wide one too.
-            GlWide& wide = g_gl.wide;
+            GlWide& wide = g_targets->wide;
             flush_batches(SITE_BACKDROP);
             wide.reach = GlWide::NOT_HERE;
             add_rect(x, y, w, h, color);

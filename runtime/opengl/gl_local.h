@@ -22,15 +22,15 @@ struct GlSurface {
     int x0;    // VRAM column at its left edge
     int width; // columns
     int scale;
+
+    bool is_like(int w, int s) const { return fbo && width == w && scale == s; }
 };
 enum : GLuint { STENCIL_MASK_BIT = 1, STENCIL_GLOW = 2 };
 
 // Pictures wider than the console's, one for each display buffer.
 constexpr int WIDE_SLOTS = 4;
-struct GlWideSlot {
-    int base = -1; // VRAM column of the display buffer; -1: free
-    GLuint tex, fbo, rb;
-    int scale;              // it was made at
+struct GlWideSlot : GlSurface {
+    int base = -1;          // VRAM column of the display buffer; -1: free
     VramRect stencil_stale; // in its own native pixels
     int shown_y0, shown_y1; // rows that were presented; equal: none yet
 };
@@ -43,6 +43,43 @@ struct GlWide {
     GlWideSlot slots[WIDE_SLOTS];
 };
 
+// Where the card can't hold all of VRAM at the wanted scale: the displayed columns.
+struct GlTiles {
+    GlSurface surfaces[4];
+    int count;
+    int last_x0, last_x1; // columns last asked for
+    u64 grows;
+};
+
+struct DepthProgress { // of the frame that is being drawn
+    bool clear_wanted = true;
+    int clear_reason;
+    float last_mean;
+};
+
+// --- What is drawn into ---
+
+// Surfaces, and what is known of them. Drawing, reading back and presenting all go by g_targets. Those are the guest's own,
+// until gl_draw_into says otherwise.
+struct GlTargets {
+    GlSurface vram = {0, 0, 0, 0, VRAM_W, 1}; // all of it
+    GlWide wide;
+    GlTiles tiles;
+    bool only_shown; // neither textures nor the guest ever see what is drawn here
+
+    DrawnPages unpacked;    // drawn, and not yet in raw_tex
+    VramRect cpu_dirty;     // drawn, and not yet in memory
+    VramRect stencil_stale; // drawn with mask bits that the stencil lacks
+    DepthProgress depth;
+    // Tiles of 16 x 16 that changed since presentation last cleared their bits: a word a row, a bit a column.
+    u64 present_dirty[VRAM_H / 16];
+};
+extern GlTargets g_guest_targets;
+extern GlTargets* g_targets;
+// From here on; null: the guest's own again. Nothing may be pending. Surfaces are made and freed only for the guest.
+void gl_draw_into(GlTargets* targets);
+inline bool gl_draws_for_guest() { return g_targets == &g_guest_targets; }
+
 // --- The renderer ---
 
 struct GlRenderer {
@@ -54,10 +91,8 @@ struct GlRenderer {
 
     // Scales
     int req_scale = 1; // asked for
-    int hr_scale = 1;  // of VRAM's surface
     int out_scale = 1; // of what is shown; differs only with hiw
     int alloc_scale;   // highest for dynamic resolution; 0: there is none
-    int hr_alloc;      // VRAM's surface was made for; at least hr_scale
     bool hiw;          // VRAM at 1, and tiles of the displayed columns at out_scale
     int dyn_pending;   // scale to change to after the next present; 0: none
     int max_dim;       // largest side of a surface; 0: unknown
@@ -65,42 +100,31 @@ struct GlRenderer {
     int scale_clamp_reason, scale_alloc_retries;
 
     // VRAM on the card
-    GLuint raw_tex, raw_fbo;      // R16UI, VRAM's own words
-    GLuint hr_tex, hr_fbo, hr_rb; // the surface at hr_scale
-    GLuint up_tex;                // RGBA8 1024 x 512: uploads on their way
+    GLuint raw_tex, raw_fbo; // R16UI, VRAM's own words
+    GLuint up_tex;           // RGBA8 1024 x 512: uploads on their way
     GLuint scratch_tex, scratch_fbo;
     int scratch_w, scratch_h;
     GLuint empty_vao; // for triangles made from the vertex index
 
     // VRAM in memory, and which of the two knows better
     u16* vram;
-    DrawnPages unpacked;      // drawn, and not yet in raw_tex
-    VramRect cpu_dirty;       // drawn, and not yet in vram
-    VramRect stencil_stale;   // drawn with mask bits that the stencil lacks
     bool cpu_auth_dual;       // the software renderer draws vram
     bool hd_native_authority; // the same, for texture replacement
     bool depth24_skip_up;     // the same, during movies
     bool cpu_authority() const { return cpu_auth_dual || hd_native_authority || depth24_skip_up; }
 
-    GlWide wide;
-
     // What others want of drawing: they say so through the functions below
     bool bcls_on;       // mark what glows in the stencil
-    bool fg_drawing;    // a frame between two of the guest's is being drawn
     bool pass_active;   // the guest's drawing is run again for another view:
     VramRect pass_rect; // it stays within
     // Asked before VRAM is changed otherwise; null: nobody minds.
     bool (*pass_refuses)(const char* what, const VramRect& rect);
-
-    // Tiles of 16 x 16 that changed since presentation last cleared their bits: a word a row, a bit a column.
-    u64 present_dirty[VRAM_H / 16];
 };
 extern GlRenderer g_gl;
 
 // --- For those who draw with it (gl_vram.cpp) ---
 
 void gl_mark_glow(bool on);
-void gl_draw_between(); // from here on, until they put back the g_gl that they found
 void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect));
 void gl_end_pass();
 
@@ -117,6 +141,7 @@ GLuint make_texture(GLenum format, int w, int h);                // nearest, cla
 bool make_fbo(GLuint* fbo, GLuint texture, GLuint rb);           // rb 0: no depth and stencil
 bool make_surface(GlSurface* out, int x0, int width, int scale); // cleared; false leaves nothing
 void free_surface(GLuint* tex, GLuint* fbo, GLuint* rb);
+inline void free_surface(GlSurface& s) { free_surface(&s.tex, &s.fbo, &s.rb); }
 void drain_errors();
 void gl_rest();
 
@@ -178,13 +203,6 @@ int wide_slot_for(int base); // made if need be; -1: none to be had
 void wide_blit_center(int slot);
 bool wide_copies_center(); // it isn't drawn there
 
-struct GlTiles {
-    GlSurface tiles[4];
-    int count;
-    int last_x0, last_x1; // columns last asked for
-    u64 grows;
-};
-extern GlTiles g_tiles;
 const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
 
 // --- The scale (gl_scale.cpp) ---

@@ -92,7 +92,7 @@ bool make_surface(GlSurface* out, int x0, int width, int scale) {
         p_glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         good = p_glGetError() == GL_NO_ERROR;
     }
-    if (!good) free_surface(&s.tex, &s.fbo, &s.rb);
+    if (!good) free_surface(s);
     *out = s;
     return good;
 }

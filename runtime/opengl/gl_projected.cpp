@@ -23,7 +23,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16
     if (!g_gl.raster_ok) return;
     // The drawing area and, beyond it, the wide picture.
     const VramRect& area = g_draw.area;
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     const bool wide = w.current >= 0;
     const double left = (wide ? std::min(-wide_xoff(), area.x0) : area.x0) - 1;
     const double right = (wide ? std::max(w.width - wide_xoff(), area.x1 + 1) : area.x1 + 1) + 1;
@@ -47,5 +47,5 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16
 }
 
 int gl_renderer_projective_supported() {
-    return g_gl.raster_ok && (g_gl.pass_active || (g_gl.wide.width > 0 && !g_gl.cpu_authority()));
+    return g_gl.raster_ok && (g_gl.pass_active || (g_targets->wide.width > 0 && !g_gl.cpu_authority()));
 }

@@ -27,46 +27,47 @@ static bool possible() { return g_gl.ctx && g_gl.raster_ok && !g_gl.hiw && !g_gl
 // --- The change ---
 
 // Each new pixel shows the old one at the same spot.
-static void rescale(GLuint from, int old_scale, const GlSurface& to) {
+static void rescale(const GlSurface& from, const GlSurface& to) {
     static GLuint s_program;
     if (!s_program) s_program = build_program(GLSL_WHOLE_VIEWPORT, RESCALE_FRAGMENT);
-    begin_place({to.fbo, to.width, to.scale, 0, vram_rect(0, 0, to.width, VRAM_H)});
+    begin_place(whole_place(to));
     p_glDisable(GL_BLEND);
     p_glUseProgram(s_program);
-    p_glUniform1i(p_glGetUniformLocation(s_program, "u_old"), old_scale);
+    p_glUniform1i(p_glGetUniformLocation(s_program, "u_old"), from.scale);
     p_glUniform1i(p_glGetUniformLocation(s_program, "u_new"), to.scale);
     p_glActiveTexture(GL_TEXTURE0);
-    p_glBindTexture(GL_TEXTURE_2D, from);
+    p_glBindTexture(GL_TEXTURE_2D, from.tex);
     p_glBindVertexArray(g_gl.empty_vao);
     p_glDrawArrays(GL_TRIANGLES, 0, 3);
     gl_rest();
 }
 
 static void rescale_wide(int scale) {
-    for (GlWideSlot& slot : g_gl.wide.slots) {
+    for (GlWideSlot& slot : g_targets->wide.slots) {
         GlWideSlot larger = {};
         if (!slot.fbo) continue;
         if (!wide_make_slot(&larger, slot.base, scale)) {
-            free_surface(&slot.tex, &slot.fbo, &slot.rb); // that display is 4:3 until there is room again
+            free_surface(slot); // that display is 4:3 until there is room again
             slot = {};
             continue;
         }
-        rescale(slot.tex, slot.scale, {larger.tex, larger.fbo, larger.rb, 0, g_gl.wide.width, scale});
-        larger.stencil_stale = vram_rect(0, 0, g_gl.wide.width, VRAM_H);
-        free_surface(&slot.tex, &slot.fbo, &slot.rb);
+        rescale(slot, larger);
+        larger.stencil_stale = vram_rect(0, 0, g_targets->wide.width, VRAM_H);
+        free_surface(slot);
         slot = larger;
         with_stats([](DynresStats& s) { s.wide_reallocs++; });
     }
-    GlWide& w = g_gl.wide;
+    GlWide& w = g_targets->wide;
     if (w.current >= 0 && !w.slots[w.current].fbo) w.current = -1;
 }
 
 int dyn_apply(int level) {
     GlRenderer& g = g_gl;
-    const int old = g.hr_scale, scale = std::clamp(level, 1, std::max(g.alloc_scale, 1));
+    GlTargets& t = *g_targets;
+    const int old = t.vram.scale, scale = std::clamp(level, 1, std::max(g.alloc_scale, 1));
     if (!possible() || !g.alloc_scale) return 0;
     if (scale == old) return 1;
-    if (g.pass_active) {
+    if (!gl_draws_for_guest()) {
         g.dyn_pending = scale;
         with_stats([](DynresStats& s) { s.deferred++; });
         return 0;
@@ -82,15 +83,15 @@ int dyn_apply(int level) {
         with_stats([](DynresStats& st) { st.refused++; });
         return 0;
     }
-    rescale(g.hr_tex, old, s);
-    free_surface(&g.hr_tex, &g.hr_fbo, &g.hr_rb);
-    g.hr_tex = s.tex, g.hr_fbo = s.fbo, g.hr_rb = s.rb;
-    g.hr_scale = g.out_scale = g.hr_alloc = scale;
+    rescale(t.vram, s);
+    free_surface(t.vram);
+    t.vram = s;
+    g.out_scale = scale;
     const u64 copied = monotonic_ns();
     rescale_wide(scale);
-    g.stencil_stale = ALL_VRAM;
+    t.stencil_stale = ALL_VRAM;
     if (g_draw.mask_check) rebuild_mask_stencils();
-    std::fill(std::begin(g.present_dirty), std::end(g.present_dirty), ~u64(0));
+    std::fill(std::begin(t.present_dirty), std::end(t.present_dirty), ~u64(0));
 
     const u64 end = monotonic_ns();
     const auto ms = [](u64 from, u64 to) { return double(to - from) / 1e6; };
@@ -112,8 +113,8 @@ int dyn_apply(int level) {
 
 void dyn_start() {
     s_told_scale = g_gl.out_scale;
-    if (!s_wanted || !possible() || g_gl.hr_scale < 2) return;
-    g_gl.alloc_scale = g_gl.hr_scale;
+    if (!s_wanted || !possible() || g_targets->vram.scale < 2) return;
+    g_gl.alloc_scale = g_targets->vram.scale;
     log_info("GL dynamic resolution: levels 1x..%dx (surfaces allocated at the level, ceiling %dx)", g_gl.alloc_scale,
              g_gl.alloc_scale);
 }
@@ -139,7 +140,7 @@ int gl_renderer_step_internal_scale_now(int level) {
     if (record_scale(level)) return 1;
     gl_enter("dyn_step");
     g_gl.dyn_pending = 0;
-    return dyn_apply(level) && g_gl.hr_scale == level;
+    return dyn_apply(level) && g_targets->vram.scale == level;
 }
 
 u32 gl_renderer_set_internal_scale_live(int scale) {
@@ -163,7 +164,7 @@ void gl_renderer_dynres_stats(DynresStats* out) {
     out->scale = out->ceiling = out->pending = 0;
     const bool other_thread = g_gl.rth_on && !rt_held();
     if (!g_gl.raster_ok) return;
-    out->scale = other_thread ? int(s_told_scale) : g_gl.hr_scale;
+    out->scale = other_thread ? int(s_told_scale) : g_targets->vram.scale;
     out->ceiling = gl_renderer_dynamic_resolution_ceiling();
     out->pending = other_thread ? 0 : g_gl.dyn_pending;
 }

@@ -2,6 +2,7 @@
 // ends the one that is pending.
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
+#include "runtime/opengl/gl_thread.h"
 #include "runtime/render/software.h"
 
 GlDrawState g_draw;
@@ -76,6 +77,19 @@ void glb_set_draw_offset(int x, int y) {
     g_draw.offset_x = x;
     g_draw.offset_y = y;
     sw_set_draw_offset(x, y);
+}
+
+KeepGuestSettings::KeepGuestSettings() : m_state(g_draw), m_precise(g_precise), m_rules(g_recorded_rules) {}
+KeepGuestSettings::~KeepGuestSettings() {
+    const GlGuestState& s = static_cast<GlGuestState&>(g_draw) = m_state;
+    g_precise = m_precise;
+    g_recorded_rules = m_rules;
+    sw_set_semi_transparency(s.blend, s.blend_mode);
+    sw_set_mask_bits(s.mask_set, s.mask_check);
+    sw_set_texture_window(s.window);
+    sw_set_color_modulation(s.mod_r, s.mod_g, s.mod_b, s.mod_raw);
+    sw_set_draw_area(s.area.x0, s.area.y0, s.area.x1, s.area.y1);
+    sw_set_draw_offset(s.offset_x, s.offset_y);
 }
 
 // --- The player's ---

@@ -88,7 +88,7 @@ static void prepare_texels(const Texturing& t, const Axis& u, const Axis& v) {
     const TextureLimits limits = {u.low, v.low, u.high, v.high};
     const auto prepare = [](const VramRect& shown, int site) {
         uploads_before_texels(shown);
-        if (!g_gl.unpacked.has(shown)) return;
+        if (!g_targets->unpacked.has(shown)) return;
         flush_batches(site);
         pack_drawn(shown);
     };
@@ -131,7 +131,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
     uploads_before_drawing(box);
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.
-    if (!g_draw.mask_check && !g_draw.mask_set) g_gl.stencil_stale.add(box.clipped(ALL_VRAM));
+    if (!g_draw.mask_check && !g_draw.mask_set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));
     coh_record(COH_DRAW, box);
     flush_flat(SITE_BEFORE_TEXTURED);
 

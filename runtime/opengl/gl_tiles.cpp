@@ -9,8 +9,6 @@
 
 #include <vector>
 
-GlTiles g_tiles;
-
 // --- The queue ---
 
 namespace {
@@ -37,8 +35,8 @@ static bool queue_wanted() {
 }
 
 static bool in_some_tile(const VramRect& clip) {
-    for (int i = 0; i < g_tiles.count; i++) {
-        const GlSurface& t = g_tiles.tiles[i];
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        const GlSurface& t = g_targets->tiles.surfaces[i];
         if (clip.overlaps(vram_rect(t.x0, 0, t.width, VRAM_H))) return true;
     }
     return false;
@@ -47,7 +45,7 @@ static bool in_some_tile(const VramRect& clip) {
 void share_batch(const Batch& batch, const void* vertices, const VramRect& box) {
     QueuedBatch queued = {batch, false, false, {}, 0};
     queued.in_wide = wide_place_for(batch, box, &queued.wide);
-    queued.in_tiles = g_gl.wide.reach != GlWide::ONLY_HERE && in_some_tile(batch.area);
+    queued.in_tiles = g_targets->wide.reach != GlWide::ONLY_HERE && in_some_tile(batch.area);
     if (!queued.in_wide && !queued.in_tiles) return;
 
     const size_t size = batch.textured ? sizeof(TexturedVertex) : sizeof(FlatVertex);
@@ -105,9 +103,9 @@ template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces
     const int s = g_gl.out_scale;
     u64 bytes = tile_bytes(x1 - x0);
     int kept = 0;
-    for (int i = 0; i < g_tiles.count; i++) {
-        if (replaces(g_tiles.tiles[i])) continue;
-        bytes += tile_bytes(g_tiles.tiles[i].width);
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        if (replaces(g_targets->tiles.surfaces[i])) continue;
+        bytes += tile_bytes(g_targets->tiles.surfaces[i].width);
         kept++;
     }
     if (kept == 4 || (g_gl.max_dim && g_gl.max_dim < std::max(x1 - x0, VRAM_H) * s) ||
@@ -123,34 +121,33 @@ template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces
         return nullptr;
     }
     p_glDisable(GL_SCISSOR_TEST);
-    copy_colors({g_gl.hr_tex, g_gl.hr_fbo, 0, 0, VRAM_W, g_gl.hr_scale}, tile);
-    for (int i = 0; i < g_tiles.count; i++) copy_colors(g_tiles.tiles[i], tile);
+    copy_colors(g_targets->vram, tile);
+    for (int i = 0; i < g_targets->tiles.count; i++) copy_colors(g_targets->tiles.surfaces[i], tile);
 
     int count = 0;
-    for (int i = 0; i < g_tiles.count; i++) {
-        GlSurface old = g_tiles.tiles[i];
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        GlSurface old = g_targets->tiles.surfaces[i];
         if (replaces(old))
-            free_surface(&old.tex, &old.fbo, &old.rb);
+            free_surface(old);
         else
-            g_tiles.tiles[count++] = old;
+            g_targets->tiles.surfaces[count++] = old;
     }
-    g_tiles.tiles[count++] = tile;
-    g_tiles.count = count;
-    g_tiles.grows++;
-    rebuild_stencil({tile.fbo, tile.width, tile.scale, -tile.x0, vram_rect(0, 0, tile.width, VRAM_H)},
-                    vram_rect(x0, 0, tile.width, VRAM_H));
+    g_targets->tiles.surfaces[count++] = tile;
+    g_targets->tiles.count = count;
+    g_targets->tiles.grows++;
+    rebuild_stencil(whole_place(tile), vram_rect(x0, 0, tile.width, VRAM_H));
     log_info("GL high-resolution window x=[%d,%d) at %dx: %dx%d (%llu MiB; %d tile%s)", x0, x1, s, (x1 - x0) * s, VRAM_H * s,
              static_cast<unsigned long long>(tile_bytes(x1 - x0) >> 20), count, count == 1 ? "" : "s");
-    return &g_tiles.tiles[count - 1];
+    return &g_targets->tiles.surfaces[count - 1];
 }
 
 const GlSurface* hiw_ensure(int x0, int x1) {
     x0 = std::max(x0, 0), x1 = std::min(x1, VRAM_W);
     if (!g_gl.hiw || x0 >= x1) return nullptr;
-    g_tiles.last_x0 = x0, g_tiles.last_x1 = x1;
+    g_targets->tiles.last_x0 = x0, g_targets->tiles.last_x1 = x1;
     drain_queue();
-    for (int i = 0; i < g_tiles.count; i++) {
-        const GlSurface& t = g_tiles.tiles[i];
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        const GlSurface& t = g_targets->tiles.surfaces[i];
         if (t.x0 <= x0 && x1 <= t.x0 + t.width) return &t;
     }
     // Broad enough that a display that moves a little finds its tile again.
@@ -161,8 +158,8 @@ const GlSurface* hiw_ensure(int x0, int x1) {
     const auto none = [](const GlSurface&) { return false; };
     const auto join = [&](auto picks) {
         int from = a, to = b;
-        for (int i = 0; i < g_tiles.count; i++) {
-            const GlSurface& t = g_tiles.tiles[i];
+        for (int i = 0; i < g_targets->tiles.count; i++) {
+            const GlSurface& t = g_targets->tiles.surfaces[i];
             if (picks(t)) from = std::min(from, t.x0), to = std::max(to, t.x0 + t.width);
         }
         return add_tile(from, to, picks);
@@ -174,7 +171,7 @@ const GlSurface* hiw_ensure(int x0, int x1) {
     if (!tile && !s_said) {
         log_info("GL high-resolution window [%d,%d) at %dx does not fit beside %d tile%s (GPU limit %d, %llu MiB budget); that "
                  "display presents at 1x",
-                 a, b, g_gl.out_scale, g_tiles.count, g_tiles.count == 1 ? "" : "s", g_gl.max_dim,
+                 a, b, g_gl.out_scale, g_targets->tiles.count, g_targets->tiles.count == 1 ? "" : "s", g_gl.max_dim,
                  static_cast<unsigned long long>(g_gl.vram_budget >> 20));
         s_said = true;
     }
@@ -182,8 +179,8 @@ const GlSurface* hiw_ensure(int x0, int x1) {
 }
 
 void free_tiles() {
-    for (int i = 0; i < g_tiles.count; i++) free_surface(&g_tiles.tiles[i].tex, &g_tiles.tiles[i].fbo, &g_tiles.tiles[i].rb);
-    g_tiles = {};
+    for (int i = 0; i < g_targets->tiles.count; i++) free_surface(g_targets->tiles.surfaces[i]);
+    g_targets->tiles = {};
     free_surface(&s_stage.tex, &s_stage.fbo, nullptr);
     s_stage = {};
     s_queue.clear();
@@ -206,7 +203,7 @@ static bool stage_grow(int w, int h) {
 // Where the source lies in tiles it is copied as large as it is there, elsewhere enlarged.
 void copy_between_tiles(const VramCopy& c) {
     const int s = g_gl.out_scale, h = c.h;
-    if (!g_tiles.count || !stage_grow(c.w * s, h * s)) return;
+    if (!g_targets->tiles.count || !stage_grow(c.w * s, h * s)) return;
     p_glDisable(GL_SCISSOR_TEST);
     const auto stage = [&](GLuint fbo, int from_x, int from_y, int scale, int x, int columns) {
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
@@ -214,10 +211,10 @@ void copy_between_tiles(const VramCopy& c) {
         p_glBlitFramebuffer(from_x * scale, from_y * scale, (from_x + columns) * scale, (from_y + h) * scale, x * s, 0,
                             (x + columns) * s, h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     };
-    stage(g_gl.scratch_fbo, 0, 0, g_gl.hr_scale, 0, c.w);
+    stage(g_gl.scratch_fbo, 0, 0, g_targets->vram.scale, 0, c.w);
     each_part(c.sx, c.sy, c.w, h, [&](const VramRect& part) {
-        for (int i = 0; i < g_tiles.count; i++) {
-            const GlSurface& t = g_tiles.tiles[i];
+        for (int i = 0; i < g_targets->tiles.count; i++) {
+            const GlSurface& t = g_targets->tiles.surfaces[i];
             const VramRect in = part.clipped(vram_rect(t.x0, 0, t.width, VRAM_H));
             if (in.valid()) stage(t.fbo, in.x0 - t.x0, in.y0, s, (in.x0 - c.sx) & (VRAM_W - 1), in.width());
         }

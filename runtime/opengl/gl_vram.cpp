@@ -18,12 +18,12 @@ static u16* vram_at(const VramRect& r) { return g_gl.vram + r.y0 * VRAM_W + r.x0
 void mark_gpu_written(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     if (!r.valid()) return;
-    g_gl.unpacked.add(r);
-    if (!g_gl.cpu_authority()) g_gl.cpu_dirty.add(r);
+    g_targets->unpacked.add(r);
+    if (!g_gl.cpu_authority()) g_targets->cpu_dirty.add(r);
 }
 
 bool software_draws() {
-    const bool another_view = g_gl.pass_active || g_gl.fg_drawing;
+    const bool another_view = g_gl.pass_active || g_targets->only_shown;
     return !g_gl.raster_ok || g_gl.depth24_skip_up || (g_gl.cpu_authority() && !another_view);
 }
 
@@ -35,7 +35,8 @@ void up_add(const VramRect& rect) {
 }
 
 void gl_mark_glow(bool on) { g_gl.bcls_on = on; }
-void gl_draw_between() { g_gl.fg_drawing = true; }
+
+void gl_draw_into(GlTargets* targets) { g_targets = targets ? targets : &g_guest_targets; }
 
 void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect)) {
     g_gl.pass_rect = rect;
@@ -85,7 +86,7 @@ static void show_uploads() {
         begin_place(place);
         draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects);
     };
-    show({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM});
+    show(whole_place(g_targets->vram));
     each_tile([&](const Place& tile) { show(tile); });
     gl_rest();
     s_costs.blit_ns += monotonic_ns() - start;
@@ -133,10 +134,10 @@ void gl_renderer_flush_cpu_uploads() {
 // --- Into the card's words ---
 
 void pack_drawn(const VramRect& rect) {
-    if (!g_gl.raster_ok || g_gl.fg_drawing || !g_gl.unpacked.has(rect)) return;
+    if (!g_gl.raster_ok || g_targets->only_shown || !g_targets->unpacked.has(rect)) return;
     drain_queue();
     show_uploads(); // or words that are there already would be packed away
-    for (const VramRect& r : g_gl.unpacked.take(rect)) {
+    for (const VramRect& r : g_targets->unpacked.take(rect)) {
         coh_record(COH_PACK, r);
         g_gl.hd_native_authority ? send_words(r) : pack_surface(r); // texture replacement has memory's
     }
@@ -154,15 +155,15 @@ static void read_words(const VramRect& r, u16* out, int row_length) {
 }
 
 void ensure_cpu() {
-    if (!g_gl.raster_ok || !g_gl.cpu_dirty.valid() || on_render_thread()) return;
+    if (!g_gl.raster_ok || !g_targets->cpu_dirty.valid() || on_render_thread()) return;
     if (!g_gl.cpu_authority() && !psx_netplay_active()) {
         flush_batches(SITE_READ);
         flush_cpu_upload();
-        pack_drawn(g_gl.cpu_dirty);
-        read_words(g_gl.cpu_dirty, vram_at(g_gl.cpu_dirty), VRAM_W);
-        coh_record(COH_ENSURE, g_gl.cpu_dirty);
+        pack_drawn(g_targets->cpu_dirty);
+        read_words(g_targets->cpu_dirty, vram_at(g_targets->cpu_dirty), VRAM_W);
+        coh_record(COH_ENSURE, g_targets->cpu_dirty);
     }
-    g_gl.cpu_dirty = {};
+    g_targets->cpu_dirty = {};
 }
 
 void gl_renderer_set_cpu_auth_dual(int on) {
@@ -177,7 +178,7 @@ static bool read_card(const VramRect& r, u16* out, GlCoherence kind) {
     if (!g_gl.raster_ok || !r.valid() || r.x0 < 0 || r.y0 < 0 || r.x1 >= VRAM_W || r.y1 >= VRAM_H) return false;
     flush_batches(SITE_READ);
     flush_cpu_upload();
-    g_gl.unpacked.add(r);
+    g_targets->unpacked.add(r);
     pack_drawn(r);
     coh_record(kind, r);
     read_words(r, out, 0);
@@ -215,8 +216,8 @@ void gl_renderer_diag(GlPendingRects* out) {
     gl_enter("diag");
     VramRect uploads;
     for (const VramRect& r : s_uploads.rects()) uploads.add(r);
-    const VramRect pack = g_gl.unpacked.around();
-    *out = {g_gl.cpu_dirty.valid(), int(s_uploads.rects().size()), {}, pack.valid(), {}};
+    const VramRect pack = g_targets->unpacked.around();
+    *out = {g_targets->cpu_dirty.valid(), int(s_uploads.rects().size()), {}, pack.valid(), {}};
     const auto copy = [](const VramRect& r, int(&to)[4]) {
         if (r.valid()) to[0] = r.x0, to[1] = r.y0, to[2] = r.x1, to[3] = r.y1;
     };
@@ -278,7 +279,7 @@ u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
         const int to_x = ((part.x0 - x) & (VRAM_W - 1)) * s, to_y = ((part.y0 - y) & (VRAM_H - 1)) * s;
         const GlSurface* tile = hiw_ensure(part.x0, part.x1 + 1);
         if (g_gl.hiw && !tile) return;
-        p_glBindFramebuffer(GL_FRAMEBUFFER, tile ? tile->fbo : g_gl.hr_fbo);
+        p_glBindFramebuffer(GL_FRAMEBUFFER, tile ? tile->fbo : g_targets->vram.fbo);
         p_glReadPixels((part.x0 - (tile ? tile->x0 : 0)) * s, part.y0 * s, part.width() * s, part.height() * s, GL_BGRA,
                        GL_UNSIGNED_BYTE, out + size_t(to_y) * (pitch / sizeof(u32)) + to_x);
     });

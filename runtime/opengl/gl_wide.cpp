@@ -14,48 +14,44 @@ static int s_ablate; // see gl_renderer_set_ws_ablate
 static u64 s_recovered;
 static bool s_refusal_said;
 
-static int center_width() { return g_gl.wide.width - 2 * g_gl.wide.margin; }
+static int center_width() { return g_targets->wide.width - 2 * g_targets->wide.margin; }
 
-int wide_xoff() { return g_gl.wide.view_shift + g_gl.wide.margin - g_gl.wide.current_base; }
+int wide_xoff() { return g_targets->wide.view_shift + g_targets->wide.margin - g_targets->wide.current_base; }
 
 // The middle is copied and needs no drawing.
-bool wide_copies_center() { return s_fast && !g_gl.wide.view_enabled && !wide_rules().draws_center; }
+bool wide_copies_center() { return s_fast && !g_targets->wide.view_enabled && !wide_rules().draws_center; }
 
 // --- Surfaces ---
 
-static Place wide_place(const GlWideSlot& slot) {
-    const GlWide& w = g_gl.wide;
-    return {slot.fbo, w.width, slot.scale, 0, vram_rect(0, 0, w.width, VRAM_H)};
-}
-
 static void free_slot(GlWideSlot& slot) {
-    free_surface(&slot.tex, &slot.fbo, &slot.rb);
+    free_surface(slot);
     slot = {};
 }
 
 static void free_all() {
     drain_queue();
-    for (GlWideSlot& slot : g_gl.wide.slots) free_slot(slot);
-    g_gl.wide.current = -1;
+    for (GlWideSlot& slot : g_targets->wide.slots) free_slot(slot);
+    g_targets->wide.current = -1;
 }
 
 static int find_slot(int base) {
     for (int i = 0; i < WIDE_SLOTS; i++)
-        if (g_gl.wide.slots[i].fbo && g_gl.wide.slots[i].base == base) return i;
+        if (g_targets->wide.slots[i].fbo && g_targets->wide.slots[i].base == base) return i;
     return -1;
 }
 
 bool wide_make_slot(GlWideSlot* slot, int base, int scale) {
     GlSurface s;
-    if (!make_surface(&s, 0, g_gl.wide.width, scale)) return false;
-    *slot = {base, s.tex, s.fbo, s.rb, scale, {}, 0, 0};
+    if (!make_surface(&s, 0, g_targets->wide.width, scale)) return false;
+    *slot = {s, base, {}, 0, 0};
     return true;
 }
 
 int wide_slot_for(int base) {
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     if (w.width <= 0) return -1;
     if (const int known = find_slot(base); known >= 0) return known;
+    if (!gl_draws_for_guest()) return -1;
     const int scale = std::max(g_gl.alloc_scale, g_gl.out_scale);
     if (g_gl.max_dim > 0 && g_gl.max_dim < std::max(w.width, VRAM_H) * scale) {
         if (!s_refusal_said)
@@ -65,13 +61,13 @@ int wide_slot_for(int base) {
         return -1;
     }
     for (int i = 0; i < WIDE_SLOTS; i++)
-        if (!g_gl.wide.slots[i].fbo) return wide_make_slot(&g_gl.wide.slots[i], base, g_gl.out_scale) ? i : -1;
+        if (!g_targets->wide.slots[i].fbo) return wide_make_slot(&g_targets->wide.slots[i], base, g_gl.out_scale) ? i : -1;
     return -1;
 }
 
 void glb_wide_configure(int width, int margin) {
-    GlWide& w = g_gl.wide;
-    if (!g_gl.raster_ok) return;
+    GlWide& w = g_targets->wide;
+    if (!g_gl.raster_ok || !gl_draws_for_guest()) return;
     flush_drawing(SITE_WIDE);
     width = std::max(width, 0);
     if (width != w.width) {
@@ -83,7 +79,7 @@ void glb_wide_configure(int width, int margin) {
 }
 
 void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
-    GlWide& w = g_gl.wide;
+    GlWide& w = g_targets->wide;
     if (!enabled) enabled = shift = pad_left = pad_right = 0;
     if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left && w.view_pad_right == pad_right)
         return;
@@ -93,7 +89,7 @@ void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 
 void* glb_wide_set_target(int key) {
     flush_batches(SITE_WIDE);
-    GlWide& w = g_gl.wide;
+    GlWide& w = g_targets->wide;
     w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
     w.current_base = key;
     return w.current >= 0 ? &w.slots[w.current] : nullptr;
@@ -101,19 +97,19 @@ void* glb_wide_set_target(int key) {
 
 void glb_wide_disable_target() {
     flush_batches(SITE_WIDE);
-    g_gl.wide.current = -1;
+    g_targets->wide.current = -1;
 }
 
 // --- Which part of it is drawn ---
 
 bool wide_covered_by(int x, int w) {
-    const GlWide& wide = g_gl.wide;
+    const GlWide& wide = g_targets->wide;
     return wide.current >= 0 && center_width() > 0 && x <= wide.current_base && x + w - wide.current_base >= center_width();
 }
 
 int backdrop_gate(const float x[3], bool textured) {
     const WideRules& rules = wide_rules();
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     if (w.width <= 0 || !rules.stretch) return 0;
     if (rules.flat_backdrop && !textured) return 1;
     if (rules.by_phase) return rules.backdrop;
@@ -124,7 +120,7 @@ int backdrop_gate(const float x[3], bool textured) {
 }
 
 static void set_stretch(Place& place, int gate) {
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     if (!gate || !wide_rules().stretch || center_width() <= 0) return;
     const auto share = [](int percent, float otherwise) { return percent > 0 ? float(percent) / 100 : otherwise; };
     const float all = share(wide_rules().stretch_percent, float(w.width) / float(center_width()));
@@ -134,8 +130,8 @@ static void set_stretch(Place& place, int gate) {
 
 // Where a batch goes in the current wide picture.
 static Place draw_place(int gate) {
-    const GlWide& w = g_gl.wide;
-    Place place = wide_place(w.slots[w.current]);
+    const GlWide& w = g_targets->wide;
+    Place place = whole_place(w.slots[w.current]);
     place.xoff = wide_xoff();
     VramRect rows = g_draw.area;
     if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
@@ -145,7 +141,7 @@ static Place draw_place(int gate) {
 }
 
 bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     if (w.current < 0 || w.reach == GlWide::NOT_HERE || s_ablate == 1) return false;
     const bool inside = box.x0 >= w.current_base && box.x1 < w.current_base + center_width();
     if (wide_copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
@@ -154,7 +150,7 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
     if (!batch.mask_check) {
         const VramRect drawn = {box.x0 + out->xoff - 2, box.y0 - 2, box.x1 + out->xoff + 2, box.y1 + 2};
         const VramRect all = {0, drawn.y0, w.width - 1, drawn.y1};
-        g_gl.wide.slots[w.current].stencil_stale.add((out->stretch == 1 ? drawn : all).clipped(out->clip));
+        g_targets->wide.slots[w.current].stencil_stale.add((out->stretch == 1 ? drawn : all).clipped(out->clip));
     }
     return s_ablate != 2;
 }
@@ -164,39 +160,39 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
 static void rebuild_slot(GlWideSlot& slot) {
     if (!slot.fbo || !slot.stencil_stale.valid()) return;
     drain_queue();
-    rebuild_stencil(wide_place(slot), slot.stencil_stale);
+    rebuild_stencil(whole_place(slot), slot.stencil_stale);
     slot.stencil_stale = {};
 }
 
 void rebuild_wide_stencils() {
-    for (GlWideSlot& slot : g_gl.wide.slots) rebuild_slot(slot);
+    for (GlWideSlot& slot : g_targets->wide.slots) rebuild_slot(slot);
 }
 
 void wide_stencil_ready() {
-    const GlWide& w = g_gl.wide;
-    if (w.current >= 0 && g_draw.mask_check) rebuild_slot(g_gl.wide.slots[w.current]);
+    const GlWide& w = g_targets->wide;
+    if (w.current >= 0 && g_draw.mask_check) rebuild_slot(g_targets->wide.slots[w.current]);
 }
 
 // --- Clearing ---
 
 static void clear_columns(int key, int x, int w, int y, int h, u16 color) {
     const int slot = wide_slot_for(key);
-    const VramRect rect = vram_rect(x, y, w, h).clipped({0, 0, g_gl.wide.width - 1, VRAM_H - 1});
+    const VramRect rect = vram_rect(x, y, w, h).clipped({0, 0, g_targets->wide.width - 1, VRAM_H - 1});
     if (slot < 0 || !rect.valid()) return;
     float rgba[4];
     surface_color(color, rgba);
-    clear_place(wide_place(g_gl.wide.slots[slot]), rect, rgba);
+    clear_place(whole_place(g_targets->wide.slots[slot]), rect, rgba);
     gl_rest();
 }
 
 void glb_wide_clear(int key, int y, int h, u16 color) {
     if (!g_gl.raster_ok || s_ablate == 1) return;
     flush_drawing(SITE_WIDE);
-    clear_columns(key, 0, g_gl.wide.width, y, h, color);
+    clear_columns(key, 0, g_targets->wide.width, y, h, color);
 }
 
 void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
-    const GlWide& w = g_gl.wide;
+    const GlWide& w = g_targets->wide;
     if (!g_gl.raster_ok || s_ablate == 1 || w.margin <= 0 || center_width() <= 0) return;
     flush_drawing(SITE_WIDE);
     if (sides & 1) clear_columns(key, 0, w.margin, y, h, color);
@@ -206,7 +202,7 @@ void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 // --- The middle ---
 
 void wide_blit_center(int index) {
-    GlWide& w = g_gl.wide;
+    GlWide& w = g_targets->wide;
     if (index < 0 || !wide_copies_center() || center_width() <= 0) return;
     GlWideSlot& slot = w.slots[index];
     const VramRect middle = vram_rect(w.margin, 0, center_width(), VRAM_H);
@@ -223,9 +219,9 @@ void wide_blit_center(int index) {
     };
     p_glDisable(GL_SCISSOR_TEST);
     if (g_gl.hiw) hiw_ensure(slot.base, slot.base + center_width());
-    copy(g_gl.hr_fbo, 0, VRAM_W, g_gl.hr_scale);
-    for (int i = 0; i < g_tiles.count; i++) {
-        const GlSurface& tile = g_tiles.tiles[i];
+    copy(g_targets->vram.fbo, 0, VRAM_W, g_targets->vram.scale);
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        const GlSurface& tile = g_targets->tiles.surfaces[i];
         copy(tile.fbo, tile.x0, tile.width, tile.scale);
     }
 }
@@ -233,8 +229,8 @@ void wide_blit_center(int index) {
 // --- Reading back ---
 
 static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch) {
-    const GlWideSlot& slot = g_gl.wide.slots[index];
-    const int s = slot.scale, w = g_gl.wide.width * s;
+    const GlWideSlot& slot = g_targets->wide.slots[index];
+    const int s = slot.scale, w = g_targets->wide.width * s;
     y = std::max(y * s, 0);
     rows = std::min(rows, VRAM_H * s - y);
     if (rows <= 0) return 0;
@@ -258,13 +254,14 @@ static int complete_picture(int key) {
 
 u32 glb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const int slot = complete_picture(key);
-    return slot < 0 ? 0 : read_rows(slot, y, h * g_gl.wide.slots[slot].scale, out, pitch);
+    return slot < 0 ? 0 : read_rows(slot, y, h * g_targets->wide.slots[slot].scale, out, pitch);
 }
 
 u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
     const int slot = complete_picture(key);
     if (slot < 0) return 0;
-    const u32 w = u32(g_gl.wide.width * g_gl.wide.slots[slot].scale), all = u32(VRAM_H * g_gl.wide.slots[slot].scale);
+    const u32 w = u32(g_targets->wide.width * g_targets->wide.slots[slot].scale),
+              all = u32(VRAM_H * g_targets->wide.slots[slot].scale);
     const u32 rows = std::min(all, capacity / w);
     if (!rows) return 0;
     if (width) *width = int(w);
@@ -275,7 +272,7 @@ u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key)
 // --- Pictures within pictures ---
 
 void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode) {
-    GlWide& wide = g_gl.wide;
+    GlWide& wide = g_targets->wide;
     const int from = find_slot(key);
     if (!g_gl.raster_ok || wide.current < 0 || from < 0 || from == wide.current || w <= 0 || h <= 0) return;
     flush_drawing(SITE_WIDE);
@@ -318,5 +315,5 @@ void gl_renderer_set_ws_ablate(int level) {
 }
 int gl_renderer_get_ws_ablate() { return s_ablate; }
 
-void gl_renderer_note_wide_triangle_recovery(int kept) { s_recovered += kept != 0 && g_gl.wide.width > 0; }
+void gl_renderer_note_wide_triangle_recovery(int kept) { s_recovered += kept != 0 && g_guest_targets.wide.width > 0; }
 u64 gl_renderer_wide_triangle_recovery_count() { return s_recovered; }

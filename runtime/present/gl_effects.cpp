@@ -23,12 +23,17 @@ struct PassObjects {
     GlTarget result, picture_down, history;
 };
 
+namespace {
+
 struct Slot {
     PfxChain chain;
     bool loaded, failed;
     u64 start; // of u_time; 0: it hasn't run yet
     std::vector<PassObjects> passes;
 };
+
+} // namespace
+
 static Slot s_slots[SLOTS];
 
 static struct {

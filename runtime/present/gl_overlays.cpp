@@ -28,12 +28,17 @@ bool overlays_wanted() { return s_overlays.wanted; }
 
 // --- Pictures ---
 
+namespace {
+
 // Its texture is kept, and filled again only when the picture has changed.
 struct OverlayTexture {
     GLuint tex;
     int w, h;
     u32 version;
 };
+
+} // namespace
+
 static OverlayTexture s_text, s_bar, s_rewind, s_menu, s_bezel;
 
 static void free_texture(OverlayTexture& t) {

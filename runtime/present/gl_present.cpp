@@ -34,13 +34,13 @@ static u64 columns_of(const VramRect& r) {
 static bool is_dirty(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     for (int row = r.y0 / 16; r.valid() && row <= r.y1 / 16; row++)
-        if (g_gl.present_dirty[row] & columns_of(r)) return true;
+        if (g_targets->present_dirty[row] & columns_of(r)) return true;
     return false;
 }
 
 static void clear_dirty(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
-    for (int row = r.y0 / 16; r.valid() && row <= r.y1 / 16; row++) g_gl.present_dirty[row] &= ~columns_of(r);
+    for (int row = r.y0 / 16; r.valid() && row <= r.y1 / 16; row++) g_targets->present_dirty[row] &= ~columns_of(r);
 }
 
 bool gl_renderer_present_rect_dirty(int x, int y, int w, int h) {
@@ -179,21 +179,20 @@ void gl_renderer_present_blank() {
 
 // --- Surfaces ---
 
-// One made for a higher scale than it is used at is only drawn to in part.
-static float spare(int made_for, int used) { return used > 0 && used < made_for ? float(made_for) / float(used) : 1; }
+static ShownSurface shown_from(const GlSurface& s, int x, int y) {
+    return {s.tex, s.fbo, s.rb, float(s.width), VRAM_H, x - s.x0, y, s.scale};
+}
 
 static ShownSurface vram_surface(int x, int y, int w) {
-    if (const GlSurface* tile = g_gl.hiw ? hiw_ensure(x, x + w) : nullptr)
-        return {tile->tex, tile->fbo, tile->rb, float(tile->width), VRAM_H, x - tile->x0, y, tile->scale};
-    const float part = spare(g_gl.hr_alloc, g_gl.hr_scale);
-    return {g_gl.hr_tex, g_gl.hr_fbo, g_gl.hr_rb, VRAM_W * part, VRAM_H * part, x, y, g_gl.hr_scale};
+    const GlSurface* tile = hiw_ensure(x, x + w);
+    return shown_from(tile ? *tile : g_targets->vram, x, y);
 }
 
 // What is displayed beyond VRAM's right or lower edge comes from the other side. Its pieces are put together first.
 static ShownSurface joined_surface(const VramRect& shown) {
-    const int w = shown.width(), h = shown.height(), from = g_gl.hr_scale, to = g_gl.out_scale;
+    const int w = shown.width(), h = shown.height(), from = g_targets->vram.scale, to = g_gl.out_scale;
     fit_target(s_joined, w * to, h * to);
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_targets->vram.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, s_joined.fbo);
     for (int left : {0, VRAM_W})
         for (int top : {0, VRAM_H}) {
@@ -207,19 +206,18 @@ static ShownSurface joined_surface(const VramRect& shown) {
 }
 
 static int find_wide_slot(int base) {
-    for (int i = 0; g_gl.wide.width > 0 && i < WIDE_SLOTS; i++)
-        if (g_gl.wide.slots[i].fbo && g_gl.wide.slots[i].base == base) return i;
+    for (int i = 0; g_targets->wide.width > 0 && i < WIDE_SLOTS; i++)
+        if (g_targets->wide.slots[i].fbo && g_targets->wide.slots[i].base == base) return i;
     return -1;
 }
 
 static ShownSurface wide_surface(int index, int y, int h) {
-    GlWideSlot& slot = g_gl.wide.slots[index];
+    GlWideSlot& slot = g_targets->wide.slots[index];
     wide_blit_center(index);
     const bool shown_before = slot.shown_y0 < slot.shown_y1;
     slot.shown_y0 = shown_before ? std::min(slot.shown_y0, y) : y;
     slot.shown_y1 = shown_before ? std::max(slot.shown_y1, y + h) : y + h;
-    const float part = spare(slot.scale, g_gl.out_scale);
-    return {slot.tex, slot.fbo, slot.rb, float(g_gl.wide.width) * part, VRAM_H * part, 0, y, g_gl.out_scale};
+    return shown_from(slot, 0, y);
 }
 
 // --- Presenting them ---
@@ -236,7 +234,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
                  {.linear = r.smooth});
     postfx_note_source(surface, w, r.h);
     if (path == PATH_WIDE && wide_copies_center() && !g_gl.hiw) {
-        const int margin = g_gl.wide.margin, middle = w - 2 * margin;
+        const int margin = g_targets->wide.margin, middle = w - 2 * margin;
         postfx_note_center(vram_surface(r.x, r.y, middle), middle, r.h, w, margin);
     }
     finish_picture(path, rect, fit);
@@ -270,7 +268,7 @@ void present_now(const PresentRequest& r) {
     depth_request_clear(NEW_FRAME);
 
     const int y = std::max(r.y, 0), packed = y << 16 | std::max(r.x, 0);
-    const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_gl.wide.width, r.h);
+    const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_targets->wide.width, r.h);
     const bool goes_round = slot < 0 && (rect.x1 >= VRAM_W || rect.y1 >= VRAM_H);
     // A wide picture changes outside of what the console would show, too.
     const VramRect watched = goes_round ? ALL_VRAM : slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
@@ -316,7 +314,7 @@ void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, int lines, bo
 // --- Start and end ---
 
 bool gl_present_start() {
-    std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64{0});
+    std::fill(std::begin(g_targets->present_dirty), std::end(g_targets->present_dirty), ~u64{0});
     draw_next(0);
     return picture_program_start();
 }

@@ -40,9 +40,9 @@ static void probe(GlPresentRecord& r) {
         bind_window(GL_READ_FRAMEBUFFER);
         read_pixel(r.to_x + r.to_w / 2, r.to_y + r.to_h / 2, r.window_rgb);
     }
-    if (r.kind != PATH_VRAM || !g_gl.hr_fbo) return;
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
-    read_pixel((r.x + r.w / 2) * g_gl.hr_scale, (r.y + r.h / 2) * g_gl.hr_scale, r.source_rgb);
+    if (r.kind != PATH_VRAM || !g_targets->vram.fbo) return;
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_targets->vram.fbo);
+    read_pixel((r.x + r.w / 2) * g_targets->vram.scale, (r.y + r.h / 2) * g_targets->vram.scale, r.source_rgb);
 }
 
 void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {

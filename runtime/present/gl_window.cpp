@@ -12,6 +12,8 @@
 #include <SDL3/SDL.h>
 #include <atomic>
 
+namespace {
+
 struct Slot {
     GlTarget picture;
     u32 generation; // its texture was made anew that often
@@ -21,6 +23,8 @@ struct SlotView {
     GLuint fbo;
     u32 generation;
 };
+
+} // namespace
 
 static struct {
     int wanted_slots; // 0: no thread

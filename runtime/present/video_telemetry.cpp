@@ -30,7 +30,12 @@ template <typename Read> static bool read_consistently(const Version& version, R
 
 // --- Composition ---
 
+namespace {
+
 enum Field { BACKEND, SCALE, SOURCE_W, SOURCE_H, WINDOW_W, WINDOW_H, OUTPUT_W, OUTPUT_H, FIELDS };
+
+} // namespace
+
 static std::atomic<i32> s_fields[FIELDS];
 static Version s_generation;
 

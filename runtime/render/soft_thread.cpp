@@ -60,10 +60,15 @@ static void init(u16* vram) {
     Answered<sw_renderer_init>::call(vram);
 }
 
+namespace {
+
 struct Transfer { // followed by its pixels
     CarryOut carry_out;
     int x, y, w, h;
 };
+
+} // namespace
+
 static void carry_out_transfer(const void* payload) {
     const auto* t = static_cast<const Transfer*>(payload);
     sw_vram_transfer_in(t->x, t->y, t->w, t->h, reinterpret_cast<const u16*>(t + 1));

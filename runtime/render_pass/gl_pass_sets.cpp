@@ -50,11 +50,11 @@ u32 pass_set_room(int w, int h) {
 }
 
 static GLuint surface_of(const PassPicture& p) {
-    if (p.path == PATH_VRAM) return g_gl.hr_fbo;
+    if (p.path == PATH_VRAM) return g_targets->vram.fbo;
     for (int i = 0; i < WIDE_SLOTS; i++) {
-        if (!g_gl.wide.slots[i].fbo || g_gl.wide.slots[i].base != p.x) continue;
+        if (!g_targets->wide.slots[i].fbo || g_targets->wide.slots[i].base != p.x) continue;
         wide_blit_center(i);
-        return g_gl.wide.slots[i].fbo;
+        return g_targets->wide.slots[i].fbo;
     }
     return 0;
 }

@@ -1,5 +1,5 @@
-// Keeps VRAM in all its copies, and puts it back: the surface at the internal scale, the console's words on the card
-// and in memory, and wide pictures.
+// What passes draw into. They keep VRAM in all its copies, and put it back: the surface at the internal scale, and the
+// console's words on the card and in memory.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
@@ -65,7 +65,7 @@ static int s_scale; // they were kept at
 
 static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
-    const int s = g_gl.hr_scale;
+    const int s = g_targets->vram.scale;
     const size_t size = size_t(r.w) * size_t(r.h);
     if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h)) return false;
     if (k.room < size) {
@@ -75,7 +75,7 @@ static bool keep(const PassRect& r) {
         k.room = size;
     }
     gl_rest();
-    copy_pixels(g_gl.hr_fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
+    copy_pixels(g_targets->vram.fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
     copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, true);
     for (int y = 0; y < r.h; y++) memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
     s_rects[s_count++] = r;
@@ -84,64 +84,34 @@ static bool keep(const PassRect& r) {
 
 static void put_back(const KeptRect& k, const PassRect& r) {
     const int s = s_scale;
-    copy_pixels(k.scaled.fbo, 0, 0, g_gl.hr_fbo, r.x * s, r.y * s, r.w * s, r.h * s, false);
+    copy_pixels(k.scaled.fbo, 0, 0, g_targets->vram.fbo, r.x * s, r.y * s, r.w * s, r.h * s, false);
     copy_pixels(k.words.fbo, 0, 0, g_gl.raw_fbo, r.x, r.y, r.w, r.h, true);
     for (int y = 0; y < r.h; y++) memcpy(g_gl.vram + (r.y + y) * VRAM_W + r.x, k.pixels + y * r.w, size_t(r.w) * sizeof(u16));
 }
 
-// --- Wide pictures: the rows that the pass may draw to ---
+// --- What a pass draws into ---
 
-static KeptSurface s_wide[WIDE_SLOTS];
-static int s_wide_bases[WIDE_SLOTS]; // -1: nothing is kept
+// VRAM is the guest's, since textures and memory go with it. Wide pictures are only looked at: a pass has its own.
+static GlTargets s_own;
+static GlSurface s_wide[WIDE_SLOTS];
 
-static bool keep_wide(const PassRect& r) {
+static bool make_own(const PassRect& r) {
+    s_own = g_guest_targets;
     for (int i = 0; i < WIDE_SLOTS; i++) {
-        const GlWideSlot& slot = g_gl.wide.slots[i];
-        const bool shown = slot.fbo && slot.base >= r.x && slot.base < r.x + r.w;
-        s_wide_bases[i] = shown ? slot.base : -1;
-        if (!shown) continue;
-        const int w = g_gl.wide.width * slot.scale, h = r.h * slot.scale;
-        if (!fit_surface(s_wide[i], GL_RGBA8, w, h)) return false;
-        copy_pixels(slot.fbo, 0, r.y * slot.scale, s_wide[i].fbo, 0, 0, w, h, false);
+        GlWideSlot& slot = s_own.wide.slots[i];
+        GlSurface& own = s_wide[i];
+        if (!slot.fbo || slot.base < r.x || slot.base >= r.x + r.w) continue;
+        if (!own.is_like(slot.width, slot.scale)) {
+            free_surface(own);
+            g_pass_allocations++;
+            if (!make_surface(&own, 0, slot.width, slot.scale)) return false;
+        }
+        const int s = slot.scale, y = r.y * s;
+        gl_rest();
+        copy_pixels(slot.fbo, 0, y, own.fbo, 0, y, slot.width * s, r.h * s, false);
+        static_cast<GlSurface&>(slot) = own;
     }
     return true;
-}
-
-static void put_back_wide(const PassRect& r) {
-    for (int i = 0; i < WIDE_SLOTS; i++) {
-        const GlWideSlot& slot = g_gl.wide.slots[i];
-        if (s_wide_bases[i] < 0 || !slot.fbo || slot.base != s_wide_bases[i]) continue;
-        copy_pixels(s_wide[i].fbo, 0, 0, slot.fbo, 0, r.y * slot.scale, s_wide[i].w, s_wide[i].h, false);
-    }
-}
-
-// --- What the renderer knows about all that ---
-
-static struct Known {
-    DrawnPages unpacked;
-    VramRect cpu_dirty, stencil_stale, wide_stale[WIDE_SLOTS];
-    u64 present_dirty[VRAM_H / 16];
-    int wide_current, wide_base;
-} s_known;
-
-static void keep_known() {
-    s_known.unpacked = g_gl.unpacked;
-    s_known.cpu_dirty = g_gl.cpu_dirty;
-    s_known.stencil_stale = g_gl.stencil_stale;
-    for (int i = 0; i < WIDE_SLOTS; i++) s_known.wide_stale[i] = g_gl.wide.slots[i].stencil_stale;
-    memcpy(s_known.present_dirty, g_gl.present_dirty, sizeof s_known.present_dirty);
-    s_known.wide_current = g_gl.wide.current;
-    s_known.wide_base = g_gl.wide.current_base;
-}
-
-static void put_back_known() {
-    g_gl.unpacked = s_known.unpacked;
-    g_gl.cpu_dirty = s_known.cpu_dirty;
-    g_gl.stencil_stale = s_known.stencil_stale;
-    for (int i = 0; i < WIDE_SLOTS; i++) g_gl.wide.slots[i].stencil_stale = s_known.wide_stale[i];
-    memcpy(g_gl.present_dirty, s_known.present_dirty, sizeof s_known.present_dirty);
-    g_gl.wide.current = s_known.wide_current;
-    g_gl.wide.current_base = s_known.wide_base;
 }
 
 void pass_vram_end() {
@@ -152,7 +122,7 @@ void pass_vram_end() {
         free(k.pixels);
         k = {};
     }
-    for (KeptSurface& s : s_wide) free_kept(s);
+    for (GlSurface& s : s_wide) free_surface(s);
     s_count = 0;
 }
 
@@ -208,13 +178,13 @@ u32 gl_renderer_pass_leaks() { return s_leaks; }
 // --- A pass ---
 
 static bool is_kept_already(const PassRect& r) {
-    return s_count && s_scale == g_gl.hr_scale && s_rects[0].contains(r) && r.contains(s_rects[0]);
+    return s_count && s_scale == g_targets->vram.scale && s_rects[0].contains(r) && r.contains(s_rects[0]);
 }
 
-static bool keep_all(const PassRect& r) {
+static bool keep_anew(const PassRect& r) {
     s_count = 0;
-    s_scale = g_gl.hr_scale;
-    return keep_wide(r) && keep(r);
+    s_scale = g_targets->vram.scale;
+    return keep(r);
 }
 
 const char* pass_vram_check(const PassRect& r, int status) {
@@ -227,13 +197,13 @@ const char* pass_vram_check(const PassRect& r, int status) {
 }
 
 const char* pass_vram_begin(const PassRect& r, bool restored) {
-    if (restored && is_kept_already(r)) {
-        g_pass_counts.backups_reused++;
-    } else if (!keep_all(r)) {
+    const bool reused = restored && is_kept_already(r);
+    if ((!reused && !keep_anew(r)) || !make_own(r)) {
         s_count = 0;
         return "backup";
     }
-    keep_known();
+    g_pass_counts.backups_reused += reused;
+    gl_draw_into(&s_own);
     gl_begin_pass(vram_rect(r.x, r.y, r.w, r.h), refuse_write);
     return nullptr;
 }
@@ -244,10 +214,9 @@ void pass_flush() {
 }
 
 void pass_vram_put_back() {
+    gl_draw_into(nullptr);
     gl_rest();
     for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
-    put_back_wide(s_rects[0]);
-    put_back_known();
     s_count = 1; // the next pass may need the same
     gl_end_pass();
 }

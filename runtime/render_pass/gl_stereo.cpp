@@ -50,7 +50,7 @@ static bool is_fresh(u64 made, u64 now) {
 
 static bool choose(const PresentRequest& r, EyePictures* out) {
     const StereoPair& pair = s_pairs[s_shown];
-    const int scale = g_gl.hr_scale;
+    const int scale = g_targets->vram.scale;
     if (!s_valid || s_mode == STEREO_OFF || g_gl.pass_active || !is_fresh(pair.guest_cycle, r.guest_cycle)) return false;
     if (r.w != pair.rect.w || r.h != pair.rect.h || pair.eyes[0].w != r.w * scale) return false;
     *out = {{pair.eyes[0].tex, pair.eyes[1].tex}, scale};
@@ -69,8 +69,8 @@ int gl_renderer_stereo_unavailable() {
     gl_enter("stereo_unavailable");
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    if (!g_gl.ctx || !g_gl.raster_ok || !g_gl.hr_fbo || display.is_24bit) return PASS_IMPOSSIBLE;
-    const bool refused = g_gl.cpu_authority() || g_gl.hiw || g_gl.wide.width > 0 || pass_is_refused();
+    if (!g_gl.ctx || !g_gl.raster_ok || !g_targets->vram.fbo || display.is_24bit) return PASS_IMPOSSIBLE;
+    const bool refused = g_gl.cpu_authority() || g_gl.hiw || g_targets->wide.width > 0 || pass_is_refused();
     return refused ? PASS_REFUSED : PASS_READY;
 }
 
@@ -92,17 +92,17 @@ static const char* begin(const PassRect& r, bool restored) {
 
 int gl_renderer_stereo_begin(int x, int y, int w, int h, int restored) {
     gl_enter("stereo_begin");
-    return pass_note_begin(w * g_gl.hr_scale, h * g_gl.hr_scale, begin({x, y, w, h}, restored != 0));
+    return pass_note_begin(w * g_targets->vram.scale, h * g_targets->vram.scale, begin({x, y, w, h}, restored != 0));
 }
 
 static bool capture(GlTarget& eye, const PassRect& r) {
     constexpr u64 MEMORY = 256 << 20, PICTURES = 4;
-    const int s = g_gl.hr_scale, w = r.w * s, h = r.h * s;
+    const int s = g_targets->vram.scale, w = r.w * s, h = r.h * s;
     if (u64(w) * u64(h) * 4 * PICTURES > MEMORY) return false;
     if (fit_target(eye, w, h)) g_pass_allocations++;
     gl_rest();
     drain_errors();
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_targets->vram.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, eye.fbo);
     p_glBlitFramebuffer(r.x * s, r.y * s, r.x * s + w, r.y * s + h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     return p_glGetError() == GL_NO_ERROR;

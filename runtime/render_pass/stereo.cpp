@@ -96,6 +96,8 @@ double render_stereo_set_budget_ms(double ms) { return s_mod_budget_ms = ms > 0 
 
 static bool is_in_vram(int x, int y, int w, int h) { return w && h && x + w <= VRAM_W && y + h <= VRAM_H; }
 
+namespace {
+
 // Both see the same moment: the guest mustn't have run between them.
 struct Moment {
     u64 cycle = psx_get_cycle_count(), stores = g_guest_store_count;
@@ -107,6 +109,9 @@ struct EyeDrawing {
     void* user;
     u32 eye;
 };
+
+} // namespace
+
 static i32 stereo_eye_draw(CPUState* ctx, void* drawing, u32) {
     const auto* d = static_cast<const EyeDrawing*>(drawing);
     return d->draw(ctx, d->user, d->eye);

@@ -70,7 +70,7 @@ template <typename Vertex> void flush(Batch<Vertex>& batch) {
     batch.box = {};
     batch.order.clear();
     (d.kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
-    draw({&g_targets.vram, 0, g_vkdraw.area, 0, 0}, d);
+    draw({&g_vktargets.vram, 0, g_vkdraw.area, 0, 0}, d);
     const WideTarget wide = wide_target();
     if (wide.surface) s_waiting.emplace_back(wide, d);
 }
@@ -92,7 +92,7 @@ template <typename Vertex> void need_room(const Batch<Vertex>& batch, u32 count)
 }
 
 template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* vertices, u32 count) {
-    const VulkanBuffer* buffers = batch.kind == DRAW_FLAT ? g_targets.flat : g_targets.textured;
+    const VulkanBuffer* buffers = batch.kind == DRAW_FLAT ? g_vktargets.flat : g_vktargets.textured;
     auto* room = static_cast<Vertex*>(buffers[g_vk.frame % FRAMES_IN_FLIGHT].map);
     std::copy_n(vertices, count, room + batch.first + batch.count);
     batch.count += count;

@@ -152,7 +152,7 @@ struct Targets {
     VkPipelineLayout draw_layout, present_layout;
     VulkanBuffer flat[FRAMES_IN_FLIGHT], textured[FRAMES_IN_FLIGHT]; // vertices
 };
-extern Targets g_targets;
+extern Targets g_vktargets;
 
 bool create_render_targets();
 void destroy_render_targets();

@@ -50,7 +50,7 @@ bool send(Picture& p, const u32* pixels, int w, int h) {
             return false;
         }
         if (!p.set) p.set = make_image_set(nullptr, nullptr);
-        if (p.set) point_set_at(p.set, p.image.view, g_targets.linear);
+        if (p.set) point_set_at(p.set, p.image.view, g_vktargets.linear);
         p.w = w, p.h = h;
     }
     const Staging staging = make_staging(VkDeviceSize(w) * VkDeviceSize(h) * 4);
@@ -81,13 +81,13 @@ void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay, fl
     const VkRect2D scissor = {{inside.x0, inside.y0}, {u32(inside.width()), u32(inside.height())}};
     p_vkCmdSetViewport(cb, 0, 1, &viewport);
     p_vkCmdSetScissor(cb, 0, 1, &scissor);
-    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.present_layout, 0, 1, &set, 0, nullptr);
+    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.present_layout, 0, 1, &set, 0, nullptr);
     const struct {
         Part part;
         i32 overlay;
         float gain;
     } push = {part, overlay, gain};
-    p_vkCmdPushConstants(cb, g_targets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
+    p_vkCmdPushConstants(cb, g_vktargets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
                          sizeof push, &push);
     p_vkCmdDraw(cb, 3, 1, 0, 0);
 }
@@ -229,14 +229,14 @@ void show(const Shown& s) {
     if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies lie in VRAM, but aren't shown from there
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
-    Surface* surface = s.kind == Shown::VRAM ? &g_targets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;
+    Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;
     const int index = acquire();
     if (index < 0) return vk_submit_and_wait(); // or what was recorded would pile up
     VulkanImage* picture = surface ? &surface->color : s.kind == Shown::MEMORY ? &s_movie.image : nullptr;
     VkDescriptorSet& scene = s_scene[g_vk.frame % FRAMES_IN_FLIGHT];
     if (!scene) scene = make_image_set(nullptr, nullptr);
     if (picture && scene) {
-        point_set_at(scene, picture->view, s.smooth ? g_targets.linear : g_targets.nearest);
+        point_set_at(scene, picture->view, s.smooth ? g_vktargets.linear : g_vktargets.nearest);
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
     Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.lines);

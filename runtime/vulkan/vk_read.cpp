@@ -36,7 +36,7 @@ u32 vkb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
     u32 written = 0;
     each_part(x, y, w, h, [&](const VramRect& part) {
         const size_t to_x = size_t((part.x0 - x) & (VRAM_W - 1)) * s, to_y = size_t((part.y0 - y) & (VRAM_H - 1)) * s;
-        written += read_surface(g_targets.vram, part, out + to_y * stride + to_x, stride);
+        written += read_surface(g_vktargets.vram, part, out + to_y * stride + to_x, stride);
     });
     return written;
 }

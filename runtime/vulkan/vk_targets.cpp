@@ -15,7 +15,7 @@
 
 #include <cstddef>
 
-Targets g_targets;
+Targets g_vktargets;
 
 static VkFormat s_stencil_format;
 static Surface* s_drawn; // its render pass is open
@@ -73,7 +73,7 @@ bool make_surface(Surface* out, int columns) {
     if (!make_image(s_stencil_format, w, h, STENCIL, BOTH, &out->stencil)) return false;
     const VkImageView attachments[] = {out->color.view, out->stencil.view};
     auto info = vk_info<VkFramebufferCreateInfo>(VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO);
-    info.renderPass = g_targets.pass;
+    info.renderPass = g_vktargets.pass;
     info.attachmentCount = 2;
     info.pAttachments = attachments;
     info.width = w;
@@ -113,8 +113,8 @@ void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler) {
 }
 
 VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler) {
-    const VkDescriptorSetAllocateInfo info = {VK_STRUCTURE_TYPE_DESCRIPTOR_SET_ALLOCATE_INFO, nullptr, g_targets.pool, 1,
-                                              &g_targets.one_image};
+    const VkDescriptorSetAllocateInfo info = {VK_STRUCTURE_TYPE_DESCRIPTOR_SET_ALLOCATE_INFO, nullptr, g_vktargets.pool, 1,
+                                              &g_vktargets.one_image};
     VkDescriptorSet set = nullptr;
     if (p_vkAllocateDescriptorSets(g_vk.device, &info, &set) != VK_SUCCESS) {
         vk_failed("desc set alloc");
@@ -181,7 +181,8 @@ static bool create_pass() {
     info.pSubpasses = &subpass;
     info.dependencyCount = 1;
     info.pDependencies = &dependency;
-    return p_vkCreateRenderPass(g_vk.device, &info, nullptr, &g_targets.pass) == VK_SUCCESS || vk_failed("render pass failed");
+    return p_vkCreateRenderPass(g_vk.device, &info, nullptr, &g_vktargets.pass) == VK_SUCCESS ||
+           vk_failed("render pass failed");
 }
 
 static VkSampler create_sampler(VkFilter filter) {
@@ -197,7 +198,7 @@ static VkPipelineLayout create_layout(u32 push_bytes) {
     const VkPushConstantRange push = {VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0, push_bytes};
     auto info = vk_info<VkPipelineLayoutCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO);
     info.setLayoutCount = 1;
-    info.pSetLayouts = &g_targets.one_image;
+    info.pSetLayouts = &g_vktargets.one_image;
     info.pushConstantRangeCount = 1;
     info.pPushConstantRanges = &push;
     VkPipelineLayout layout = nullptr;
@@ -213,7 +214,7 @@ static bool create_layouts() {
     auto layout = vk_info<VkDescriptorSetLayoutCreateInfo>(VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO);
     layout.bindingCount = 1;
     layout.pBindings = &binding;
-    if (p_vkCreateDescriptorSetLayout(g_vk.device, &layout, nullptr, &g_targets.one_image) != VK_SUCCESS)
+    if (p_vkCreateDescriptorSetLayout(g_vk.device, &layout, nullptr, &g_vktargets.one_image) != VK_SUCCESS)
         return vk_failed("dsl tex");
     constexpr u32 SETS = 32;
     const VkDescriptorPoolSize size = {VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER, SETS};
@@ -221,14 +222,14 @@ static bool create_layouts() {
     pool.maxSets = SETS;
     pool.poolSizeCount = 1;
     pool.pPoolSizes = &size;
-    if (p_vkCreateDescriptorPool(g_vk.device, &pool, nullptr, &g_targets.pool) != VK_SUCCESS) return vk_failed("desc pool");
-    g_targets.draw_layout = create_layout(sizeof(DrawPush));
-    g_targets.present_layout = create_layout(24);
-    return (g_targets.draw_layout && g_targets.present_layout) || vk_failed("pipeline layout failed");
+    if (p_vkCreateDescriptorPool(g_vk.device, &pool, nullptr, &g_vktargets.pool) != VK_SUCCESS) return vk_failed("desc pool");
+    g_vktargets.draw_layout = create_layout(sizeof(DrawPush));
+    g_vktargets.present_layout = create_layout(24);
+    return (g_vktargets.draw_layout && g_vktargets.present_layout) || vk_failed("pipeline layout failed");
 }
 
 bool create_render_targets() {
-    Targets& t = g_targets;
+    Targets& t = g_vktargets;
     s_stencil_format = choose_stencil_format();
     t.nearest = create_sampler(VK_FILTER_NEAREST);
     t.linear = create_sampler(VK_FILTER_LINEAR);
@@ -250,7 +251,7 @@ bool create_render_targets() {
 }
 
 void destroy_render_targets() {
-    Targets& t = g_targets;
+    Targets& t = g_vktargets;
     for (auto& kind : s_pipelines)
         for (auto& semi : kind)
             for (auto& mask : semi)
@@ -390,8 +391,8 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
                      1,
                      0};
     parts.has_stencil = true;
-    parts.layout = g_targets.draw_layout;
-    parts.pass = g_targets.pass;
+    parts.layout = g_vktargets.draw_layout;
+    parts.pass = g_vktargets.pass;
     return pipeline = create_pipeline(parts);
 }
 
@@ -433,7 +434,7 @@ bool create_present_pipeline() {
                    VK_BLEND_FACTOR_ZERO,
                    VK_BLEND_OP_ADD,
                    15};
-    parts.layout = g_targets.present_layout;
+    parts.layout = g_vktargets.present_layout;
     parts.pass = g_vk.present_pass;
     g_vk.present_pipeline = create_pipeline(parts);
     return g_vk.present_pipeline != nullptr;
@@ -449,7 +450,7 @@ void draw_into(Surface& surface, const VramRect& area) {
         const VkCommandBuffer cb = vk_commands();
         img_to(surface.color, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
         auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
-        info.renderPass = g_targets.pass;
+        info.renderPass = g_vktargets.pass;
         info.framebuffer = surface.framebuffer;
         info.renderArea.extent = {w, h};
         p_vkCmdBeginRenderPass(cb, &info, VK_SUBPASS_CONTENTS_INLINE);
@@ -475,11 +476,11 @@ void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool se
     p_vkCmdBindPipeline(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, get_pipeline(kind, blending, mask, no_color));
     p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !check && set);
     const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT;
-    const VkBuffer vertices = (kind == DRAW_TEXTURED ? g_targets.textured : g_targets.flat)[slot].buffer;
+    const VkBuffer vertices = (kind == DRAW_TEXTURED ? g_vktargets.textured : g_vktargets.flat)[slot].buffer;
     const VkDeviceSize offset = 0;
     p_vkCmdBindVertexBuffers(cb, 0, 1, &vertices, &offset);
-    const VkDescriptorSet source = kind == DRAW_COPY ? g_targets.scratch_set : g_targets.raw_set;
-    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.draw_layout, 0, 1, &source, 0, nullptr);
+    const VkDescriptorSet source = kind == DRAW_COPY ? g_vktargets.scratch_set : g_vktargets.raw_set;
+    p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.draw_layout, 0, 1, &source, 0, nullptr);
 }
 
 // Surfaces sample a pixel in its middle. Moved by the bias, the first of those that make up one of the console's pixels shows
@@ -496,7 +497,7 @@ DrawPush push_for(const Surface& surface) {
 
 void push_draw(const DrawPush& push, u32 first, u32 count) {
     const VkCommandBuffer cb = vk_frame().commands;
-    p_vkCmdPushConstants(cb, g_targets.draw_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0, sizeof push,
+    p_vkCmdPushConstants(cb, g_vktargets.draw_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0, sizeof push,
                          &push);
     p_vkCmdDraw(cb, count, 1, first, 0);
 }

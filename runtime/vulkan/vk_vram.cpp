@@ -37,7 +37,7 @@ static bool send_words(const std::vector<VramRect>& rects) {
         region.imageExtent = {u32(r.width()), u32(r.height()), 1};
         at += pixels_of(r);
     }
-    VulkanImage& raw = g_targets.raw;
+    VulkanImage& raw = g_vktargets.raw;
     img_to(raw, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
     p_vkCmdCopyBufferToImage(vk_commands(), staging.buffer, raw.image, raw.layout, u32(regions.size()), regions.data());
     img_to(raw, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
@@ -51,8 +51,8 @@ static void show_uploads() {
     flush_batches();
     const std::vector<VramRect> rects = s_unshown.take();
     const u32 first = add_rects(rects);
-    draw_into(g_targets.vram, ALL_VRAM);
-    DrawPush push = push_for(g_targets.vram);
+    draw_into(g_vktargets.vram, ALL_VRAM);
+    DrawPush push = push_for(g_vktargets.vram);
     for (push.pass = 1; push.pass <= 2; push.pass++) { // pixels without the mask bit, then those with it
         use_pipeline(DRAW_WORDS, BLEND_NONE, false, push.pass == 2);
         push_draw(push, first, u32(rects.size()) * 6);
@@ -79,7 +79,7 @@ static void draw_scratch(Surface& surface, const VramRect& to, int x, bool mask_
 // Into the scratch, `x` native pixels from its left.
 static void copy_to_scratch(Surface& surface, const VramRect& from, int x = 0) {
     const i32 s = g_vk.scale;
-    VulkanImage &picture = surface.color, &copy = g_targets.scratch;
+    VulkanImage &picture = surface.color, &copy = g_vktargets.scratch;
     VkImageCopy region = {};
     region.srcSubresource = region.dstSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
     region.srcOffset = {from.x0 * s, from.y0 * s, 0};
@@ -95,7 +95,7 @@ void refresh_mask_stencil(Surface& surface) {
     surface.mask_behind = {};
     if (!behind.valid()) return;
     copy_to_scratch(surface, behind);
-    img_to(g_targets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
+    img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     draw_scratch(surface, behind, 0, false, false, true);
 }
 
@@ -156,7 +156,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
         vk_flush_cpu_upload();
         flush_batches();
         each_part(x, y, w, h, [&](const VramRect& part) {
-            clear_surface(g_targets.vram, part, color);
+            clear_surface(g_vktargets.vram, part, color);
             note_drawn(part);
         });
     }
@@ -166,7 +166,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
 // Copies inside VRAM keep the resolution they were drawn at.
 static void copy_on_card(const VramCopy& copy) {
     const DrawState& d = g_vkdraw;
-    Surface& surface = g_targets.vram;
+    Surface& surface = g_vktargets.vram;
     vk_flush_cpu_upload();
     flush_batches();
     if (d.mask_check) refresh_mask_stencil(surface);
@@ -174,7 +174,7 @@ static void copy_on_card(const VramCopy& copy) {
         g_vk.perf.copy++;
         each_part(c.sx, c.sy, c.w, c.h,
                   [&](const VramRect& part) { copy_to_scratch(surface, part, (part.x0 - c.sx) & (VRAM_W - 1)); });
-        img_to(g_targets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
+        img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
         each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
             draw_scratch(surface, part, (part.x0 - c.dx) & (VRAM_W - 1), d.mask_set, d.mask_check, false);
             note_drawn(part);

@@ -3,6 +3,8 @@
 
 #include "common/bytes.h"
 
+namespace {
+
 // Places in the work area that each step touches, the left one and then the right one of each.
 enum Place {
     SAME = 0, // reflection to the same side: where it is written, the sample before, and where it comes from
@@ -18,6 +20,8 @@ enum Place {
     PASS_2_BACK = 26,
     PLACES = 28,
 };
+
+} // namespace
 
 // Configuration registers.
 enum : u32 {
