@@ -112,7 +112,7 @@ std::string boot_program_fingerprint() {
     return file.empty() ? "" : sha256_text(file).substr(0, 16);
 }
 
-bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && boot_program_fingerprint().empty()); }
+bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && read_boot_program(s_program).empty()); }
 
 // What the state holds has changed since the program was loaded: its text comes from its file.
 void boot_program_was_restored() {

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 
@@ -88,10 +89,7 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
 // The plan doesn't need the file, so games start without one too: from a read-only folder, or with a full disk.
 static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
-    std::string& why = mods().unsaved;
-    why.clear();
-    timing.ok = mods().catalog().save_state(&why);
-    if (!timing.ok) log_warn("the selection of mods is for this run only: %s", why.c_str());
+    timing.ok = psx_mod_save_selection() != 0;
 }
 
 // Everything that may fail.

@@ -46,7 +46,7 @@ public:
 
     ModResolution plan;                                 // committed
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
-    std::string unsaved; // why the selection is for this run only; empty: it is kept
+    std::string unsaved;                                // why the selection is for this run only; empty: it is kept
     bool initialised = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc

@@ -319,6 +319,7 @@ void vk_submit_and_wait() {
 }
 
 void img_to(VulkanImage& image, VkImageLayout layout) {
+    const VkCommandBuffer commands = vk_commands(); // draws that waited until now leave the image in another layout
     if (image.layout == layout) return;
     auto barrier = vk_info<VkImageMemoryBarrier>(VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER);
     barrier.srcAccessMask = VK_ACCESS_MEMORY_WRITE_BIT;
@@ -328,7 +329,7 @@ void img_to(VulkanImage& image, VkImageLayout layout) {
     barrier.srcQueueFamilyIndex = barrier.dstQueueFamilyIndex = VK_QUEUE_FAMILY_IGNORED;
     barrier.image = image.image;
     barrier.subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
-    p_vkCmdPipelineBarrier(vk_commands(), VK_PIPELINE_STAGE_ALL_COMMANDS_BIT, VK_PIPELINE_STAGE_ALL_COMMANDS_BIT, 0, 0, nullptr,
-                           0, nullptr, 1, &barrier);
+    p_vkCmdPipelineBarrier(commands, VK_PIPELINE_STAGE_ALL_COMMANDS_BIT, VK_PIPELINE_STAGE_ALL_COMMANDS_BIT, 0, 0, nullptr, 0,
+                           nullptr, 1, &barrier);
     image.layout = layout;
 }
