@@ -21,21 +21,21 @@ using Bindings = std::vector<Binding>;
 struct Action {
     const char* name;
     const char* usual; // as it would stand in the file
-    Bindings bindings, usual_bindings;
+    Bindings bindings = {}, usual_bindings = {};
 };
 
 Action s_actions[HOST_ACTIONS] = {
-    {"fullscreen", "Alt+Return, Ctrl+F", {}, {}},
-    {"turbo", "Tab", {}, {}},
-    {"volumeup", "Keypad +", {}, {}},
-    {"volumedown", "Keypad -", {}, {}},
-    {"displayperf", "F", {}, {}},
-    {"rewind", "F8", {}, {}},
-    {"savestatemenu", "F7", {}, {}},
-    {"scanlines", "F6", {}, {}},
-    {"turbotoggle", "F9", {}, {}},
-    {"capturemark", "Ctrl+M", {}, {}},
-    {"openlauncher", "Ctrl+L, F10, Escape", {}, {}},
+    {"fullscreen", "Alt+Return, Ctrl+F"},
+    {"turbo", "Tab"},
+    {"volumeup", "Keypad +"},
+    {"volumedown", "Keypad -"},
+    {"displayperf", "F"},
+    {"rewind", "F8"},
+    {"savestatemenu", "F7"},
+    {"scanlines", "F6"},
+    {"turbotoggle", "F9"},
+    {"capturemark", "Ctrl+M"},
+    {"openlauncher", "Ctrl+L, F10, Escape"},
 };
 
 const struct {

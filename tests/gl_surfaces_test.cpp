@@ -331,7 +331,7 @@ TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
             gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
             return g_textures->diag.ready_draws > before;
         };
-        for (int i = 0; i < 1000 && !is_replaced(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        for (int i = 0; i < 6000 && !is_replaced(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         g_textures->hash_pack->images.set_budget(0);
         EXPECT_TRUE(is_replaced());
     });

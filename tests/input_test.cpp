@@ -12,6 +12,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/controllers.h"
 #include "tests/guest_rig.h"
+#include "tests/virtual_gamepad.h"
 
 #include <SDL3/SDL.h>
 #include <filesystem>
@@ -21,39 +22,6 @@
 namespace {
 
 constexpr u16 pressed(unsigned buttons) { return u16(~buttons); }
-
-struct VirtualGamepad {
-    SDL_JoystickID id = 0;
-    u16 low = 0, high = 0; // what its motors were told
-
-    explicit VirtualGamepad(const char* name) {
-        SDL_VirtualJoystickDesc desc;
-        SDL_INIT_INTERFACE(&desc);
-        desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-        desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
-        desc.nbuttons = 15;
-        desc.name = name;
-        desc.userdata = this;
-        desc.Rumble = [](void* self, Uint16 low, Uint16 high) {
-            static_cast<VirtualGamepad*>(self)->low = low;
-            static_cast<VirtualGamepad*>(self)->high = high;
-            return true;
-        };
-        id = SDL_AttachVirtualJoystick(&desc);
-        EXPECT_NE(id, 0u) << SDL_GetError();
-        SDL_UpdateGamepads();
-    }
-    ~VirtualGamepad() { unplug(); }
-    void unplug() {
-        if (id) SDL_DetachVirtualJoystick(id);
-        id = 0;
-    }
-
-    // The device has to be open.
-    SDL_Joystick* device() { return SDL_GetGamepadJoystick(SDL_GetGamepadFromID(id)); }
-    void press(int button, bool down = true) { SDL_SetJoystickVirtualButton(device(), button, down); }
-    void push(int axis, int value) { SDL_SetJoystickVirtualAxis(device(), axis, i16(value)); }
-};
 
 struct Input : testing::Test {
     std::string folder = testing::TempDir() + "input_" + std::to_string(getpid());

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "tests/disc_rig.h"
 #include "tests/display_rig.h"
+#include "tests/virtual_gamepad.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -158,6 +159,27 @@ TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
         EXPECT_EQ(model->settings.shortcut_pads[0], c.code);
         EXPECT_EQ(model->capture.active, c.code < 0);
     }
+}
+
+TEST(LauncherWindow, TakesATriggerThatIsPressedAllAtOnce) {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    VirtualGamepad gamepad("Pad");
+    LauncherGamepadInfo pad;
+    ASSERT_EQ(launcher_input_poll(&pad, 1, false), 1);
+
+    const auto model = std::make_unique<LauncherModel>();
+    model->info.host_shortcut_count = 1;
+    model->settings.pad_id[0] = int(gamepad.id);
+    launcher_model_begin_assist_capture(model.get(), 0, true);
+    capture_held_buttons(model.get());
+    gamepad.push(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 32767);
+    SDL_UpdateGamepads();
+    for (SDL_Event event; SDL_PollEvent(&event);) capture_event(model.get(), event);
+    EXPECT_EQ(model->settings.shortcut_pads[0], 100 + SDL_GAMEPAD_AXIS_RIGHT_TRIGGER * 2 + 1);
+    launcher_input_shutdown();
+    gamepad.unplug();
+    SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
 }
 
 TEST(LauncherWindow, FitsTheDisplay) {

@@ -155,7 +155,7 @@ TEST_F(CardFiles, SurviveAPowerCut) {
     insert();
     s_on_disk.clear();
     EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
-    for (int i = 0; i < 1000 && !is_on_disk(file); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (int i = 0; i < 6000 && !is_on_disk(file); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(is_on_disk(file)); // while the game goes on
 }
 

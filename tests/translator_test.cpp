@@ -64,22 +64,22 @@ TEST(Translated, AnybodysProgramRunsAsInterpreted) {
 
 // A program of one function, and what that was translated into; null: nothing.
 struct OneFunction {
-    u32 start, code[4];
+    u32 code[4];
     std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
     PsxGameDispatchEntry rows[1];
-    PsxCodeRange ranges[1] = {{start, sizeof code}};
+    PsxCodeRange ranges[1] = {{CODE, sizeof code}};
     u16 index[4] = {1, 0, 0, 0};
-    PsxProgramTables program = {"one function", hash.c_str(), start & 0x1FFFFF, (start & 0x1FFFFF) + 16, rows, 1, ranges, 1,
+    PsxProgramTables program = {"one function", hash.c_str(), CODE & 0x1FFFFF, (CODE & 0x1FFFFF) + 16, rows, 1, ranges, 1,
                                 index};
     const PsxProgramTables* programs[2] = {&program, nullptr};
     PsxCodeTables tables = {nullptr, programs, nullptr};
     CPUState* cpu = power_on();
 
-    OneFunction(const u32 (&words)[4], PsxCode translated, u32 address = CODE)
-        : start(address), code{words[0], words[1], words[2], words[3]}, rows{{start, 0, 0, 1, translated}} {
+    OneFunction(const u32 (&words)[4], PsxCode translated)
+        : code{words[0], words[1], words[2], words[3]}, rows{{CODE, 0, 0, 1, translated}} {
         psx_use_code_tables(&tables);
-        place(start, {code[0], code[1], code[2], code[3]});
-        psx_program_loaded(start, (const u8*)code, sizeof code);
+        place(CODE, {code[0], code[1], code[2], code[3]});
+        psx_program_loaded(CODE, (const u8*)code, sizeof code);
     }
     ~OneFunction() { psx_use_code_tables(nullptr); }
 };

@@ -87,19 +87,24 @@ static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& 
 
 // --- Gamepads ---------------------------------------------------------------------------------------------------------
 
-static int pad_of_player(const LauncherModel* model) { // 0: it isn't connected
-    const char* guid = model->settings.guid[model->config_player];
-    if (model->settings.pad_id[model->config_player]) return model->settings.pad_id[model->config_player];
+// 0: it isn't connected.
+static int pad_of_player(const LauncherModel* model) {
+    const int player = model->capture.assist ? 0 : model->config_player; // shortcuts are the first player's
+    const char* guid = model->settings.guid[player];
+    if (model->settings.pad_id[player]) return model->settings.pad_id[player];
     for (int i = 0; i < g_pad_count; i++)
         if (has_text(guid) && !strcmp(guid, g_pads[i].guid)) return int(g_pads[i].id);
     return 0;
 }
 
 // Some axes never rest in the middle, such as a throttle's: they count once they have moved.
-static int& axis_at_start(LauncherModel* model, int pad, int axis) {
-    LauncherCapture& capture = model->capture;
+static void remember_axes(LauncherCapture& capture, int pad) {
     if (std::exchange(capture.axes_of, pad) != pad) launcher_input_gamepad_axes(pad, capture.axes);
-    return capture.axes[axis];
+}
+
+static int& axis_at_start(LauncherModel* model, int pad, int axis) {
+    remember_axes(model->capture, pad);
+    return model->capture.axes[axis];
 }
 
 static bool has_held_control(LauncherModel* model, int pad) {
@@ -190,7 +195,11 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
 void capture_held_buttons(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);
-    if (!capture.active || !capture.pad || capture.assist) return;
+    if (!capture.active || !capture.pad) return;
+    if (capture.assist) {
+        if (!capture.axes_of) remember_axes(capture, pad); // before the first event: some triggers are pressed all at once
+        return;
+    }
     if (capture.wait_for_release) {
         capture.wait_for_release = has_held_control(model, pad);
         return;
