@@ -67,6 +67,8 @@ struct TexelPair {
 } // namespace
 
 static TexelPair pair_at(float position, int lowest, int highest) {
+    constexpr float FARTHEST = 1 << 15; // in perspective, pixels beside a far corner may lie anywhere
+    position = std::clamp(position, -FARTHEST, FARTHEST);
     const float whole = std::floor(position);
     const int fraction = int((position - whole) * 256.0f), base = int(whole);
     TexelPair pair;
@@ -112,7 +114,8 @@ void soft_sample_filtered(const Painter& painter) {
         const int y = painter.canvas->y_of(span.row);
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
-            const Pair uv = painter.perspective ? planes.at(WEIGHTED_UV, x, y) / planes.at(WEIGHT, x, y) : planes.at(UV, x, y);
+            const Pair weight = painter.perspective ? planes.at(WEIGHT, x, y) : Pair{};
+            const Pair uv = weight[0] > 1e-12 ? planes.at(WEIGHTED_UV, x, y) / weight : planes.at(UV, x, y);
             *out++ = filtered_texel(painter.texture, float(uv[0]) + bias, float(uv[1]) + bias);
         }
     }
