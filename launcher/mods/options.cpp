@@ -87,12 +87,11 @@ static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const 
         if (!choice_get(i, choice)) continue;
         const bool current = !strcmp(choice.value, option.value);
         ImGui::PushID(i);
-        if (ImGui::Selectable(shown_as(choice), current)) {
+        if (combo_choice(shown_as(choice), current)) {
             value = choice.value;
             chosen = true;
         }
         ImGui::PopID();
-        if (current) ImGui::SetItemDefaultFocus();
     }
     ImGui::EndCombo();
     return chosen;

@@ -49,9 +49,8 @@ void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& p
         for (int i = 0; i < count; i++) {
             TovelLauncherCModVersion version = {};
             if (!mods.version_get(mods.user_data, package.id, i, &version)) continue;
-            if (ImGui::Selectable(version.version, version.active))
+            if (combo_choice(version.version, version.active))
                 mod_changed(model, mods.select(mods.user_data, package.id, version.version));
-            if (version.active) ImGui::SetItemDefaultFocus();
         }
         ImGui::EndCombo();
     } else {

@@ -156,7 +156,7 @@ void draw_display_choice(LauncherModel* model) {
     ImGui::SetNextItemWidth(200);
     if (ImGui::BeginCombo("Your display##netplay_view", tr(layouts.labels[chosen]))) {
         for (int i = 0; i < layouts.count; i++)
-            if (ImGui::Selectable(tr(layouts.labels[i]), i == chosen)) chosen = i;
+            if (combo_choice(tr(layouts.labels[i]), i == chosen)) chosen = i;
         ImGui::EndCombo();
     }
     tooltip("Only changes your view. Other players can use a different size.");

@@ -178,7 +178,7 @@ static bool draw_lobby_kind(const Net& net) {
     ImGui::SetNextItemWidth(300);
     if (ImGui::BeginCombo("##host_lobby_kind", tr(kinds[kind]))) {
         for (int i = 0; i < 2; i++)
-            if (ImGui::Selectable(tr(kinds[i]), i == kind)) net(&NetLayer::lobby_kind_set, i);
+            if (combo_choice(tr(kinds[i]), i == kind)) net(&NetLayer::lobby_kind_set, i);
         ImGui::EndCombo();
     }
     if (kind) muted_text("P1/P2 on console A, P3/P4 on console B");
@@ -195,7 +195,7 @@ static void draw_max_players(LauncherModel* model, const Net& net, bool has_kind
     ImGui::BeginDisabled(has_kind || most < 3);
     if (ImGui::BeginCombo("##host_max_players", std::to_string(pages.hosting.max_players).c_str())) {
         for (int players = 2; players <= most; players++) {
-            if (!ImGui::Selectable(std::to_string(players).c_str(), players == pages.hosting.max_players)) continue;
+            if (!combo_choice(std::to_string(players).c_str(), players == pages.hosting.max_players)) continue;
             pages.hosting.max_players = players;
             if (!net.has(&NetLayer::max_players_set)) continue;
             const int rollback = net(&NetLayer::max_players_set, players);
@@ -240,7 +240,7 @@ static void draw_endpoint(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetNextItemWidth(290);
         if (ImGui::BeginCombo("##host_ip", current == pages.hosting.addresses.end() ? "" : shown(*current).c_str())) {
             for (const auto& address : pages.hosting.addresses) {
-                if (!ImGui::Selectable(shown(address).c_str(), address.address == pages.hosting.address)) continue;
+                if (!combo_choice(shown(address).c_str(), address.address == pages.hosting.address)) continue;
                 pages.hosting.address = pages.hosting.preferred_address = address.address;
                 np_save_network_settings(model);
             }

@@ -84,7 +84,7 @@ void draw_report_dialog(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetNextItemWidth(260);
     if (ImGui::BeginCombo("##report_reason", tr(reasons[pages.report.reason].label))) {
         for (int i = 0; i < int(std::size(reasons)); i++)
-            if (ImGui::Selectable(tr(reasons[i].label), i == pages.report.reason)) pages.report.reason = i;
+            if (combo_choice(tr(reasons[i].label), i == pages.report.reason)) pages.report.reason = i;
         ImGui::EndCombo();
     }
     muted_text("Anything to add (optional)");

@@ -203,7 +203,7 @@ static void draw_connection_kind(const Net& net) {
     for (int i = 0; i < count; i++) {
         int id = 0;
         const char* label = net(&NetLayer::connection_kind_get, i, &id);
-        if (has_text(label) && ImGui::Selectable(label, id == current)) net(&NetLayer::connection_kind_set, id);
+        if (has_text(label) && combo_choice(label, id == current)) net(&NetLayer::connection_kind_set, id);
     }
     ImGui::EndCombo();
 }

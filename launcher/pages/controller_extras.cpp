@@ -40,7 +40,7 @@ static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetNextItemWidth(std::min(left + float(i + 1) * column - ImGui::GetCursorPosX() - 12, 180.f));
         if (!ImGui::BeginCombo(fmt::format("##mouse_button{}", i).c_str(), name(s.mouse_binds[i]))) continue;
         for (int row = -1; row < int(model->profile->button_count); row++)
-            if (ImGui::Selectable(name(row), row == s.mouse_binds[i])) launcher_model_set_mouse_bind(model, i, row);
+            if (combo_choice(name(row), row == s.mouse_binds[i])) launcher_model_set_mouse_bind(model, i, row);
         ImGui::EndCombo();
     }
     end_panel();

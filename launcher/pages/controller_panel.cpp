@@ -68,7 +68,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
                    {"Keyboard", SOURCE_KEYBOARD, false, true}};
     for (const auto& entry : sources) {
         const bool selected = s.source[player] == entry.source && (!entry.source || entry.mouse == with_mouse);
-        if (!entry.offered || !ImGui::Selectable(tr(entry.label), selected)) continue;
+        if (!entry.offered || !combo_choice(tr(entry.label), selected)) continue;
         launcher_model_set_source(model, player, entry.source, 0, nullptr, nullptr);
         if (has_mouse) launcher_model_set_mouse_source(model, entry.mouse);
         launcher_binds_refresh(model);
@@ -81,7 +81,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
         const std::string label = fmt::format("{}{}{}##{}{}", pad.name, number, state, pad.guid, pad.number);
         const bool selected = s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player] && pad.id == s.pad_id[player];
         const auto flags = is_used_by_other(model, pad, player) ? ImGuiSelectableFlags_Disabled : 0;
-        if (!ImGui::Selectable(label.c_str(), selected, flags)) continue;
+        if (!combo_choice(label.c_str(), selected, flags)) continue;
         launcher_model_set_source(model, player, SOURCE_GAMEPAD, pad.id, pad.name.c_str(), pad.guid.c_str());
         launcher_binds_apply_psx_pad_profile(model, player);
         launcher_binds_refresh(model);

@@ -123,10 +123,8 @@ static void draw_disc_choice(LauncherModel* model) {
     const int selected = launcher_model_disc_selected(model);
     ImGui::SetNextItemWidth(-1);
     if (!ImGui::BeginCombo("##disc_selection", launcher_model_disc_label(model, selected).c_str())) return;
-    for (int i = 0; i < launcher_model_disc_count(model); i++) {
-        if (ImGui::Selectable(launcher_model_disc_label(model, i).c_str(), i == selected)) launcher_model_select_disc(model, i);
-        if (i == selected) ImGui::SetItemDefaultFocus();
-    }
+    for (int i = 0; i < launcher_model_disc_count(model); i++)
+        if (combo_choice(launcher_model_disc_label(model, i).c_str(), i == selected)) launcher_model_select_disc(model, i);
     ImGui::EndCombo();
 }
 

@@ -49,10 +49,7 @@ void SettingRow::choose(const char* label, std::span<const Choice> choices, int 
     ImGui::SetNextItemWidth(width);
     const bool open = ImGui::BeginCombo((std::string("##") + label).c_str(), shown);
     if (!open) return tooltip(help);
-    for (const Choice& choice : choices) {
-        if (!choice.label.empty() && ImGui::Selectable(tr(choice.label.c_str()), choice.value == value))
-            set(model, choice.value);
-        if (choice.value == value) ImGui::SetItemDefaultFocus();
-    }
+    for (const Choice& choice : choices)
+        if (!choice.label.empty() && combo_choice(tr(choice.label.c_str()), choice.value == value)) set(model, choice.value);
     ImGui::EndCombo();
 }

@@ -82,9 +82,9 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
     row_label("Shader", theme);
     ImGui::SetNextItemWidth(std::max(ImGui::GetContentRegionAvail().x - 78 - 64 - 2 * theme.gap, 120.f));
     if (ImGui::BeginCombo("##shader_preset", shown.c_str())) {
-        if (ImGui::Selectable(tr("None"), !has_text(stored))) launcher_model_clear_shader_path(model);
+        if (combo_choice(tr("None"), !has_text(stored))) launcher_model_clear_shader_path(model);
         for (const ShaderPresetEntry& preset : g_shader_presets) {
-            if (ImGui::Selectable(preset.label.c_str(), preset.is_chosen)) choose_shader(model, preset.path);
+            if (combo_choice(preset.label.c_str(), preset.is_chosen)) choose_shader(model, preset.path);
             tooltip(preset.path.c_str());
         }
         ImGui::EndCombo();

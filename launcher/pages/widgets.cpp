@@ -214,6 +214,13 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
     return pressed && enabled;
 }
 
+// An open combo's gamepads and arrow keys begin at the current one.
+bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags) {
+    const bool chosen = ImGui::Selectable(label, is_current, flags);
+    if (is_current) ImGui::SetItemDefaultFocus();
+    return chosen;
+}
+
 bool marked_button(bool marked, const char* label, ImVec2 size) {
     const ImVec4 accent = color(g_th->accent);
     if (marked) ImGui::PushStyleColor(ImGuiCol_Button, accent);

@@ -45,6 +45,7 @@ void align_right(float width);                      // what follows ends at the 
 bool escape_pressed();                              // or a gamepad's B, and no text is being typed
 bool leave_button(const char* label, ImVec2 size);  // "Cancel" and the like: escape_pressed does the same
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
+bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags = 0);
 bool marked_button(bool marked, const char* label, ImVec2 size); // chosen, or waiting for the player
 void image_fit(const LauncherTexture& texture, float max_width, float max_height);
 void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);

@@ -39,6 +39,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 bool g_headless;
@@ -74,6 +75,17 @@ static void serve_disc_requests() {
 static void tell_of_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
     if (gpu_hd_textures_take_dump_failure()) host_osd_push("Texture dumping ended: a file can't be written.", SHOWN_MS);
+}
+
+// Few games say more than that saving failed.
+static void tell_of_unsaved_cards() {
+    constexpr int SHOWN_MS = 10000;
+    static i32 s_results[CARD_SLOTS];
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
+        const i32 result = memcard_last_flush_result(slot);
+        if (std::exchange(s_results[slot], result) == result || result != CARD_FLUSH_FAILED) continue;
+        host_osd_push(slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written", SHOWN_MS);
+    }
 }
 
 // False: the player wants the run to end.
@@ -121,6 +133,7 @@ static bool host_frame(bool& hurried) {
     note_work(WORK_CAPTURE, monotonic_ns() - capture_start);
     if (!g_headless) serve_disc_requests();
     tell_of_texture_dumps();
+    tell_of_unsaved_cards();
     if (!g_headless && !drain_host_events()) return false;
     if (!psx_netplay_active()) psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;

@@ -36,6 +36,9 @@ static std::string name_for_states(const Start& start) {
         if (fs::equivalent(start.title.config_path, own_title, error)) return "";
         if (!start.title.id.empty()) return uppered(start.title.id); // one for all of its discs
     }
+    // The same whichever of a game's discs the run begins with: the one inserted last is remembered.
+    const std::string first = cdrom_disc_selected() > 1 ? PSXTovelV4::identify_disc(cdrom_disc_roster_path(1)).serial : "";
+    if (!first.empty()) return first;
     if (!start.disc_serial.empty()) return start.disc_serial;
     const std::string program = boot_program_fingerprint();
     return program.empty() ? PSXTovelV4::identify_disc(start.disc).toc_fingerprint.substr(0, 16) : program;
