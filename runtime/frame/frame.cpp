@@ -178,24 +178,26 @@ static void wait_for_session() {
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
 // the end, unseen and as fast as it can, until its cards have been at rest for a while. One that has written more than any
-// save takes doesn't stop by itself, and ends between two saves.
+// save takes doesn't stop by itself, and ends between two saves. Nor does anybody wait for long, if there was time for a save.
 static bool guest_may_end() {
-    constexpr u64 AT_REST = 60, LONGEST = 7200; // frames of the guest's
+    constexpr u64 AT_REST = 60, LEAST = 500, LONGEST = 7200, LONGEST_NS = 15'000'000'000; // frames of the guest's; host time
     constexpr u32 MOST_WRITTEN = 2 * CARD_FRAMES;
     static u32 s_writes, s_writes_before; // so far, and when the wish came
-    static u64 s_last_write, s_last_wanted;
+    static u64 s_last_write, s_last_wanted, s_last_wanted_ns;
     if (const u32 writes = memcard_frames_written(); writes != s_writes) {
         s_writes = writes;
         s_last_write = g_frame_count;
     }
     if (!session_quit_requested()) {
         s_last_wanted = g_frame_count;
+        s_last_wanted_ns = monotonic_ns();
         s_writes_before = s_writes;
         return false;
     }
     const u64 waited = g_frame_count - s_last_wanted, quiet = g_frame_count - s_last_write;
     const u64 enough = s_writes - s_writes_before < MOST_WRITTEN ? AT_REST : 1;
-    if (!s_writes || quiet >= enough || waited >= LONGEST) return true;
+    const bool is_endless = waited >= LONGEST || (waited >= LEAST && monotonic_ns() - s_last_wanted_ns >= LONGEST_NS);
+    if (!s_writes || quiet >= enough || is_endless) return true;
     window_hide();
     return false;
 }
