@@ -178,12 +178,14 @@ static void wait_for_session() {
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
 // the end, unseen and as fast as it can, until its cards have been at rest for a while. One that has written more than any
-// save takes doesn't stop by itself, and ends between two saves. Nor does anybody wait for long, if there was time for a save.
+// save takes, or for long, doesn't stop by itself: it ends between two saves.
 static bool guest_may_end() {
-    constexpr u64 AT_REST = 60, LEAST = 500, LONGEST = 7200, LONGEST_NS = 15'000'000'000; // frames of the guest's; host time
+    constexpr u64 AT_REST = 60, LONGEST = 7200, LONGEST_SAVE = 1000, PATIENCE = 500; // frames of the guest's
+    constexpr u64 PATIENCE_NS = 15'000'000'000;
     constexpr u32 MOST_WRITTEN = 2 * CARD_FRAMES;
     static u32 s_writes, s_writes_before; // so far, and when the wish came
-    static u64 s_last_write, s_last_wanted, s_last_wanted_ns;
+    static u64 s_last_write, s_last_wanted, s_last_wanted_ns, s_latest_end;
+    static bool s_is_endless;
     if (const u32 writes = memcard_frames_written(); writes != s_writes) {
         s_writes = writes;
         s_last_write = g_frame_count;
@@ -191,13 +193,18 @@ static bool guest_may_end() {
     if (!session_quit_requested()) {
         s_last_wanted = g_frame_count;
         s_last_wanted_ns = monotonic_ns();
+        s_latest_end = g_frame_count + LONGEST;
         s_writes_before = s_writes;
+        s_is_endless = false;
         return false;
     }
-    const u64 waited = g_frame_count - s_last_wanted, quiet = g_frame_count - s_last_write;
-    const u64 enough = s_writes - s_writes_before < MOST_WRITTEN ? AT_REST : 1;
-    const bool is_endless = waited >= LONGEST || (waited >= LEAST && monotonic_ns() - s_last_wanted_ns >= LONGEST_NS);
-    if (!s_writes || quiet >= enough || is_endless) return true;
+    const bool is_long = g_frame_count - s_last_wanted >= PATIENCE && monotonic_ns() - s_last_wanted_ns >= PATIENCE_NS;
+    if (!s_is_endless && (is_long || s_writes - s_writes_before >= MOST_WRITTEN)) {
+        s_is_endless = true;
+        s_latest_end = g_frame_count + LONGEST_SAVE;
+    }
+    const u64 quiet = g_frame_count - s_last_write;
+    if (!s_writes || quiet >= (s_is_endless ? 1 : AT_REST) || g_frame_count >= s_latest_end) return true;
     window_hide();
     return false;
 }
