@@ -222,7 +222,7 @@ void forget_known_cards() {
 
 // --- The program -------------------------------------------------------------------------------------------
 
-// Only whoever asks for a load looks at it (state_program_of).
+// Only whoever asks for a load looks at it (boot_state_program).
 void write_program(const CPUState&, u8* out) { store_le64(out, g_state_program); }
 void read_program(CPUState&, const u8*, u32) {}
 
