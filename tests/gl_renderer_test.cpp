@@ -110,8 +110,12 @@ struct Stream {
         const int w = 1 + below(1 << below(11)), h = 1 + below(1 << below(10));
         switch (below(8)) {
         case 0: fill(at_x() & ~15, at_y(), (w + 15) & ~15, h, color()); break;
-        case 1:
-        case 2: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
+        case 1: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
+        case 2: { // onto itself, aside and down or up
+            const int x = at_x(), y = at_y();
+            copy(x, y, x + below(33) - 16, y + below(33) - 16, below(4) ? w : VRAM_WIDTH, h);
+            break;
+        }
         case 3: {
             Vram pixels(size_t(w) * size_t(h));
             for (u16& pixel : pixels) pixel = u16(random());

@@ -1,4 +1,5 @@
-// What is pending, and what ends it. Triangles keep their order: only one of the two batches holds any at a time.
+// What is pending, and what ends it. All keeps its order: only one of the two batches holds any triangles at a time, and copies
+// that wait come before them.
 #include "runtime/opengl/gl_draw.h"
 
 #include <cmath>
@@ -54,6 +55,7 @@ u64 gl_renderer_batch_diag(GlBatchCounts* out) {
 // --- Flushing ---
 
 template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool textured) {
+    make_copies(); // which came before
     wide_stencil_ready();
     const int count = pending.count;
     Batch batch = {pending.key, textured, pending.enhanced, g_draw.mask_check, g_draw.area, 0, count};
@@ -96,6 +98,7 @@ void flush_textured(int site) {
 void flush_batches(int site) {
     flush_flat(site);
     flush_textured(site);
+    make_copies();
 }
 
 void flush_drawing(int site) {

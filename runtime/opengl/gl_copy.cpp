@@ -59,11 +59,11 @@ bool scratch_grow(int w, int h) {
     return false;
 }
 
-static void copy_to_scratch(GLuint fbo, int x, int y, int w, int h, int to_x = 0) {
+static void copy_to_scratch(GLuint fbo, int x, int y, int w, int h, int to_x = 0, int to_y = 0) {
     p_glDisable(GL_SCISSOR_TEST);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, g_gl.scratch_fbo);
-    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, 0, to_x + w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 // --- Fill: regardless of mask bits, which it clears ---
@@ -106,37 +106,59 @@ void glb_fill_rect(int x, int y, int w, int h, u16 color) {
 
 // --- Copy ---
 
-// Rows that wrap round on neither side. All of the source is read before anything is written.
-static void copy_rows(const VramCopy& c) {
+static PendingCopies s_copies;
+
+void make_copies() {
+    const std::vector<VramCopy> copies = s_copies.take();
+    if (copies.empty()) return;
     const int s = g_targets->vram.scale;
-    if (!scratch_grow(c.w * s, c.h * s)) return;
-    each_part(c.sx, c.sy, c.w, c.h, [&](const VramRect& part) {
-        copy_to_scratch(g_targets->vram.fbo, part.x0 * s, part.y0 * s, part.width() * s, part.height() * s,
-                        ((part.x0 - c.sx) & (VRAM_W - 1)) * s);
-        coh_record(COH_COPY_SOURCE, part);
-    });
+    int w = 0, h = 0;
+    for (const VramCopy& c : copies) w = std::max(w, c.left + c.w), h = std::max(h, c.h);
+    if (!scratch_grow(w * s, h * s)) return;
+    drain_queue();
+    for (const VramCopy& c : copies)
+        c.each_source([&](const VramRect& part, int x, int y) {
+            copy_to_scratch(g_targets->vram.fbo, part.x0 * s, part.y0 * s, part.width() * s, part.height() * s,
+                            (c.left + x) * s, y * s);
+        });
+    std::vector<BlitRect> rects;
+    for (const VramCopy& c : copies)
+        c.each_destination([&](const VramRect& part, int x, int y) {
+            rects.push_back({part, (c.left + x - part.x0) * s, (y - part.y0) * s, copy_repeat(c, c.left)});
+        });
     const Place place = whole_place(g_targets->vram);
     begin_place(place);
-    each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
-        const int x = ((part.x0 - c.dx) & (VRAM_W - 1)) - part.x0;
-        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, {part});
+    const bool repeats = std::any_of(copies.begin(), copies.end(), [](const VramCopy& c) { return c.repeats(); });
+    draw_blit(place, {g_gl.scratch_tex, 1, copies[0].mask_set, copies[0].mask_check, repeats}, rects);
+    if (g_targets->tiles.count)
+        for (const VramCopy& c : copies) copy_between_tiles(c);
+    gl_rest();
+}
+
+static void copy_on_card(const VramCopy& copy) {
+    if (copy.w < 1 || copy.h < 1) return;
+    flush_cpu_upload();
+    flush_flat(SITE_COPY);
+    flush_textured(SITE_COPY);
+    const int columns = g_gl.scratch_w / g_targets->vram.scale;
+    if (!s_copies.add(copy, columns)) {
+        make_copies();
+        s_copies.add(copy, columns);
+    }
+    copy.each_source([](const VramRect& part, int, int) { coh_record(COH_COPY_SOURCE, part); });
+    copy.each_destination([](const VramRect& part, int, int) {
         mark_gpu_written(part);
         coh_record(COH_COPY, part);
     });
-    copy_between_tiles(c);
-}
-
-static void copy_on_card(int sx, int sy, int dx, int dy, int w, int h) {
-    if (w < 1 || h < 1) return;
-    flush_drawing(SITE_COPY);
-    flush_cpu_upload();
-    for (const VramCopy& step : copy_steps({sx, sy, dx, dy, w, h}, g_draw.mask_check)) copy_rows(step);
-    gl_rest();
 }
 
 void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
     if (pass_refuses("copy", vram_rect(dx, dy, w, h))) return;
-    draw_both([&] { copy_on_card(sx, sy, dx, dy, w, h); }, [&] { sw_copy_rect(sx, sy, dx, dy, w, h); });
+    draw_both(
+        [&] {
+            copy_on_card({sx, sy, dx, dy, w, h, g_draw.mask_set, g_draw.mask_check});
+        },
+        [&] { sw_copy_rect(sx, sy, dx, dy, w, h); });
 }
 
 // --- Mask bits into stencils ---

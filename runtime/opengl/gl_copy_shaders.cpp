@@ -2,6 +2,8 @@
 #include "runtime/opengl/gl_local.h"
 #include "runtime/opengl/gl_shaders.h"
 
+#include "opengl_shaders/copies.h"
+
 // clang-format off
 const char GLSL_WHOLE_VIEWPORT[] = R"(#version 330
 void main() {
@@ -12,27 +14,42 @@ void main() {
 
 const char BLIT_VERTEX[] = R"(#version 330
 layout(location = 0) in vec2 a_pos;
+layout(location = 1) in vec2 a_from;
+layout(location = 2) in vec4 a_repeat;
 uniform vec2 u_shift;
 uniform float u_xoff, u_xhalf;
+flat out vec2 v_from;
+flat out vec4 v_repeat;
 void main() {
+    v_from = a_from;
+    v_repeat = a_repeat;
     gl_Position = vec4((a_pos.x + u_shift.x + u_xoff) / u_xhalf - 1.0, (a_pos.y + u_shift.y) / 256.0 - 1.0, 0.0, 1.0);
 }
 )";
 
-const char BLIT_FRAGMENT[] = R"(#version 330
+static constexpr char BLIT_MAIN[] = R"(
 uniform sampler2D u_src;
 uniform int u_src_div;  // the surface's pixels for one of the source
-uniform ivec2 u_src_off;
 uniform int u_stp_pass; // 1 only pixels without the mask bit, 2 only those with it
 uniform int u_maskset;  // the mask bit is set in any case
+uniform int u_check;    // pixels with a mask bit stay
+uniform float u_scale;
+flat in vec2 v_from;    // added, in source pixels
+flat in vec4 v_repeat;
 out vec4 frag;
 void main() {
-    vec4 texel = texelFetch(u_src, ivec2(gl_FragCoord.xy) / u_src_div + u_src_off, 0);
+    ivec2 at = ivec2(gl_FragCoord.xy) / u_src_div + ivec2(v_from);
+    if (REPEATS) at = copied_from(u_src, at, u_scale, v_repeat, u_check != 0);
+    vec4 texel = texelFetch(u_src, at, 0);
     bool masked = texel.a >= 0.5;
     if (u_stp_pass == (masked ? 1 : 2)) discard;
     frag = vec4(texel.rgb, masked || u_maskset != 0 ? 1.0 : 0.0);
 }
 )";
+static constexpr auto s_blit_fragment = joined("#version 330\nconst bool REPEATS = false;\n", GLSL_COPIES, BLIT_MAIN);
+static constexpr auto s_repeat_fragment = joined("#version 330\nconst bool REPEATS = true;\n", GLSL_COPIES, BLIT_MAIN);
+const char* const BLIT_FRAGMENT = s_blit_fragment.data();
+const char* const REPEAT_FRAGMENT = s_repeat_fragment.data();
 
 const char PACK_FRAGMENT[] = R"(#version 330
 uniform sampler2D u_hr;

@@ -9,15 +9,20 @@ struct DrawProgram {
     float place[5]; // that the uniforms have
 };
 
+struct BlitVertex {
+    float x, y, from_x, from_y;
+    std::array<float, 4> repeat;
+};
+
 struct BlitProgram {
     GLuint id;
-    GLint shift, xoff, xhalf, div, off, pass, maskset;
+    GLint shift, xoff, xhalf, div, pass, maskset, check, scale;
 };
 
 } // namespace
 
 static DrawProgram s_flat_prog, s_textured_prog, s_enhanced_prog;
-static BlitProgram s_blit_prog;
+static BlitProgram s_blit_progs[2]; // the second one for copies that repeat
 static GLuint s_flat_vao, s_flat_vbo, s_textured_vao, s_textured_vbo, s_blit_vao, s_blit_vbo;
 
 // --- Programs ---
@@ -76,22 +81,29 @@ static void make_vertex_arrays() {
     add_attribute(9, 4, GL_SHORT, false, sizeof(T), offsetof(T, hd_source));
 
     begin_vertex_array(&s_blit_vao, &s_blit_vbo);
-    add_attribute(0, 2, GL_FLOAT, false, 2 * sizeof(float), 0);
+    add_attribute(0, 2, GL_FLOAT, false, sizeof(BlitVertex), offsetof(BlitVertex, x));
+    add_attribute(1, 2, GL_FLOAT, false, sizeof(BlitVertex), offsetof(BlitVertex, from_x));
+    add_attribute(2, 4, GL_FLOAT, false, sizeof(BlitVertex), offsetof(BlitVertex, repeat));
 
     p_glGenVertexArrays(1, &g_gl.empty_vao);
     p_glBindVertexArray(0);
 }
 
+static bool make_blit_program(BlitProgram& b, const char* fragment) {
+    b.id = build_program(BLIT_VERTEX, fragment);
+    const auto find = [&](const char* name) { return p_glGetUniformLocation(b.id, name); };
+    b.shift = find("u_shift"), b.xoff = find("u_xoff"), b.xhalf = find("u_xhalf"), b.div = find("u_src_div");
+    b.pass = find("u_stp_pass"), b.maskset = find("u_maskset");
+    b.check = find("u_check"), b.scale = find("u_scale");
+    return b.id;
+}
+
 bool gl_make_programs() {
-    BlitProgram& b = s_blit_prog;
-    b.id = build_program(BLIT_VERTEX, BLIT_FRAGMENT);
-    if (!b.id || !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT) ||
+    if (!make_blit_program(s_blit_progs[0], BLIT_FRAGMENT) || !make_blit_program(s_blit_progs[1], REPEAT_FRAGMENT) ||
+        !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT) ||
         !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT) ||
         !make_draw_program(s_enhanced_prog, TEXTURED_VERTEX, ENHANCED_FRAGMENT))
         return false;
-    const auto find = [&](const char* name) { return p_glGetUniformLocation(b.id, name); };
-    b.shift = find("u_shift"), b.xoff = find("u_xoff"), b.xhalf = find("u_xhalf"), b.div = find("u_src_div");
-    b.off = find("u_src_off"), b.pass = find("u_stp_pass"), b.maskset = find("u_maskset");
     make_vertex_arrays();
     gl_apply_settings();
     return true;
@@ -273,28 +285,30 @@ void draw_batch(const Batch& batch, const Place& place) {
 
 // --- Rectangles of other textures ---
 
-void draw_blit(const Place& place, const Blit& blit, const std::vector<VramRect>& rects) {
-    const BlitProgram& p = s_blit_prog;
-    std::vector<std::array<float, 12>> quads;
-    for (const VramRect& r : rects) {
-        const float x0 = float(r.x0), y0 = float(r.y0), x1 = float(r.x1 + 1), y1 = float(r.y1 + 1);
-        quads.push_back({x0, y0, x1, y0, x0, y1, x1, y0, x0, y1, x1, y1});
-    }
+void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>& rects) {
+    const BlitProgram& p = s_blit_progs[blit.repeats];
+    std::vector<BlitVertex> vertices;
+    for (const BlitRect& r : rects)
+        for (const int corner : {0, 1, 2, 1, 2, 3}) {
+            const int x = corner & 1 ? r.to.x1 + 1 : r.to.x0, y = corner & 2 ? r.to.y1 + 1 : r.to.y0;
+            vertices.push_back({float(x), float(y), float(r.from_x), float(r.from_y), r.repeat});
+        }
     p_glDisable(GL_BLEND);
     p_glUseProgram(p.id);
     set_corner_shift(p.shift, place.scale);
     p_glUniform1f(p.xoff, float(place.xoff));
     p_glUniform1f(p.xhalf, float(place.width) / 2);
     p_glUniform1i(p.div, blit.divisor);
-    p_glUniform2i(p.off, blit.offset_x, blit.offset_y);
     p_glUniform1i(p.maskset, blit.mask_set);
+    p_glUniform1i(p.check, blit.mask_check);
+    p_glUniform1f(p.scale, float(place.scale));
     bind_texture(0, blit.source);
     p_glBindVertexArray(s_blit_vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_blit_vbo);
-    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(quads.size() * sizeof quads[0]), quads.data(), GL_STREAM_DRAW);
+    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(BlitVertex)), vertices.data(), GL_STREAM_DRAW);
     for (int pass = 1; pass <= 2; pass++) { // pixels without the mask bit, then those with it
         p_glUniform1i(p.pass, pass);
         mask_stencil(blit.mask_check, blit.mask_set || pass == 2);
-        p_glDrawArrays(GL_TRIANGLES, 0, GLsizei(quads.size() * 6));
+        p_glDrawArrays(GL_TRIANGLES, 0, GLsizei(vertices.size()));
     }
 }

@@ -170,10 +170,15 @@ void gl_apply_settings(); // dithering and so on, to the programs
 struct Blit {
     GLuint source;
     int divisor;               // the surface's pixels for one of the source
-    int offset_x, offset_y;    // then added, in source pixels
     bool mask_set, mask_check; // of the destination
+    bool repeats = false;      // some of them are copies that do
 };
-void draw_blit(const Place& place, const Blit& blit, const std::vector<VramRect>& rects);
+struct BlitRect {
+    VramRect to;
+    int from_x = 0, from_y = 0;       // then added, in source pixels
+    std::array<float, 4> repeat = {}; // copy_repeat()
+};
+void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>& rects); // which don't overlap
 
 bool pass_refuses(const char* what, const VramRect& rect);
 bool on_render_thread();
@@ -193,6 +198,7 @@ void pack_surface(const VramRect& rect); // VRAM's surface into raw_tex
 bool scratch_grow(int w, int h);
 void surface_color(u16 color, float rgba[4]); // as surfaces have it
 void clear_place(const Place& place, const VramRect& rect, const float rgba[4]);
+void make_copies(); // that wait
 void rebuild_mask_stencils();
 void rebuild_stencil(const Place& place, const VramRect& rect);
 

@@ -202,31 +202,31 @@ static bool stage_grow(int w, int h) {
 
 // Where the source lies in tiles it is copied as large as it is there, elsewhere enlarged.
 void copy_between_tiles(const VramCopy& c) {
-    const int s = g_gl.out_scale, h = c.h;
-    if (!g_targets->tiles.count || !stage_grow(c.w * s, h * s)) return;
+    const int s = g_gl.out_scale;
+    if (!stage_grow(c.w * s, c.h * s)) return;
     p_glDisable(GL_SCISSOR_TEST);
-    const auto stage = [&](GLuint fbo, int from_x, int from_y, int scale, int x, int columns) {
+    const auto stage = [&](GLuint fbo, const VramRect& from, int scale, int x, int y) {
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
         p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, s_stage.fbo);
-        p_glBlitFramebuffer(from_x * scale, from_y * scale, (from_x + columns) * scale, (from_y + h) * scale, x * s, 0,
-                            (x + columns) * s, h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        p_glBlitFramebuffer(from.x0 * scale, from.y0 * scale, (from.x1 + 1) * scale, (from.y1 + 1) * scale, x * s, y * s,
+                            (x + from.width()) * s, (y + from.height()) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     };
-    stage(g_gl.scratch_fbo, 0, 0, g_targets->vram.scale, 0, c.w);
-    each_part(c.sx, c.sy, c.w, h, [&](const VramRect& part) {
+    stage(g_gl.scratch_fbo, vram_rect(c.left, 0, c.w, c.h), g_targets->vram.scale, 0, 0);
+    c.each_source([&](const VramRect& part, int x, int y) {
         for (int i = 0; i < g_targets->tiles.count; i++) {
             const GlSurface& t = g_targets->tiles.surfaces[i];
             const VramRect in = part.clipped(vram_rect(t.x0, 0, t.width, VRAM_H));
-            if (in.valid()) stage(t.fbo, in.x0 - t.x0, in.y0, s, (in.x0 - c.sx) & (VRAM_W - 1), in.width());
+            if (in.valid()) stage(t.fbo, in.moved(-t.x0, 0), s, x + in.x0 - part.x0, y);
         }
     });
-    each_part(c.dx, c.dy, c.w, h, [&](const VramRect& part) {
+    c.each_destination([&](const VramRect& part, int x, int y) {
         each_tile([&](const Place& tile) {
             const VramRect in = part.clipped(vram_rect(-tile.xoff, 0, tile.width, VRAM_H));
             if (!in.valid()) return;
             begin_place(tile);
             // From the tile's own pixels to those of the stage.
-            const int x = -tile.xoff - part.x0 + ((part.x0 - c.dx) & (VRAM_W - 1));
-            draw_blit(tile, {s_stage.tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, {in});
+            const int from_x = (x - part.x0 - tile.xoff) * s, from_y = (y - part.y0) * s;
+            draw_blit(tile, {s_stage.tex, 1, c.mask_set, c.mask_check, c.repeats()}, {{in, from_x, from_y, copy_repeat(c, 0)}});
         });
     });
 }

@@ -80,11 +80,15 @@ static void send_colors(const VramRect& r) {
 static void show_uploads() {
     if (s_unshown.rects().empty()) return;
     const std::vector<VramRect> rects = s_unshown.take();
-    for (const VramRect& r : rects) send_colors(r);
+    std::vector<BlitRect> shown;
+    for (const VramRect& r : rects) {
+        send_colors(r);
+        shown.push_back({r});
+    }
     const u64 start = monotonic_ns();
     const auto show = [&](const Place& place) {
         begin_place(place);
-        draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects);
+        draw_blit(place, {g_gl.up_tex, place.scale, false, false}, shown);
     };
     show(whole_place(g_targets->vram));
     each_tile([&](const Place& tile) { show(tile); });

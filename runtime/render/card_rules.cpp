@@ -92,19 +92,38 @@ VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y) {
 
 // --- Copies ---
 
-std::vector<VramCopy> copy_steps(const VramCopy& copy, bool mask_check) {
-    std::vector<VramCopy> steps;
-    const int w = std::min(copy.w, VRAM_W), h = std::min(copy.h, VRAM_H);
-    const int down = (copy.dy - copy.sy) & (VRAM_H - 1), whole = down ? down : h;
-    for (int y = 0; y < h;) {
-        // Straight down, all that is there already can be copied on at once.
-        const int there = copy.sx == copy.dx && !mask_check ? y / whole * whole : 0;
-        const int from = (there ? copy.dy + y - there : copy.sy + y) & (VRAM_H - 1), to = (copy.dy + y) & (VRAM_H - 1);
-        const int rows = std::min({h - y, std::max(there, whole), VRAM_H - from, VRAM_H - to});
-        steps.push_back({copy.sx & (VRAM_W - 1), from, copy.dx & (VRAM_W - 1), to, w, rows});
-        y += rows;
+bool VramCopy::repeats() const {
+    const int aside = (sx - dx) & (VRAM_W - 1), down = (dy - sy) & (VRAM_H - 1);
+    return down && down < h && std::min(aside, VRAM_W - aside) < w;
+}
+
+std::array<float, 4> copy_repeat(const VramCopy& copy, int left) {
+    const int aside = (copy.sx - copy.dx) & (VRAM_W - 1), down = (copy.dy - copy.sy) & (VRAM_H - 1);
+    return {float(aside > VRAM_W / 2 ? aside - VRAM_W : aside), float(down ? down : VRAM_H), float(copy.w), float(left)};
+}
+
+bool PendingCopies::add(VramCopy copy, int columns) {
+    constexpr size_t MOST = 64; // looking through more costs more than it saves
+    if (!m_copies.empty()) {
+        const VramCopy& last = m_copies.back();
+        copy.left = last.left + last.w;
+        bool waits = m_copies.size() == MOST || copy.left + copy.w > columns || copy.mask_set != last.mask_set ||
+                     copy.mask_check != last.mask_check;
+        const auto meet = [&](const VramRect& part, int, int) {
+            for (const VramRect& written : m_written) waits |= part.overlaps(written);
+        };
+        copy.each_source(meet);
+        copy.each_destination(meet);
+        if (waits) return false;
     }
-    return steps;
+    m_copies.push_back(copy);
+    copy.each_destination([&](const VramRect& part, int, int) { m_written.push_back(part); });
+    return true;
+}
+
+std::vector<VramCopy> PendingCopies::take() {
+    m_written.clear();
+    return std::exchange(m_copies, {});
 }
 
 // --- Batches ---

@@ -46,12 +46,34 @@ VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y); // not valid: there
 
 // --- Copies ---
 
-struct VramCopy { // columns may wrap round at VRAM's edge
+struct VramCopy { // may wrap round at VRAM's edges
     int sx, sy, dx, dy, w, h;
+    bool mask_set, mask_check;
+    int left = 0; // the column where its source stands once it was read
+
+    bool repeats() const; // it goes on down over its own source
+
+    // part(rectangle, where in the copy it lies)
+    template <typename Part> void each_source(Part part) const { each(sx, sy, part); }
+    template <typename Part> void each_destination(Part part) const { each(dx, dy, part); }
+
+private:
+    template <typename Part> void each(int x, int y, Part part) const {
+        each_part(x, y, w, h, [&](const VramRect& r) { part(r, (r.x0 - x) & (VRAM_W - 1), (r.y0 - y) & (VRAM_H - 1)); });
+    }
 };
-// The console copies row by row, so that what is copied down onto itself repeats. These are the parts whose source can be
-// read before any of them is written; their rows don't wrap round.
-std::vector<VramCopy> copy_steps(const VramCopy& copy, bool mask_check);
+std::array<float, 4> copy_repeat(const VramCopy& copy, int left); // for copied_from() in copies.glsl
+
+// Copies that wait to be made together: first all sources are read, side by side, then all is written.
+class PendingCopies {
+public:
+    bool add(VramCopy copy, int columns); // that there is room for; false: those before have to be made first
+    std::vector<VramCopy> take();         // they don't overlap, and go by the same mask bits
+
+private:
+    std::vector<VramCopy> m_copies;
+    std::vector<VramRect> m_written;
+};
 
 // --- Edges ---
 

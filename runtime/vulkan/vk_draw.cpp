@@ -64,6 +64,7 @@ void draw(const WideTarget& target, const Draw& d) {
 
 template <typename Vertex> void flush(Batch<Vertex>& batch) {
     if (!batch.count) return;
+    vk_make_copies(); // which came before
     const Draw d = batch;
     batch.first += d.count;
     batch.count = 0;
@@ -231,9 +232,14 @@ template <typename Card, typename Software> void draw_both(Card card, Software s
 
 } // namespace
 
-void flush_batches() {
+void flush_triangles() {
     flush(s_textured);
     flush(s_flat);
+}
+
+void flush_batches() {
+    flush_triangles();
+    vk_make_copies();
 }
 
 u32 add_rects(const std::vector<VramRect>& rects) {

@@ -122,14 +122,15 @@ constexpr u32 VERTICES = 65536; // of each kind, a frame has room for
 
 // --- What is drawn into (vk_targets.cpp) ---
 
-enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_WORDS, DRAW_COPY, PIPELINE_KINDS };
+enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_WORDS, DRAW_COPY, DRAW_REPEATED_COPY, PIPELINE_KINDS };
 
 // The shaders' push constants.
 struct DrawPush {
     float bias_x, bias_y, shift, half_width;
     i32 box[4];
+    std::array<float, 4> repeat;
     i32 source_x, source_y, scale;
-    i32 pass, set_mask, filtered, accurate;
+    i32 pass, set_mask, check_mask, filtered, accurate;
     float widen, center;
 };
 
@@ -181,10 +182,12 @@ void uploads_before_drawing_over(const VramRect& rect);
 void note_drawn(const VramRect& rect);         // by both renderers: raw words are behind
 void refresh_textures(const VramRect& needed); // brings them up to date there
 void refresh_mask_stencil(Surface& surface);
+void vk_make_copies(); // that wait
 
 // --- Drawing (vk_draw.cpp) ---
 
-void flush_batches();
+void flush_triangles();
+void flush_batches();                              // copies as well
 u32 add_rects(const std::vector<VramRect>& rects); // six flat vertices each, while no batch is pending; the first one
 bool draw_what_waits();                            // for wide surfaces, until VRAM's is left; true: there was something
 void forget_vertices();                            // a new frame's buffers are empty

@@ -286,6 +286,7 @@ struct PipelineParts {
     VkPipelineLayout layout;
     VkRenderPass pass;
     bool has_stencil;
+    VkBool32 copy_repeats; // the copy shader's constant
 };
 
 static VkPipeline create_pipeline(const PipelineParts& parts) {
@@ -296,6 +297,9 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
         stages[i].module = s_shaders[i ? parts.fragment : parts.vertex];
         stages[i].pName = "main";
     }
+    const VkSpecializationMapEntry constant = {0, 0, sizeof parts.copy_repeats};
+    const VkSpecializationInfo constants = {1, &constant, sizeof parts.copy_repeats, &parts.copy_repeats};
+    stages[1].pSpecializationInfo = &constants;
     auto assembly =
         vk_info<VkPipelineInputAssemblyStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO);
     assembly.topology = VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST;
@@ -368,11 +372,14 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
     if (pipeline) return pipeline;
     static const VkVertexInputBindingDescription FLAT = {0, sizeof(VulkanFlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
                                                  TEXTURED = {0, sizeof(VulkanTexturedVertex), VK_VERTEX_INPUT_RATE_VERTEX};
-    constexpr Shader SHADERS_OF[][2] = {
-        {FLAT_VERT, FLAT_FRAG}, {TEXTURED_VERT, TEXTURED_FRAG}, {FLAT_VERT, WORDS_FRAG}, {COPY_VERT, COPY_FRAG}};
+    constexpr Shader SHADERS_OF[][2] = {{FLAT_VERT, FLAT_FRAG},
+                                        {TEXTURED_VERT, TEXTURED_FRAG},
+                                        {FLAT_VERT, WORDS_FRAG},
+                                        {COPY_VERT, COPY_FRAG},
+                                        {COPY_VERT, COPY_FRAG}};
     PipelineParts parts = {};
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
-    if (kind != DRAW_COPY) {
+    if (kind < DRAW_COPY) {
         const bool flat = kind != DRAW_TEXTURED;
         parts.input.vertexBindingDescriptionCount = 1;
         parts.input.pVertexBindingDescriptions = flat ? &FLAT : &TEXTURED;
@@ -391,6 +398,7 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
                      1,
                      0};
     parts.has_stencil = true;
+    parts.copy_repeats = kind == DRAW_REPEATED_COPY;
     parts.layout = g_vktargets.draw_layout;
     parts.pass = g_vktargets.pass;
     return pipeline = create_pipeline(parts);
@@ -479,7 +487,7 @@ void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool se
     const VkBuffer vertices = (kind == DRAW_TEXTURED ? g_vktargets.textured : g_vktargets.flat)[slot].buffer;
     const VkDeviceSize offset = 0;
     p_vkCmdBindVertexBuffers(cb, 0, 1, &vertices, &offset);
-    const VkDescriptorSet source = kind == DRAW_COPY ? g_vktargets.scratch_set : g_vktargets.raw_set;
+    const VkDescriptorSet source = kind >= DRAW_COPY ? g_vktargets.scratch_set : g_vktargets.raw_set;
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.draw_layout, 0, 1, &source, 0, nullptr);
 }
 

@@ -9,6 +9,7 @@ static u16* s_vram;
 static VramUploads s_uploads; // the card lacks these words
 static VramUploads s_unshown; // the card has them, but its surface doesn't show them yet
 static DrawnPages s_drawn;
+static PendingCopies s_copies;
 
 void vk_vram_init(u16* vram) { s_vram = vram; }
 
@@ -60,30 +61,28 @@ static void show_uploads() {
     }
 }
 
-// From the scratch, `x` native pixels from its left.
-static void draw_scratch(Surface& surface, const VramRect& to, int x, bool mask_set, bool mask_check, bool only_mask) {
+// From the scratch, where the source's part for it lies `x`, `y` native pixels from the corner.
+static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, DrawPush push, PipelineKind kind,
+                         bool only_mask = false) {
     draw_into(surface, to);
-    DrawPush push = push_for(surface);
     const i32 box[] = {to.x0, to.y0, to.x1 + 1, to.y1 + 1};
     std::copy_n(box, 4, push.box);
     push.source_x = (x - to.x0) * g_vk.scale;
-    push.source_y = -to.y0 * g_vk.scale;
-    push.set_mask = mask_set;
+    push.source_y = (y - to.y0) * g_vk.scale;
     for (push.pass = 1; push.pass <= 2; push.pass++) {
-        use_pipeline(DRAW_COPY, BLEND_NONE, mask_check, mask_set || push.pass == 2, only_mask);
+        use_pipeline(kind, BLEND_NONE, push.check_mask, push.set_mask || push.pass == 2, only_mask);
         push_draw(push, 0, 6);
         g_vk.perf.blit++;
     }
 }
 
-// Into the scratch, `x` native pixels from its left.
-static void copy_to_scratch(Surface& surface, const VramRect& from, int x = 0) {
+static void copy_to_scratch(Surface& surface, const VramRect& from, int x, int y) {
     const i32 s = g_vk.scale;
     VulkanImage &picture = surface.color, &copy = g_vktargets.scratch;
     VkImageCopy region = {};
     region.srcSubresource = region.dstSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
     region.srcOffset = {from.x0 * s, from.y0 * s, 0};
-    region.dstOffset = {x * s, 0, 0};
+    region.dstOffset = {x * s, y * s, 0};
     region.extent = {u32(from.width() * s), u32(from.height() * s), 1};
     img_to(picture, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     img_to(copy, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
@@ -94,9 +93,9 @@ void refresh_mask_stencil(Surface& surface) {
     const VramRect behind = surface.mask_behind.clipped(vram_rect(0, 0, surface.columns, VRAM_H));
     surface.mask_behind = {};
     if (!behind.valid()) return;
-    copy_to_scratch(surface, behind);
+    copy_to_scratch(surface, behind, 0, 0);
     img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
-    draw_scratch(surface, behind, 0, false, false, true);
+    draw_scratch(surface, behind, 0, 0, push_for(surface), DRAW_COPY, true);
 }
 
 // --- What changed ---
@@ -164,25 +163,36 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
 }
 
 // Copies inside VRAM keep the resolution they were drawn at.
-static void copy_on_card(const VramCopy& copy) {
-    const DrawState& d = g_vkdraw;
+void vk_make_copies() {
+    const std::vector<VramCopy> copies = s_copies.take();
+    if (copies.empty()) return;
     Surface& surface = g_vktargets.vram;
-    vk_flush_cpu_upload();
-    flush_batches();
-    if (d.mask_check) refresh_mask_stencil(surface);
-    for (const VramCopy& c : copy_steps(copy, d.mask_check)) {
+    if (copies[0].mask_check) refresh_mask_stencil(surface);
+    for (const VramCopy& c : copies)
+        c.each_source([&](const VramRect& part, int x, int y) { copy_to_scratch(surface, part, c.left + x, y); });
+    img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
+    DrawPush push = push_for(surface);
+    push.set_mask = copies[0].mask_set;
+    push.check_mask = copies[0].mask_check;
+    for (const VramCopy& c : copies) {
         g_vk.perf.copy++;
-        each_part(c.sx, c.sy, c.w, c.h,
-                  [&](const VramRect& part) { copy_to_scratch(surface, part, (part.x0 - c.sx) & (VRAM_W - 1)); });
-        img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
-        each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
-            draw_scratch(surface, part, (part.x0 - c.dx) & (VRAM_W - 1), d.mask_set, d.mask_check, false);
-            note_drawn(part);
-        });
+        push.repeat = copy_repeat(c, c.left);
+        const PipelineKind kind = c.repeats() ? DRAW_REPEATED_COPY : DRAW_COPY;
+        c.each_destination([&](const VramRect& part, int x, int y) { draw_scratch(surface, part, c.left + x, y, push, kind); });
     }
 }
 
+static void copy_on_card(const VramCopy& copy) {
+    vk_flush_cpu_upload();
+    flush_triangles();
+    if (!s_copies.add(copy, VRAM_W)) {
+        vk_make_copies();
+        s_copies.add(copy, VRAM_W);
+    }
+    copy.each_destination([](const VramRect& part, int, int) { note_drawn(part); });
+}
+
 void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
-    if (g_vk.ready && w > 0 && h > 0) copy_on_card({sx, sy, dx, dy, w, h});
+    if (g_vk.ready && w > 0 && h > 0) copy_on_card({sx, sy, dx, dy, w, h, g_vkdraw.mask_set, g_vkdraw.mask_check});
     sw_copy_rect(sx, sy, dx, dy, w, h);
 }

@@ -3,10 +3,11 @@ layout(push_constant) uniform Push {
     vec2 bias;
     float shift, half_width;
     ivec4 box;           // copies: where to, in VRAM pixels
+    vec4 repeat;         // copies: see copied_from()
     int source_x, source_y;
     int scale;           // the target's pixels for one of VRAM's
     int pass;            // 1: only pixels or texels without the mask bit; 2: only those with it
-    int set_mask, filtered;
+    int set_mask, check_mask, filtered;
     int accurate;        // 5-bit steps are 8/255 wide, as the console blends; else 1/31
     float widen, center; // backdrops on a wide surface move away from its middle
 } push;
