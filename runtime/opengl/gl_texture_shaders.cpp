@@ -71,10 +71,9 @@ ivec2 within_texture(ivec2 t) {
 
 uint fetch_texel(ivec2 t) {
     t = within_texture(t);
-    ivec2 page = ivec2(v_page.xy);
-    if (v_draw.x == 0u) return palette_at(int(word_at(page + ivec2(t.x >> 2, t.y)) >> ((t.x & 3) * 4)) & 15);
-    if (v_draw.x == 1u) return palette_at(int(word_at(page + ivec2(t.x >> 1, t.y)) >> ((t.x & 1) * 8)) & 255);
-    return word_at(page + t);
+    int bits = 2 - int(v_draw.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
+    uint word = word_at(ivec2(v_page.xy) + ivec2(t.x >> bits, t.y));
+    return bits == 0 ? word : palette_at(int(word >> ((t.x & most) * size)) & ((1 << size) - 1));
 }
 
 // What a filter looks at beside the pixel's own texel must not wrap round to the page's other end. The own one may: a

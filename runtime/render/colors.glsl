@@ -8,10 +8,10 @@ vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 
 vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
 
 // Down to 5 bits, as the console's pixel there does it.
-const float DITHER[16] = float[](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0, -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
 vec3 dithered(vec3 color, ivec2 pixel, bool accurate) {
-    ivec2 p = pixel & 3;
-    return steps(clamp(floor((color * 255.0 + DITHER[p.y * 4 + p.x]) / 8.0), 0.0, 31.0), accurate);
+    int other = pixel.x ^ pixel.y;
+    float more = float((other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1) - 4); // the console's table of 4 x 4
+    return steps(clamp(floor((color * 255.0 + more) / 8.0), 0.0, 31.0), accurate);
 }
 
 // A texel in the colour of its vertices, of which 128 is neutral.

@@ -90,7 +90,7 @@ static TextureLimits limits_of(const Corner corners[3]) {
     return sw_tri_uv_limits(x, y, u, v, g_soft.perspective);
 }
 
-template <int FIRST, int END> static void draw(const Corner corners[3], Painter painter) {
+template <int FIRST, int END> static void draw(const Corner corners[3], Painter&& painter) {
     constexpr bool TEXTURED = FIRST == UV && END > UV;
     if (TEXTURED && g_soft.filter) painter.texture.limits = limits_of(corners);
     if (TEXTURED) painter.perspective = g_soft.perspective;
@@ -157,7 +157,8 @@ static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const in
 
 void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
                                u16 clut_x, u16 clut_y, u16 texpage) {
-    Pair at[3][ATTRIBUTES] = {};
+    Pair at[3][ATTRIBUTES];
+    for (Pair* corner : at) corner[RED_GREEN] = corner[BLUE] = Pair{}; // in perspective there are planes of all attributes
     const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
     const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
     if (!set_texels(corners, at, u, v)) return;

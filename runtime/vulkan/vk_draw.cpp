@@ -42,12 +42,12 @@ void draw(const WideTarget& target, const Draw& d) {
     DrawPush push = push_for(surface);
     push.shift = float(target.shift);
     push.set_mask = key.mask_set;
-    push.filtered = key.filter;
     push.widen = key.backdrop ? target.widen : 0;
     push.center = target.center;
+    const PipelineKind kind = key.filter ? DRAW_FILTERED : d.kind;
     const auto pass = [&](int texels, BatchBlending blending, bool leaves_mask, bool no_color = false) {
         push.pass = texels;
-        use_pipeline(d.kind, blending, key.mask_check, leaves_mask, no_color);
+        use_pipeline(kind, blending, key.mask_check, leaves_mask, no_color);
         push_draw(push, d.first, d.count);
     };
     if (d.kind == DRAW_TEXTURED && key.blending == BLEND_SUBTRACT) {

@@ -122,7 +122,7 @@ constexpr u32 VERTICES = 65536; // of each kind, a frame has room for
 
 // --- What is drawn into (vk_targets.cpp) ---
 
-enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_WORDS, DRAW_COPY, DRAW_REPEATED_COPY, PIPELINE_KINDS };
+enum PipelineKind { DRAW_FLAT, DRAW_TEXTURED, DRAW_FILTERED, DRAW_WORDS, DRAW_COPY, DRAW_REPEATED_COPY, PIPELINE_KINDS };
 
 // The shaders' push constants.
 struct DrawPush {
@@ -130,7 +130,7 @@ struct DrawPush {
     i32 box[4];
     std::array<float, 4> repeat;
     i32 source_x, source_y, scale;
-    i32 pass, set_mask, check_mask, filtered, accurate;
+    i32 pass, set_mask, check_mask, accurate;
     float widen, center;
 };
 

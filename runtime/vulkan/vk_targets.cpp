@@ -286,7 +286,7 @@ struct PipelineParts {
     VkPipelineLayout layout;
     VkRenderPass pass;
     bool has_stencil;
-    VkBool32 copy_repeats; // the copy shader's constant
+    VkBool32 does_more; // the fragment shader's constant: filters, or copies that repeat
 };
 
 static VkPipeline create_pipeline(const PipelineParts& parts) {
@@ -297,8 +297,8 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
         stages[i].module = s_shaders[i ? parts.fragment : parts.vertex];
         stages[i].pName = "main";
     }
-    const VkSpecializationMapEntry constant = {0, 0, sizeof parts.copy_repeats};
-    const VkSpecializationInfo constants = {1, &constant, sizeof parts.copy_repeats, &parts.copy_repeats};
+    const VkSpecializationMapEntry constant = {0, 0, sizeof parts.does_more};
+    const VkSpecializationInfo constants = {1, &constant, sizeof parts.does_more, &parts.does_more};
     stages[1].pSpecializationInfo = &constants;
     auto assembly =
         vk_info<VkPipelineInputAssemblyStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO);
@@ -367,20 +367,19 @@ static VkPipelineColorBlendAttachmentState blend_of(BatchBlending blending, bool
     return b;
 }
 
+static bool is_textured(PipelineKind kind) { return kind == DRAW_TEXTURED || kind == DRAW_FILTERED; }
+
 static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTest mask, bool no_color) {
     VkPipeline& pipeline = s_pipelines[kind][blending][mask][no_color];
     if (pipeline) return pipeline;
     static const VkVertexInputBindingDescription FLAT = {0, sizeof(VulkanFlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
                                                  TEXTURED = {0, sizeof(VulkanTexturedVertex), VK_VERTEX_INPUT_RATE_VERTEX};
-    constexpr Shader SHADERS_OF[][2] = {{FLAT_VERT, FLAT_FRAG},
-                                        {TEXTURED_VERT, TEXTURED_FRAG},
-                                        {FLAT_VERT, WORDS_FRAG},
-                                        {COPY_VERT, COPY_FRAG},
-                                        {COPY_VERT, COPY_FRAG}};
+    constexpr Shader SHADERS_OF[][2] = {{FLAT_VERT, FLAT_FRAG},  {TEXTURED_VERT, TEXTURED_FRAG}, {TEXTURED_VERT, TEXTURED_FRAG},
+                                        {FLAT_VERT, WORDS_FRAG}, {COPY_VERT, COPY_FRAG},         {COPY_VERT, COPY_FRAG}};
     PipelineParts parts = {};
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
     if (kind < DRAW_COPY) {
-        const bool flat = kind != DRAW_TEXTURED;
+        const bool flat = !is_textured(kind);
         parts.input.vertexBindingDescriptionCount = 1;
         parts.input.pVertexBindingDescriptions = flat ? &FLAT : &TEXTURED;
         parts.input.vertexAttributeDescriptionCount = u32(flat ? std::size(FLAT_INPUT) : std::size(TEXTURED_INPUT));
@@ -398,7 +397,7 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
                      1,
                      0};
     parts.has_stencil = true;
-    parts.copy_repeats = kind == DRAW_REPEATED_COPY;
+    parts.does_more = kind == DRAW_FILTERED || kind == DRAW_REPEATED_COPY;
     parts.layout = g_vktargets.draw_layout;
     parts.pass = g_vktargets.pass;
     return pipeline = create_pipeline(parts);
@@ -484,7 +483,7 @@ void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool se
     p_vkCmdBindPipeline(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, get_pipeline(kind, blending, mask, no_color));
     p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !check && set);
     const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT;
-    const VkBuffer vertices = (kind == DRAW_TEXTURED ? g_vktargets.textured : g_vktargets.flat)[slot].buffer;
+    const VkBuffer vertices = (is_textured(kind) ? g_vktargets.textured : g_vktargets.flat)[slot].buffer;
     const VkDeviceSize offset = 0;
     p_vkCmdBindVertexBuffers(cb, 0, 1, &vertices, &offset);
     const VkDescriptorSet source = kind >= DRAW_COPY ? g_vktargets.scratch_set : g_vktargets.raw_set;

@@ -6,7 +6,7 @@ layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of what lie
 // Only colours that blend lose their finer steps, and need dithering for that.
 void put_out(vec3 color, uint semi, bool dithers, bool masked) {
     if (push.accurate != 0) {
-        ivec2 pixel = ivec2(gl_FragCoord.xy) / push.scale - ivec2(push.shift, 0);
+        ivec2 pixel = ivec2(gl_FragCoord.xy / push.scale) - ivec2(push.shift, 0);
         color = dithers && semi != 0u ? dithered(color, pixel, true) : cut_off(color);
     }
     vec4 over = blended(color, semi, push.accurate != 0);

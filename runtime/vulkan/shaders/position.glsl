@@ -7,7 +7,7 @@ layout(push_constant) uniform Push {
     int source_x, source_y;
     int scale;           // the target's pixels for one of VRAM's
     int pass;            // 1: only pixels or texels without the mask bit; 2: only those with it
-    int set_mask, check_mask, filtered;
+    int set_mask, check_mask;
     int accurate;        // 5-bit steps are 8/255 wide, as the console blends; else 1/31
     float widen, center; // backdrops on a wide surface move away from its middle
 } push;

@@ -2,6 +2,7 @@
 #extension GL_GOOGLE_include_directive : require
 #include "position.glsl"
 #include "output.glsl"
+layout(constant_id = 0) const bool filtered = false; // not a branch: some drivers go through both sides
 layout(set = 0, binding = 0) uniform usampler2D vram; // raw words
 layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
@@ -23,9 +24,9 @@ uint texel_at(ivec2 t) {
     } else {
         t = clamp(t, limits.xy, limits.zw);
     }
-    if (kind.x > 1u) return word_at(source.x + t.x, source.y + t.y);
-    int bits = kind.x == 0u ? 2 : 1, most = (1 << bits) - 1, size = 16 >> bits;
+    int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
     uint word = word_at(source.x + (t.x >> bits), source.y + t.y);
+    if (bits == 0) return word;
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
     return word_at(source.z + int(index), source.w);
 }
@@ -35,7 +36,7 @@ void main() {
     uint texel;
     vec3 rgb;
     bool masked;
-    if (push.filtered == 0) {
+    if (!filtered) {
         texel = texel_at(ivec2(floor(at)));
         if (texel == 0u) discard;
         rgb = color_of(texel, push.accurate != 0);
