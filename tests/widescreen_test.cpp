@@ -1,5 +1,7 @@
 // The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
+#include "runtime/core/events.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/state.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
@@ -181,6 +183,50 @@ TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
     gpu_ws_tag_hud_prim(PACKET, -1);
     EXPECT_EQ(ws_nw_hud_shift(0, 10), -53);
     for (float scale : {0.5f, 65.0f, NAN, INFINITY}) gpu_ws_tag_radial_screen_mask_quad(PACKET, scale);
+}
+
+TEST_F(Widescreen, SqueezedPiecesLoseNothing) {
+    constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // at 320, 0, texels as they are
+    constexpr u32 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};
+    for (const i32 num : {16, 21}) {
+        for (const int scale : {1, 4}) {
+            gr_set_scale(scale);
+            interrupts_set_vblank_count(interrupts_vblank_count() + 1);
+            gpu_ws_configure(num, 9, 0, 0, WS_RATIO);
+            for (u32 i = 0; i < WIDTH; i++) gr_vram_write(int(320 + i), 0, u16(LETTER[i]));
+            gr_fill_rect(0, 0, 320, 16, 0);
+            const auto draw = [](std::initializer_list<u32> words) {
+                put_packet(words);
+                gpu_ws_tag_hud_prim(PACKET, -1);
+                gp0_execute_command();
+            };
+            gpu_write_gp0(0xE1000000 | PAGE);
+            for (u32 i = 0; i < COUNT; i++) {
+                const u32 left = 3 + i * WIDTH, right = left + WIDTH;
+                draw({0x65000000, left, 0, 1 << 16 | WIDTH});
+                draw({0x2D000000, 1 << 16 | left, 0, 1 << 16 | right, PAGE << 16 | WIDTH, 2 << 16 | left, 1 << 8,
+                      2 << 16 | right, 1 << 8 | WIDTH});
+                draw({0x60FFFFFF, 2 << 16 | left, 1 << 16 | WIDTH}); // tiles of a panel
+            }
+            std::vector<u32> row(size_t(320 * scale));
+            for (int y = 0; y < 3; y++) {
+                const u32 bytes = u32(row.size() * sizeof(u32));
+                if (scale == 1) {
+                    gr_render_display(row.data(), bytes, 0, y, 320, 1);
+                } else {
+                    std::vector<u32> rows(row.size() * size_t(scale));
+                    gr_render_display_hires(rows.data(), bytes, 0, y, 320, 1);
+                    std::copy_n(rows.begin(), row.size(), row.begin());
+                }
+                u32 strokes = 0;
+                for (size_t x = 1; x < row.size(); x++) strokes += row[x] & 0xFFFFFF && !(row[x - 1] & 0xFFFFFF);
+                // The widest pictures have no room between strokes on the console's own columns.
+                if (y < 2 && num == 21 && scale == 1) continue;
+                EXPECT_EQ(strokes, y == 2 ? 1 : 2 * COUNT) << num << ", " << scale << ", " << y;
+            }
+        }
+    }
+    gr_set_scale(1);
 }
 
 TEST_F(Widescreen, NeighboursOfTheDisplayStayTogether) {

@@ -175,12 +175,13 @@ static void rectangle(const u32* words) {
     const Size texel_size = rectangle_size(kind, textured, words[textured ? 3 : 2]);
     Size size = texel_size;
     if (size.w <= 0 || size.h <= 0) return;
+    const WideRect as_given = {at.x, at.y, size.w, size.h};
     if (g_ws_on) {
         if (!textured && kind == 0 && ws_draws_divider(at.x, at.y, at.x + size.w, at.y + size.h)) {
             const Vertex v = with_offset(at);
             return draw_divider([&] { gr_draw_flat_rect(v.x, v.y, size.w, size.h, color15(words[0])); });
         }
-        const WideRect placed = ws_place_rect({at.x, at.y, size.w, size.h}, textured, kind != 0);
+        const WideRect placed = ws_place_rect(as_given, textured, kind != 0);
         at = {placed.x, placed.y};
         size = {placed.w, placed.h};
     }
@@ -189,7 +190,12 @@ static void rectangle(const u32* words) {
     if (!pixels || !frame_has_room(pixels)) return;
 
     set_blending(words[0]);
-    if (!textured) return gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));
+    const WideRect whole = {at.x, at.y, size.w, size.h};
+    if (!textured) {
+        if (!g_ws_on || !gp0_draw_squeezed_rectangle(whole, as_given))
+            gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));
+        return;
+    }
     const u32 texels = words[2];
     const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
     gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
@@ -198,13 +204,13 @@ static void rectangle(const u32* words) {
     if (g_ws_host_packets && kind == 3)
         if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
             return draw_host_sprite(sprite, at, u, v, clut_x, clut_y, u16(texpage));
-    if (g_ws_on && ws_rect_is_drawn_in_parts({at.x, at.y, size.w, size.h})) return;
+    if (g_ws_on && (ws_rect_is_drawn_in_parts(whole) || gp0_draw_squeezed_rectangle(whole, as_given))) return;
     if (size.w == texel_size.w && size.h == texel_size.h)
         gr_draw_textured_rect(at.x, at.y, size.w, size.h, u, v, clut_x, clut_y, u16(texpage));
     else
         gr_draw_textured_rect_scaled(at.x, at.y, size.w, size.h, u, v, u + texel_size.w, v + texel_size.h, clut_x, clut_y,
-                                     u16(texpage));
-    if (g_ws_on) ws_rect_was_drawn({at.x, at.y, size.w, size.h});
+                                     u16(g_ws_on && g_ws_squeeze.is_on ? texpage | TEXPAGE_SQUEEZED : texpage));
+    if (g_ws_on) ws_rect_was_drawn(whole);
 }
 
 // --- which is which ---

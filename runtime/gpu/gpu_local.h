@@ -45,3 +45,4 @@ void gp0_add_upload(u16* vram); // what the open one has brought so far
 // --- execute.cpp, polygons.cpp ---
 void gp0_execute_command();
 void gp0_draw_polygon();
+bool gp0_draw_squeezed_rectangle(const WideRect& whole, const WideRect& as_given); // false: whole pixels will do

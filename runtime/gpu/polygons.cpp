@@ -15,12 +15,14 @@ struct Corner {
     u32 word_index; // of its position
     u32 color;      // 24 bits
     int u, v;
+    i32 x16, y16; // where it truly lies, when squeezed
 };
 
 struct Polygon {
     u32 command;
     int corners;
     bool textured, shaded;
+    bool squeezed; // for a wider picture
     Corner corner[4];
     u16 clut_x, clut_y, texpage;
 };
@@ -33,6 +35,7 @@ static Polygon read_polygon(const u32* words) {
     p.corners = words[0] >> 27 & 1 ? 4 : 3;
     p.textured = words[0] >> 26 & 1;
     p.shaded = words[0] >> 28 & 1;
+    p.squeezed = false;
     const u32* next = words;
     for (int i = 0; i < p.corners; i++) {
         Corner& corner = p.corner[i];
@@ -83,9 +86,32 @@ static void prepare_triangle(const Polygon& p, int i, int j, int k) {
     prepare_precise_triangle(corners, p.textured);
 }
 
+static void draw_between_pixels(const Polygon& p, int i, int j, int k) {
+    const Corner &a = p.corner[i], &b = p.corner[j], &c = p.corner[k];
+    gr_set_precise_triangle(1, a.x16, a.y16, b.x16, b.y16, c.x16, c.y16);
+    send_triangle(p, i, j, k);
+}
+
 static void draw_triangle(const Polygon& p, int i, int j, int k) {
     prepare_triangle(p, i, j, k);
-    send_triangle(p, i, j, k);
+    if (p.squeezed && renderer_draws_larger())
+        draw_between_pixels(p, i, j, k);
+    else
+        send_triangle(p, i, j, k);
+}
+
+static void squeeze(Corner& corner) {
+    corner.x16 = g_ws_squeeze.x16(corner.at.x) + g_gpu.draw_offset_x * 65536;
+    corner.y16 = g_ws_squeeze.y16(corner.at.y) + g_gpu.draw_offset_y * 65536;
+}
+
+// Rectangles keep to whole pixels, so a finer renderer gets triangles. They aren't dithered, as rectangles never are.
+static void draw_squeezed_triangles(Polygon p) {
+    p.texpage |= TEXPAGE_SQUEEZED;
+    gr_set_dither(0);
+    draw_between_pixels(p, 0, 1, 2);
+    draw_between_pixels(p, 2, 1, 3);
+    gr_set_dither(int(g_gpu.dither_enabled));
 }
 
 // A quad with upright sides whose first and last corners lie across from each other.
@@ -104,8 +130,10 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
                              {p.corner[0].word_index, p.corner[1].word_index, p.corner[2].word_index, p.corner[3].word_index}))
         return false;
     if (!p.textured) {
-        if (p.command >> 25 & 1) gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
-        return p.command >> 25 & 1;
+        const bool blends = p.command >> 25 & 1;
+        if (!blends || (p.squeezed && renderer_draws_larger())) return false;
+        gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
+        return true;
     }
     // Texels have to run along the same sides.
     const Corner *top_left = &p.corner[0], *top_right = &p.corner[1], *bottom_left = &p.corner[2];
@@ -113,6 +141,10 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     if (top_left->at.y != top_right->at.y || top_left->v != top_right->v || bottom_left->v != bottom_right->v ||
         top_left->u != bottom_left->u || top_right->u != bottom_right->u)
         return false;
+    if (p.squeezed && renderer_draws_larger()) {
+        draw_squeezed_triangles(p);
+        return true;
+    }
     const int u0 = top_left->at.x == low.x ? top_left->u : top_right->u;
     const int u1 = top_left->at.x == low.x ? top_right->u : top_left->u;
     const int v0 = top_left->at.y == low.y ? top_left->v : bottom_left->v;
@@ -120,7 +152,8 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     if (u1 - u0 == w && v1 - v0 == h)
         gr_draw_textured_rect(low.x, low.y, w, h, u0, v0, p.clut_x, p.clut_y, p.texpage);
     else
-        gr_draw_textured_rect_scaled(low.x, low.y, w, h, u0, v0, u1, v1, p.clut_x, p.clut_y, p.texpage);
+        gr_draw_textured_rect_scaled(low.x, low.y, w, h, u0, v0, u1, v1, p.clut_x, p.clut_y,
+                                     p.squeezed ? p.texpage | TEXPAGE_SQUEEZED : p.texpage);
     return true;
 }
 
@@ -156,7 +189,34 @@ static bool place_on_wide_screen(Polygon& p) {
     i32 x[4], y[4];
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].at.x, y[i] = p.corner[i].at.y;
     if (!ws_place_polygon(x, y, p.corners)) return false;
-    for (int i = 0; i < p.corners; i++) p.corner[i].at = {x[i], y[i]};
+    p.squeezed = g_ws_squeeze.is_on;
+    for (int i = 0; i < p.corners; i++) {
+        if (p.squeezed) squeeze(p.corner[i]);
+        p.corner[i].at = {x[i], y[i]};
+    }
+    return true;
+}
+
+bool gp0_draw_squeezed_rectangle(const WideRect& whole, const WideRect& as_given) {
+    if (!g_ws_squeeze.is_on || !renderer_draws_larger()) return false;
+    const GpuState& g = g_gpu;
+    const u32 *words = g.gp0_cmd_buf, texels = words[2];
+    Polygon p = {};
+    p.command = words[0];
+    p.textured = words[0] >> 26 & 1;
+    p.clut_x = u16((texels >> 16 & 63) * 16);
+    p.clut_y = u16(texels >> 22 & 511);
+    p.texpage = u16(g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7);
+    for (int i = 0; i < 4; i++) {
+        Corner& corner = p.corner[i];
+        const i32 right = i & 1, below = i >> 1;
+        corner.at = {as_given.x + right * as_given.w, as_given.y + below * as_given.h};
+        squeeze(corner);
+        corner.at = {whole.x + right * whole.w, whole.y + below * whole.h};
+        corner.u = int(texels & 0xFF) + right * as_given.w;
+        corner.v = int(texels >> 8 & 0xFF) + below * as_given.h;
+    }
+    draw_squeezed_triangles(p);
     return true;
 }
 

@@ -170,14 +170,23 @@ bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
     return known == 4;
 }
 
-// The software renderer puts corners on whole pixels of VRAM, and only what it draws larger beside that is finer. Its settings
-// lie where the render thread writes all the time, so they are looked at once a frame.
-static bool shows_parts_of_pixels() {
+// The renderer's settings lie where the render thread writes all the time, so they are looked at once a frame.
+static bool s_draws_larger, s_shows_parts_of_pixels;
+static void look_at_renderer() {
     static u64 s_frame = ~u64{0};
-    static bool s_shows;
-    if (s_frame == interrupts_vblank_count()) return s_shows;
+    if (s_frame == interrupts_vblank_count()) return;
     s_frame = interrupts_vblank_count();
-    return s_shows = gr_backend() != GR_SOFTWARE || gr_scale() > 1 || sw_wide_width();
+    s_draws_larger = gr_scale() > 1;
+    // The software renderer puts corners on whole pixels of VRAM, and only what it draws beside that is finer.
+    s_shows_parts_of_pixels = gr_backend() != GR_SOFTWARE || s_draws_larger || sw_wide_width();
+}
+bool renderer_draws_larger() {
+    look_at_renderer();
+    return s_draws_larger;
+}
+static bool shows_parts_of_pixels() {
+    look_at_renderer();
+    return s_shows_parts_of_pixels;
 }
 
 static void place_corners(Corner corners[3], const PreciseCorner at[3], bool corrected, bool wide) {

@@ -27,4 +27,5 @@ extern bool g_gpu_precise; // whether there's anything to ask for
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
 // Whether these four corners have to be drawn as triangles: a rectangle keeps to whole pixels.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
+bool renderer_draws_larger(); // than the console: there is room between its columns
 void prepare_precise_triangle(const PreciseCorner corners[3], bool textured);

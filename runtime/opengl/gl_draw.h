@@ -73,7 +73,7 @@ struct TexturedVertex {
     u8 colors;    // of the page: 0 4-bit, 1 8-bit, 2 15-bit
     u8 semi;      // blending mode + 1, 0 opaque
     u8 flags;
-    u8 filter; // bits 0-3 tex_filter, 4 smaller textures at a distance, 5-7 how a texture is replaced
+    u8 filter; // bits 0-3 tex_filter or 4: squeezed, bit 4 smaller textures at a distance, 5-7 how a texture is replaced
     u32 window;
     i16 hd_source[4];
 };

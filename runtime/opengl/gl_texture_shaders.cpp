@@ -156,6 +156,26 @@ float unlike(uint a, uint b) {
     return dot(yuv, vec3(48.0, 7.0, 6.0)) + ((a == 0u) != (b == 0u) ? 64.0 : 0.0);
 }
 
+// The mean of the texels from this pixel's to the next one's, without empty ones.
+Texel squeezed(vec2 uv, vec2 dx) {
+    ivec2 t = ivec2(floor(uv));
+    int next = int(floor(uv.x + dx.x)), way = next < t.x ? -1 : 1;
+    vec3 color = vec3(0.0);
+    float found = 0.0;
+    bool masked = false;
+    do {
+        uint word = fetch_texel(t);
+        if (word != 0u) {
+            if (found == 0.0) masked = (word & 0x8000u) != 0u;
+            color += color_of(word);
+            found += 1.0;
+        }
+        t.x += way;
+    } while ((next - t.x) * way > 0);
+    if (found == 0.0) discard;
+    return Texel(color / found, masked);
+}
+
 // Enlarged pixels keep hard edges, but these run diagonally where the picture does.
 Texel edge_directed(vec2 uv, vec2 dx, vec2 dy) {
     ivec2 p = ivec2(floor(uv));
@@ -321,7 +341,8 @@ Texel sampled(vec2 uv) {
     if (filtering == 0u) texel = nearest(uv);
     else if (filtering == 1u) texel = bilinear(uv);
     else if (filtering == 2u) texel = stable_bilinear(uv, dx, dy);
-    else texel = edge_directed(uv, dx, dy);
+    else if (filtering == 3u) texel = edge_directed(uv, dx, dy);
+    else texel = squeezed(uv, dx);
     return (v_draw.w & 16u) != 0u ? distant(texel, uv, dx, dy) : texel;
 }
 )";

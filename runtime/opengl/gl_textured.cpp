@@ -63,6 +63,7 @@ static Axis triangle_axis(const Corner c[3], int Corner::*t) {
 
 static int filter_of(const Texturing& t, bool given_limits) {
     if (g_bank.texture) return 0;
+    if (t.texpage & TEXPAGE_SQUEEZED && !g_draw.tex_filter) return 4;
     // Only precise corners keep still enough for these two.
     const bool precise = (g_precise.has_position || g_precise.has_weight) && (!given_limits || g_precise.has_texels);
     const int mode = g_draw.tex_filter == 2 && !precise ? 0 : g_draw.tex_filter;

@@ -3,10 +3,14 @@
 //
 // Coordinates are VRAM pixels with the drawing offset added; primitives may reach beyond VRAM. 15-bit colours
 // are VRAM pixels (red lowest, mask bit 15), 24-bit colours 0xBBGGRR. texpage: page x / 64 in bits 0-3, lower
-// half of VRAM bit 4, blending 5-6, colours 7-8. clut_x is in pixels.
+// half of VRAM bit 4, blending 5-6, colours 7-8, and TEXPAGE_SQUEEZED. clut_x is in pixels.
 #pragma once
 
 #include "common/types.h"
+
+// In a rectangle with more columns of texels than of pixels, those that would be left out are mixed into their neighbours: so
+// letters keep all their strokes.
+constexpr u16 TEXPAGE_SQUEEZED = 0x8000;
 
 // clang-format off
 struct GpuBackend {

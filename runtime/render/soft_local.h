@@ -220,6 +220,7 @@ Painter painter_for_colors();
 Painter painter_for_texels(const Texture& texture, bool raw); // in the current modulation
 Painter painter_for_shaded_texels(const Texture& texture);    // modulated by the row's colours
 void soft_sample_filtered(const Painter& painter);            // by the planes of the texture's coordinates
+void soft_sample_squeezed(const Painter& painter);            // upright ones, see TEXPAGE_SQUEEZED
 void soft_paint_spans(const Painter& painter);                // and forget them
 
 // --- arithmetic on colours ---

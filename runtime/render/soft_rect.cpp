@@ -50,6 +50,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
     if (g_soft.filter) texture.limits = sw_rect_uv_limits(u0, v0, u1, v1);
     Painter painter = painter_for_texels(texture, g_soft.raw_texture);
     painter.upright = true;
+    if (texpage & TEXPAGE_SQUEEZED && !g_soft.filter) painter.sample = soft_sample_squeezed;
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
         if (area.w <= 0) continue;

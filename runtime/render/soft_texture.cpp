@@ -121,6 +121,34 @@ void soft_sample_filtered(const Painter& painter) {
     }
 }
 
+// --- squeezed ---
+
+// The mean of the texels from u on, without empty ones.
+static u16 mean_texel(const Texture& texture, u8 u, u8 way, int count, u32 v) {
+    u32 found = 0, mask = 0, red = 0, green = 0, blue = 0;
+    for (; count; count--, u = u8(u + way)) {
+        const u32 texel = texel_at(texture, u, v);
+        if (!texel) continue;
+        if (!found++) mask = texel & MASK_BIT;
+        red += texel & 31, green += texel >> 5 & 31, blue += texel >> 10 & 31;
+    }
+    return found ? u16(red / found | green / found << 5 | blue / found << 10 | mask) : 0;
+}
+
+void soft_sample_squeezed(const Painter& painter) {
+    for (const Span& span : painter.spans) {
+        const Walk& walk = span.walks[UV];
+        const u64 step = walk.step[0];
+        const u8 way = i64(step) < 0 ? 0xFF : 1;
+        u64 at = walk.at[0];
+        u16* out = painter.spans.texels + span.start;
+        for (int x = span.x0; x < span.x1; x++, at += step) {
+            const u8 u = u8(at >> 56), next = u8((at + step) >> 56);
+            *out++ = mean_texel(painter.texture, u, way, std::max<int>(u8((next - u) * i8(way)), 1), u32(walk.at[1] >> 56));
+        }
+    }
+}
+
 // --- how far a primitive's sampling reaches ---
 
 // Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be

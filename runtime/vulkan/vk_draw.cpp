@@ -193,22 +193,26 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Text
     const DrawState& d = g_vkdraw;
     refresh_textures(texels_shown(t.page, limits, d.window));
     refresh_textures(palette_shown(t.page, t.clut_x, t.clut_y));
+    const bool squeezed = t.page & TEXPAGE_SQUEEZED && !d.filter;
     VulkanTexturedVertex v[6];
     for (u32 i = 0; i < count; i++) {
         const Corner& c = corners[i];
         const bool precise = d.has_position && count == 3;
-        v[i] = {precise ? d.x[i] : float(c.x),
-                precise ? d.y[i] : float(c.y),
-                float(c.u) + shift_u,
-                float(c.v) + shift_v,
-                {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
-                {u16((t.page & 15) * 64), u16((t.page >> 4 & 1) * 256), t.clut_x, t.clut_y},
-                {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
-                {u8(std::min(t.page >> 7 & 3, 2)), t.raw, semi_now(), d.dither && !t.raw && count == 3},
-                d.window,
-                d.has_weight && count == 3 ? d.weight[i] : 0};
+        v[i] = {
+            precise ? d.x[i] : float(c.x),
+            precise ? d.y[i] : float(c.y),
+            float(c.u) + shift_u,
+            float(c.v) + shift_v,
+            {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
+            {u16((t.page & 15) * 64), u16((t.page >> 4 & 1) * 256), t.clut_x, t.clut_y},
+            {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
+            {u8(std::min(t.page >> 7 & 3, 2)), t.raw, semi_now(), u8((d.dither && !t.raw && count == 3) | (squeezed ? 2 : 0))},
+            d.window,
+            d.has_weight && count == 3 ? d.weight[i] : 0};
     }
-    add(s_textured, key_now(true), v, count);
+    Key key = key_now(true);
+    key.filter |= squeezed;
+    add(s_textured, key, v, count);
 }
 
 void add_textured_triangle(const Corner c[3], const Texture& t) {

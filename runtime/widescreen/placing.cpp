@@ -118,6 +118,7 @@ void ws_choose_ui_copy(int copy) { g_ws_ui_copy = copy; }
 void ws_place_line(i32 x[2]) { ws_nw_hud_shift_vertices(x, 2); }
 
 bool ws_place_polygon(i32 x[], i32 y[], int corners) {
+    g_ws_squeeze = {};
     if (opcode() & 4 && native_wide_projective_draw()) return false;
     if (corners == 3) {
         ws_auto_ui_transform_part(x, y);
@@ -126,7 +127,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
         if (ws_screen_tag())
             ws_screen_transform_quad(x);
         else if (opcode() & 4 && ws_ratio_active() && ws_tagged_anchor(&anchor))
-            for (int i = 0; i < 4; i++) x[i] = ws_squeeze(x[i], anchor);
+            for (int i = 0; i < 4; i++) x[i] = ws_squeeze_piece(x[i], anchor);
         else
             ws_auto_ui_transform_quad(x, y);
         ws_nw_backdrop_stretch_quad(x, y);
@@ -136,6 +137,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
 }
 
 WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
+    g_ws_squeeze = {};
     if (ws_bg2d_host_packet()) return r;
     if (fixed_size) {
         if (const i32 width = ws_sprt_fixed_transform(&r.x, &r.y, r.w, &r.h)) r.w = width;
@@ -150,12 +152,10 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
     if (ws_ratio_active()) {
         i32 anchor;
         const WidescreenPrimTag* tag = ws_screen_tag();
-        if (tag || (textured && ws_tagged_anchor(&anchor))) {
-            r.x = ws_squeeze(r.x, tag ? tag->anchor : anchor);
-            r.w = std::max(1, i32(ws_divide(i64(r.w) * g_ws.xnum, g_ws.xden)));
-        } else {
+        if (tag || (textured && ws_tagged_anchor(&anchor)))
+            ws_squeeze_piece(&r.x, &r.w, tag ? tag->anchor : anchor);
+        else
             ws_auto_ui_transform_rect(&r.x, &r.y, &r.w, &r.h);
-        }
     }
     r.x += ws_nw_hud_shift(r.x, r.w);
     return r;

@@ -48,6 +48,15 @@ extern bool g_ws_full_x;          // its x coordinates have 16 bits
 int ws_ui_copies();               // 2: it belongs to two players, and each gets one
 void ws_choose_ui_copy(int copy); // -1: back to normal
 void ws_place_line(i32 x[2]);
+// What a squeezed picture does to a piece of the display. Its places are whole columns; a renderer that shows more than these
+// can have the true ones, by the piece's places as the guest gave them.
+struct WideSqueeze {
+    bool is_on = false;
+    double from_x = 0, to_x = 0, from_y = 0, width = 1, height = 1;
+    i32 x16(i32 x) const; // 16.16
+    i32 y16(i32 y) const;
+};
+extern WideSqueeze g_ws_squeeze; // of the polygon or rectangle that was placed last
 // False: it was drawn.
 bool ws_place_polygon(i32 x[], i32 y[], int corners);
 struct WideRect {

@@ -18,6 +18,9 @@ void ws_auto_ui_transform_part(i32 x[3], i32 y[3]);
 void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]);
 i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0: nothing applies
 void ws_screen_transform_quad(i32 x[4]);
+i32 ws_squeeze_piece(i32 x, i32 anchor); // as ws_squeeze(), and remembers where it truly lies
+// Both edges, so that tiles have no gaps between them.
+void ws_squeeze_piece(i32* x, i32* w, i32 anchor);
 bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]);
 extern u64 g_ws_ui_transforms;
 extern int g_ws_ui_copy; // which player's; -1: there is one for all

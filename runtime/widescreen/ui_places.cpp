@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+WideSqueeze g_ws_squeeze;
 u64 g_ws_ui_transforms;
 int g_ws_ui_copy = -1;
 static bool s_proportional;
@@ -18,7 +19,22 @@ void gpu_ws_set_auto_ui_squash(int on) {
 void gpu_ws_set_auto_ui_in_place(int on) { g_ws_ui.in_place = on != 0; }
 void gpu_ws_set_auto_ui_proportional(int on) { s_proportional = on != 0; }
 
-static i32 squeeze_width(i32 width) { return std::max(1, i32((i64(width) * g_ws.xnum + g_ws.xden / 2) / g_ws.xden)); }
+// Plugins may name any place; the drawing offset is still to come.
+static i32 fixed_point(double at) { return i32(lround(std::clamp(at, -16384.0, 16384.0) * 65536)); }
+i32 WideSqueeze::x16(i32 x) const { return fixed_point(to_x + (x - from_x) * width); }
+i32 WideSqueeze::y16(i32 y) const { return fixed_point(from_y + (y - from_y) * height); }
+
+static double ratio() { return double(g_ws.xnum) / g_ws.xden; }
+i32 ws_squeeze_piece(i32 x, i32 anchor) {
+    g_ws_squeeze = {.is_on = true, .from_x = double(anchor), .to_x = double(anchor), .width = ratio()};
+    return ws_squeeze(x, anchor);
+}
+void ws_squeeze_piece(i32* x, i32* w, i32 anchor) {
+    const i32 right = ws_squeeze(*x + *w, anchor);
+    *x = ws_squeeze_piece(*x, anchor);
+    *w = std::max(1, right - *x);
+}
+
 static i32 anchor_point(i32 anchor) { return ws_disp_x() + (anchor + 1) * ws_disp_w() / 2; }
 
 bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]) {
@@ -49,7 +65,7 @@ struct Place {
     i32 move_y(i32 at) const { return shrink == 1 ? at : y + i32(lround((at - y) * shrink)); }
 };
 
-Place place_of_packet() {
+Place find_place() {
     i32 anchor;
     const bool is_anchored = ws_explicit_hud_anchor(&anchor);
     if (is_anchored && ws_ratio_active()) return {Place::TO_ANCHOR, anchor_point(anchor)};
@@ -63,6 +79,13 @@ Place place_of_packet() {
     if (g_ws_ui_copy >= 0) place.aside = (g_ws_ui_copy ? 3 * width / 4 : width / 4) - width / 2;
     g_ws_ui_transforms++;
     return place;
+}
+
+Place place_of_packet() {
+    const Place p = find_place();
+    if (p.kind != Place::STAYS)
+        g_ws_squeeze = {true, double(p.x), double(p.x + p.aside), double(p.y), ratio() * p.shrink, p.shrink};
+    return p;
 }
 
 void move_corners(const Place& place, i32 x[], i32 y[], int count) {
@@ -82,7 +105,7 @@ bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h) {
     if (place.kind == Place::STAYS) return false;
     const i32 right = *x + *w, bottom = *y + *h;
     *x = place.move_x(*x);
-    *w = place.shrink == 1 ? squeeze_width(*w) : std::max(1, place.move_x(right) - *x);
+    *w = std::max(1, place.move_x(right) - *x);
     *y = place.move_y(*y);
     *h = std::max(1, place.move_y(bottom) - *y);
     return true;
@@ -94,25 +117,30 @@ void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]) { move_corners(place_of_packe
 
 i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h) {
     if (!ws_ratio_active()) return 0;
-    i32 anchor;
+    i32 anchor, width = w;
     if (!ws_explicit_hud_anchor(&anchor) && ws_tagged_anchor(&anchor)) {
-        *x = ws_squeeze(*x, anchor);
-        return squeeze_width(w);
+        ws_squeeze_piece(x, &width, anchor);
+        return width;
     }
-    i32 width = w;
     if (ws_auto_ui_transform_rect(x, y, &width, h)) return width;
     if (!g_ws.hud_sprt) return 0;
     // By thirds of the screen.
     const i32 left = ws_disp_x(), across = ws_disp_w(), middle = 3 * (2 * (*x - left) + w);
-    *x = ws_squeeze(*x, left + (middle < 2 * across ? 0 : middle <= 4 * across ? across / 2 : across));
-    return squeeze_width(w);
+    ws_squeeze_piece(x, &width, left + (middle < 2 * across ? 0 : middle <= 4 * across ? across / 2 : across));
+    return width;
 }
 
 void ws_screen_transform_quad(i32 x[4]) {
     const WidescreenPrimTag* tag = ws_screen_tag();
     if (!tag) return;
+    if (tag->x0 >= tag->x1) {
+        for (int i = 0; i < 4; i++) x[i] = ws_squeeze_piece(x[i], tag->anchor);
+        return;
+    }
     const i32 left = ws_squeeze(tag->x0, tag->anchor_left), right = ws_squeeze(tag->x1, tag->anchor_right);
-    for (int i = 0; i < 4; i++)
-        x[i] = tag->x0 >= tag->x1 ? ws_squeeze(x[i], tag->anchor)
-                                  : left + i32(ws_divide(i64(x[i] - tag->x0) * (right - left), tag->x1 - tag->x0));
+    const i32 span = tag->x1 - tag->x0;
+    for (int i = 0; i < 4; i++) x[i] = left + i32(ws_divide(i64(x[i] - tag->x0) * (right - left), span));
+    const double true_left = tag->anchor_left + (tag->x0 - tag->anchor_left) * ratio();
+    const double true_right = tag->anchor_right + (tag->x1 - tag->anchor_right) * ratio();
+    g_ws_squeeze = {.is_on = true, .from_x = double(tag->x0), .to_x = true_left, .width = (true_right - true_left) / span};
 }

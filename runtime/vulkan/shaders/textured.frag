@@ -2,13 +2,13 @@
 #extension GL_GOOGLE_include_directive : require
 #include "position.glsl"
 #include "output.glsl"
-layout(constant_id = 0) const bool filtered = false; // not a branch: some drivers go through both sides
+layout(constant_id = 0) const bool filtered = false; // or squeezed; not a branch: some drivers go through both sides
 layout(set = 0, binding = 0) uniform usampler2D vram; // raw words
 layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-layout(location = 4) flat in uvec4 kind; // colours (0: 16, 1: 256, else all), raw, blending mode + 1, dithered
+layout(location = 4) flat in uvec4 kind; // colours (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
 layout(location = 5) flat in ivec4 limits;
 layout(location = 6) in vec4 deep_color; // times w
 layout(location = 7) flat in uint window;
@@ -41,6 +41,22 @@ void main() {
         if (texel == 0u) discard;
         rgb = color_of(texel, push.accurate != 0);
         masked = texel >> 15 != 0u;
+    } else if ((kind.w & 2u) != 0u) { // the mean from this pixel's texel to the next one's
+        ivec2 t = ivec2(floor(at));
+        int next = int(floor(at.x + dFdx(at.x))), way = next < t.x ? -1 : 1;
+        float found = 0;
+        rgb = vec3(0);
+        do {
+            texel = texel_at(t);
+            if (texel != 0u) {
+                if (found == 0) masked = texel >> 15 != 0u;
+                rgb += color_of(texel, push.accurate != 0);
+                found += 1;
+            }
+            t.x += way;
+        } while ((next - t.x) * way > 0);
+        if (found == 0) discard;
+        rgb /= found;
     } else {
         at += push.bias;
         ivec2 base = ivec2(floor(at));
@@ -63,5 +79,5 @@ void main() {
     if (push.pass == (masked ? 1 : 2)) discard;
     vec3 shade = in_perspective != 0u ? deep_color.rgb * gl_FragCoord.w : color.rgb;
     if (kind.y == 0u) rgb = modulated(rgb, shade, push.accurate != 0);
-    put_out(rgb, masked ? kind.z : 0u, kind.w != 0u, masked || push.set_mask != 0);
+    put_out(rgb, masked ? kind.z : 0u, (kind.w & 1u) != 0u, masked || push.set_mask != 0);
 }
