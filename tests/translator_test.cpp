@@ -85,7 +85,7 @@ struct OneFunction {
 };
 
 PsxFlow function_that_steps_aside(CPUState* ctx, i32 left, u64 next) {
-    static const PsxPlace places[] = {{CODE, 0, SINCE_LOAD, 0, 0, 0}};
+    static const PsxPlace places[] = {{CODE, 0, SINCE_LOAD, 0, 0, 0, 0}};
     if ((u32)next != CODE) return {left, next};
     return psx_step_aside(ctx, left, 0, places, 0);
 }

@@ -107,23 +107,39 @@ private:
         c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu)%s;", address, address, more.c_str());
     }
 
+    // Fetching ends the shadow of the part's own load. What that costs in the next few instructions is paid at once. Who stops in
+    // a slot stops in front of its branch, where the shadow still holds.
+    void fetch_in_shadow(Text& c, InstructionWriter& instructions, u32 n, u32 lost) const {
+        const u32 address = part_->start + 4 * n;
+        const bool may_have_ended = instructions.paid_early(n); // with the line before
+        if (!may_have_ended && !is_slot(n)) {
+            c.line("shadow = 0;");
+            instructions.may_lose_shadow(n);
+        }
+        c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
+        c.line(may_have_ended ? "left -= psx_fetch_line(0x%08Xu) + (shadow ? 0 : %u);"
+                              : "left -= psx_fetch_line(0x%08Xu) + %u;",
+               address, lost);
+        if (!is_slot(n)) c.line("shadow = SHADOW_ENDED;");
+        c.close();
+    }
+
     // In front of an instruction that begins a line inside of the part. Fetching it ends shadows.
-    void fetch_line(Text& c, const InstructionWriter& instructions, const Moment& now) {
+    void fetch_line(Text& c, InstructionWriter& instructions, const Moment& now) {
         u32 address = part_->start + 4 * now.n;
         if (is_fetched_for_certain(version_, address)) return;
         bool is_shadowed = now.shadow.slots && !now.shadow.pending;
-        if (is_shadowed && is_slot(now.n)) return; // fetch_slot has seen to it
         if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address, now.shadow.free);
+        const u32 lost = is_shadowed ? all_.lost_by_fetch(*part_, now.n) : (u32)Parts::NOT_HERE;
+        if (lost != Parts::NOT_HERE) return fetch_in_shadow(c, instructions, now.n, lost);
+        if (is_shadowed && is_slot(now.n)) return; // fetch_slot has seen to it
         c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
         if (!is_shadowed) {
-            c.line("arrival = psx_fetch_early(left, shadow, 0x%08Xu, %u);", address, now.n);
-            take_arrival(c);
+            c.line("left -= psx_fetch_line(0x%08Xu) + psx_early(shadow, %u);", address, now.n);
+            c.line("shadow = 0;");
         } else {
-            c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
-            c.open("fill");
-            c.line("left -= %u + (i32)fill;", now.cycles);
+            c.line("left -= %u + psx_fetch_line(0x%08Xu);", now.cycles, address);
             jump_clean(c, *all_.find(address), true);
-            c.close();
         }
         c.close();
     }
@@ -133,6 +149,7 @@ private:
         u32 slot = part_->start + 4 * (now.n + 1);
         const LoadShadow& shadow = part_->moments[now.n + 1].shadow;
         if (!shadow.slots || shadow.pending || is_fetched_for_certain(version_, slot)) return;
+        if (all_.lost_by_fetch(*part_, now.n + 1) != Parts::NOT_HERE) return;
         c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", slot));
         c.line("left -= %u;", now.cycles);
         arrive_in(c, *all_.find(slot - 4), now.shadow, true);

@@ -6,7 +6,13 @@ enum : u32 { RA = 31 };
 
 std::string InstructionWriter::stop(u32 n) const {
     if (part_.has_slot() && n + 1 == part_.count) n--;
-    return locals_.stop(at(n), address(n));
+    return locals_.stop(at(n), address(n), paid_early(n));
+}
+
+u32 InstructionWriter::paid_early(u32 n) const {
+    for (u32 k = lost_from_; k <= n; k++)
+        if (!at(k).shadow.slots || at(k).shadow.pending) return 0;
+    return n < lost_from_ ? 0 : all_.lost_by_fetch(part_, n);
 }
 
 // --- Memory ----------------------------------------------------------------------------------------------------
@@ -126,7 +132,9 @@ std::string InstructionWriter::time_behind(u32 n) const {
     bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
     bool is_early_still = is_early(at(n)) && n + 1 < part_.count;
     if (is_from_ram) cycles -= RAM_LATENCY - 1 + (at(n).shadow.pending ? 0 : 2);
-    return format("left - %u", cycles) + (is_early_still ? format(" - psx_early(shadow, %u)", n + 1) : "");
+    const u32 paid = paid_early(n + 1);
+    return format("left - %u", cycles) + (is_early_still ? format(" - psx_early(shadow, %u)", n + 1) : "") +
+           (paid ? format(" + (shadow ? %u : 0)", paid) : "");
 }
 
 void InstructionWriter::start_calculation(Text& c, u32 n, const std::string& latency) {

@@ -19,6 +19,10 @@ public:
 
     // Whether an earlier load may still save something.
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
+    // From instruction n on, `shadow` tells whether fetching it has ended the shadow of the part's own load.
+    void may_lose_shadow(u32 n) { lost_from_ = n; }
+    // What has been paid too early before instruction n, if fetching a line ended the shadow that holds there.
+    u32 paid_early(u32 n) const;
 
 private:
     const Moment& at(u32 n) const { return part_.moments[n]; }
@@ -47,6 +51,7 @@ private:
     bool in_shadow_;
     Reaches reaches_;
     Locals& locals_;
+    u32 lost_from_ = ~0u;
     // What is known by now.
     bool is_result_there_ = false; // the multiplier's or divider's
     bool has_engine_;              // the geometry engine is switched on

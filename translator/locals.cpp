@@ -41,19 +41,20 @@ static std::string stop_label(Registers changed, bool is_early) {
     return format("stop_%llx%s", (unsigned long long)changed, is_early ? "_early" : "");
 }
 
-std::string Locals::stop(const Moment& now, u32 address) {
+std::string Locals::stop(const Moment& now, u32 address, u32 paid_early) {
     std::string since = now.is_early() ? std::to_string(now.n) : "SINCE_LOAD";
-    places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(), now.shadow.reg,
-                             now.shadow.slots, now.shadow.pending | now.shadow.free << 1));
-    stops_.insert({changed, now.is_early()});
+    places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u, %u}", address, now.cycles, since.c_str(), now.shadow.reg,
+                             now.shadow.slots, now.shadow.pending | now.shadow.free << 1, paid_early));
+    const bool has_say = now.is_early() || paid_early;
+    stops_.insert({changed, has_say});
     read_at_start_ |= changed & ~held;
-    return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, now.is_early()).c_str());
+    return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, has_say).c_str());
 }
 
 void Locals::declare(Text& c, Registers used, u32 entry) const {
     if (can_stop()) {
         c.line("static const PsxPlace places[] = {");
-        c.line("    {0x%08Xu, 0, SINCE_LOAD, 0, 0, 0},", entry);
+        c.line("    {0x%08Xu, 0, SINCE_LOAD, 0, 0, 0, 0},", entry);
         for (const std::string& place : places_) c.line("    " + place + ",");
         c.line("};");
     }

@@ -20,8 +20,9 @@ public:
     void write_back(Text& c, Registers registers);
     static void read_all(Text& c, Registers registers);
 
-    // Statements that stop in front of the instruction at `now`, at the address.
-    std::string stop(const Moment& now, u32 address);
+    // Statements that stop in front of the instruction at `now`, at the address. `paid_early`: cycles, if the variable `shadow`
+    // says that the shadow there has ended.
+    std::string stop(const Moment& now, u32 address, u32 paid_early);
 
     // Pointers that reaches go through (translator/reaches.h).
     void use_base(u32 reg) { bases_ |= bit(reg); }
@@ -33,6 +34,6 @@ public:
 
 private:
     std::vector<std::string> places_;
-    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether an earlier shadow may be there
+    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether `shadow` has a say
     Registers read_at_start_ = 0, bases_ = 0;
 };

@@ -57,6 +57,19 @@ u32 Parts::touched_in(const Part& part) const {
     return touched;
 }
 
+u32 Parts::lost_by_fetch(const Part& part, u32 n) const {
+    LoadShadow shadow = part.moments[n].shadow, ended;
+    u32 lost = 0;
+    for (; n < part.count && shadow != ended; n++) {
+        const u32 address = part.start + 4 * n;
+        const Instruction i = at(address);
+        if (reads_result(i) || is_move_from_coprocessor(i)) return NOT_HERE;
+        lost += pass_instruction(ended, i, true, is_to_scratchpad(address));
+        lost -= pass_instruction(shadow, i, true, is_to_scratchpad(address));
+    }
+    return shadow == ended ? lost : (u32)NOT_HERE;
+}
+
 // Waiting for the geometry engine casts a shadow as long as the wait. Whether it ends in the part, and never saves more
 // than that of a load from RAM.
 bool Parts::absorbs_wait(const Part& part, u32 reg) const {
@@ -76,32 +89,29 @@ void Parts::add(Block block, bool is_engine_done) {
     static_cast<Block&>(part) = block;
     part.is_engine_done = is_engine_done;
     bool cached = is_cached(block.start);
-    auto add_rest = [&](u32 n) {
+    auto add_rest = [&](u32 n, bool is_done) {
         Block rest = block;
         rest.start += 4 * n;
         rest.count -= n;
         rest.is_entry = false;
-        add(rest, is_engine_done);
+        add(rest, is_done);
     };
     auto cut_behind = [&](u32 n) {
-        add_rest(n);
+        add_rest(n, is_engine_done);
         part.count = n;
         part.end = End::FALLS;
         part.table.clear();
     };
 
+    std::vector<std::pair<u32, bool>> lines_in_shadow; // where they begin, and is_engine_done there
     Moment now;
     part.moments.push_back(now);
     while (now.n < part.count) {
         u32 address = block.start + 4 * now.n;
         Instruction i = at(address);
-        bool is_new_line = cached && now.n && address % LINE == 0;
+        if (cached && now.n && address % LINE == 0 && now.shadow.slots && !now.shadow.pending)
+            lines_in_shadow.emplace_back(now.n, is_engine_done);
         bool in_slot = block.has_slot() && now.n + 1 == part.count;
-        if (is_new_line && now.shadow.slots && !now.shadow.pending) {
-            u32 from = now.n - in_slot; // a slot takes its branch with it
-            part.refetches.push_back(from);
-            add_rest(from);
-        }
         bool from_scratchpad = is_to_scratchpad(address);
         if (ends_shadows(i) && !now.has_loaded && from_scratchpad) part.key = SCRATCHPAD_FIRST;
         now.cycles += pass_instruction(now.shadow, i, cached, from_scratchpad);
@@ -120,7 +130,7 @@ void Parts::add(Block block, bool is_engine_done) {
             break;
         }
         if (may_wait_for_engine && !in_slot && now.n < part.count) {
-            add_rest(now.n);
+            add_rest(now.n, is_engine_done);
             part.ends_reading_engine = absorbs_wait(parts.at(address + 4), i.rt());
             if (part.ends_reading_engine) {
                 cut_behind(now.n);
@@ -131,6 +141,12 @@ void Parts::add(Block block, bool is_engine_done) {
             cut_behind(now.n);
             break;
         }
+    }
+    for (auto [n, is_done] : lines_in_shadow) {
+        if (lost_by_fetch(part, n) != NOT_HERE) continue;
+        const bool in_slot = part.has_slot() && n + 1 == part.count;
+        part.refetches.push_back(n - in_slot); // a slot takes its branch with it
+        add_rest(n - in_slot, is_done);
     }
     part.key |= part.count;
     part.is_thin = now.is_early();
@@ -175,7 +191,7 @@ static u32 longest_time(const Parts& all, const Part& part) {
         Instruction i = all.at(part.start + 4 * n);
         if (is_special(i, FN_MULT) || is_special(i, FN_MULTU)) latency = LONGEST_MULTIPLICATION;
         if (reads_result(i)) time += latency, latency = 0;
-        if (n && (part.start + 4 * n) % LINE == 0) time += FILL;
+        if (n && (part.start + 4 * n) % LINE == 0) time += FILL + (u32)RAM_LATENCY; // and what a load's shadow would have saved
         // A command waits for the one before; the first, for one from elsewhere.
         if (uses_geometry_engine(i) && (!uses_engine || is_gte_command(i))) time += LONGEST_COMMAND;
         uses_engine |= uses_geometry_engine(i);

@@ -68,6 +68,10 @@ struct Parts {
     Arrival arrival(const Part& part, LoadShadow shadow) const;
     // The same for psx_arrive_quickly, and what psx_outlive_quickly wants to know.
     u64 free_in(const Part& part) const;
+    // What fetching instruction n costs beyond the wait, because it ends the shadow of the part's own last load: as many
+    // instructions lose their freedom. NOT_HERE where that isn't over within the part, or something else casts a shadow before.
+    enum : u32 { NOT_HERE = ~0u };
+    u32 lost_by_fetch(const Part& part, u32 n) const;
     u32 touched_in(const Part& part) const;
 
 private:

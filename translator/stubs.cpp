@@ -46,7 +46,7 @@ std::string write_stub(const Parts& all, u32 entry, const std::string& name) {
         contents += format("0x%Xu, ", value);
     }
     return "PsxFlow " + name + "(CPUState* ctx, i32 left, u64 next) {\n" +
-           format("    static const PsxStub stub = {{0x%08Xu, 0, 0, 0, 0, 0}, 0x%08Xu, 0x%llXull, 0x%Xu, %u, ", entry, target,
-                  (unsigned long long)all.free_in(part), all.touched_in(part), part.count) +
+           format("    static const PsxStub stub = {{0x%08Xu, 0, 0, 0, 0, 0, 0}, 0x%08Xu, 0x%llXull, 0x%Xu, %u, ", entry,
+                  target, (unsigned long long)all.free_in(part), all.touched_in(part), part.count) +
            "{" + registers + "}, {" + contents + "}};\n    return psx_run_stub(ctx, left, next, &stub);\n}\n";
 }

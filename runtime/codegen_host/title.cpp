@@ -1,7 +1,10 @@
 // Our title's project.
 #include "runtime/codegen_host/codegen_host.h"
 
+#include <algorithm>
 #include <string_view>
+
+constexpr std::string_view SERIAL = "SLZZ-09017";
 
 const CodegenHostConfig kCodegenConfig = {
     "Ember & Eddy",
@@ -20,7 +23,8 @@ const CodegenHostConfig kCodegenConfig = {
 
 // The setup would refuse every other game's disc.
 void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) {
-    if (std::string_view(info->title) == kCodegenConfig.display_name) psxtovel_codegen_host_apply(info, &kCodegenConfig);
+    const char* const* serials = info->expected_serials;
+    if (std::count(serials, serials + info->expected_serial_count, SERIAL)) psxtovel_codegen_host_apply(info, &kCodegenConfig);
 }
 void psx_game_codegen_relaunch_or_exit(const char* disc) { psxtovel_codegen_host_relaunch_or_exit(disc); }
 void psx_game_codegen_forward_if_built(int argc, char** argv) {

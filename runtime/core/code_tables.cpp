@@ -78,11 +78,12 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     return !fntrace_is_game_started() && shell_is_in_ram(row);
 }
 
-PsxCode find_bios(u32 pc) {
+// Never NOT_NOW, which would be kept: nobody tells when this changes.
+FoundCode find_bios(u32 pc) {
     const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr;
-    if (!row || row->address != pc) return nullptr;
-    if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(*row)) return nullptr;
-    return row->function;
+    if (!row || row->address != pc) return {};
+    if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(*row)) return {};
+    return {FoundCode::CAN_RUN, row->function};
 }
 
 // --- The program -------------------------------------------------------------------------------------------
@@ -112,23 +113,20 @@ bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
            dirty_ram_text_native_ok_ranges(s_program->ranges + row->first_range, row->range_count);
 }
 
-// Stands where translated code may not run for now, so that nobody looks again before something changes.
-PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
-
-PsxCode find_game(u32 pc) {
+FoundCode find_game(u32 pc) {
     const PsxGameDispatchEntry* row = game_row(pc);
-    if (!row) return nullptr;
-    if (game_code_is_watched(row)) return refuse;
+    if (!row) return {};
     watch_code(s_program->ranges + row->first_range, row->range_count);
-    return game_code_is_unchanged(row) ? row->function : nullptr;
+    if (!game_code_is_unchanged(row)) return {FoundCode::NOT_NOW};
+    return {FoundCode::CAN_RUN, row->function};
 }
 
-// Other code may have been loaded over the program's, and have its own translation; else it is interpreted until memory
-// changes again.
-PsxCode find_in_user_ram(u32 pc) {
-    if (const PsxCode code = find_game(pc)) return code;
-    const PsxCode code = overlay_code_find(pc, refuse);
-    return code || !game_row(pc) ? code : refuse;
+// Other code may have been loaded over the program's, and have its own translation.
+FoundCode find_in_user_ram(u32 pc) {
+    const FoundCode game = find_game(pc);
+    if (game.kind == FoundCode::CAN_RUN) return game;
+    const FoundCode overlay = overlay_code_find(pc);
+    return overlay.kind == FoundCode::NONE ? game : overlay;
 }
 
 // --- What can run at an address ------------------------------------------------------------------------------
@@ -154,17 +152,24 @@ struct Found {
 Found s_found[4096];
 Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
-PsxCode code_found_before(u32 pc) {
+// Stands for NOT_NOW among the code that is allowed, so that nobody looks again before something changes.
+PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
+
+FoundCode found_before(u32 pc) {
+    if (const PsxCode code = psx_code_at(pc)) return {code == refuse ? FoundCode::NOT_NOW : FoundCode::CAN_RUN, code};
     const Found& found = found_at(pc);
-    return found.pc == pc && found.epoch == translated_code_epoch() ? found.code : nullptr;
+    if (found.pc != pc || found.epoch != translated_code_epoch()) return {};
+    return {FoundCode::CAN_RUN, found.code};
 }
 
-void keep_found(u32 pc, PsxCode code) {
-    if (code != refuse && lockstep_is_on_trial(pc)) return; // somebody has to see the guest come there
-    if (code == refuse || !g_dispatch_sees_calls)
-        translated_code_allow(pc, code);
+void keep_found(u32 pc, FoundCode found) {
+    if (found.kind == FoundCode::NONE) return;
+    if (found.kind == FoundCode::NOT_NOW) return translated_code_allow(pc, refuse);
+    if (lockstep_is_on_trial(pc)) return; // somebody has to see the guest come there
+    if (g_dispatch_sees_calls)
+        found_at(pc) = {pc, translated_code_epoch(), found.function};
     else
-        found_at(pc) = {pc, translated_code_epoch(), code};
+        translated_code_allow(pc, found.function);
 }
 
 bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes, u32 size) {
@@ -186,31 +191,30 @@ bool code_is_watched(u32 start, u32 size) {
 
 bool has_translated_code(u32 address) {
     if (!s_has_row[word_of(address)]) return false;
-    PsxCode code = psx_code_at(address);
-    if (!code) code = code_found_before(address);
-    if (code) return code != refuse;
-    code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
-    if (code) keep_found(address, code);
-    return code != refuse;
+    FoundCode code = found_before(address);
+    if (code.kind == FoundCode::NONE) {
+        code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
+        keep_found(address, code);
+    }
+    return code.kind != FoundCode::NOT_NOW; // NONE: the row is the BIOS's
 }
 
 static bool is_in_user_ram(u32 pc) { return !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM; }
 
-static PsxCode code_for(u32 pc) {
-    PsxCode code = psx_code_at(pc);
-    if (!code) code = code_found_before(pc);
-    if (code) return code;
-    code = is_in_user_ram(pc) ? find_in_user_ram(pc) : nullptr;
-    if (!code) code = find_bios(pc);
-    if (code) keep_found(pc, code);
+static FoundCode code_for(u32 pc) {
+    FoundCode code = found_before(pc);
+    if (code.kind != FoundCode::NONE) return code;
+    if (is_in_user_ram(pc)) code = find_in_user_ram(pc);
+    if (code.kind == FoundCode::NONE) code = find_bios(pc);
+    keep_found(pc, code);
     return code;
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
-    const PsxCode code = code_for(pc);
-    if (code == refuse) return false;
-    const bool has_run = code && translated_code_run(ctx, code, pc, return_pc);
+    const FoundCode code = code_for(pc);
+    if (code.kind == FoundCode::NOT_NOW) return false;
+    const bool has_run = code.kind == FoundCode::CAN_RUN && translated_code_run(ctx, code.function, pc, return_pc);
     if (!has_run) note_other_segment(ctx, pc);
     g_dispatch_static_hits += has_run && !is_in_user_ram(pc);
     return has_run;

@@ -3,6 +3,16 @@
 
 #include "runtime/include/dispatch_tables.h"
 
+// What there is for an address.
+struct FoundCode {
+    enum Kind : u32 {
+        NONE,    // nothing was made for it
+        NOT_NOW, // something was, but memory holds other code, or host code has to see the guest there
+        CAN_RUN
+    } kind = NONE;
+    PsxCode function = nullptr; // with CAN_RUN
+};
+
 // Whether translated code begins or can be resumed at the address, in whatever segment. It may still be refused when its
 // turn comes.
 bool has_translated_code(u32 address);

@@ -143,7 +143,7 @@ static Instruction instruction_at(u32 pc) {
 static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     LoadShadow before = unpack_shadow(shadow);
     if (!psx_is_fetched(pc) && is_cached(pc)) {
-        left -= (i32)psx_icache_fill(pc);
+        left -= (i32)psx_fetch_line(pc);
         before.end_by_fetch();
     }
     if (before.is_none()) return (u32)left;
@@ -198,15 +198,18 @@ static void note_polling(u32 pc) {
 
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at) {
     const PsxPlace& place = places[at];
-    u32 early = 0;
+    u32 cycles = place.cycles;
     LoadShadow now = {place.reg, place.slots, (place.flags & 1) != 0, (place.flags & 2) != 0};
-    if (place.since != SINCE_LOAD && shadow) {
-        early = psx_early(shadow, place.since);
+    if (shadow && place.paid_early) {
+        cycles -= place.paid_early;
+        now = {};
+    } else if (place.since != SINCE_LOAD && shadow) {
+        cycles += psx_early(shadow, place.since);
         now = shadow_after(shadow, place.pc - 4 * place.since, place.since);
     }
     g_guest_place.function = places[0].pc;
     g_guest_place.interpreted = false;
-    psx_stretch_end(g_psx_until - (u64)left + place.cycles + early);
+    psx_stretch_end(g_psx_until - (u64)left + cycles);
     put_shadow(ctx, now);
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
     psx_idle_leave_one_out();
@@ -260,10 +263,13 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
     if (shadow) {
         take(psx_arrive_quickly(left, shadow, pc, stub->count, stub->free));
     } else if (!psx_is_fetched(pc)) {
-        left -= (i32)psx_icache_fill(pc);
+        left -= (i32)psx_fetch_line(pc);
     }
     if (left < LONGEST) return psx_step_aside(ctx, left, shadow, &stub->start, 0);
-    if (line < pc + 4 * stub->count && !psx_is_fetched(line)) take(psx_fetch_early(left, shadow, line, (line - pc) / 4));
+    if (line < pc + 4 * stub->count && !psx_is_fetched(line)) {
+        left -= (i32)(psx_fetch_line(line) + psx_early(shadow, (line - pc) / 4));
+        shadow = 0;
+    }
     for (u32 i = 0; i < PSX_STUB_REGISTERS; i++) ctx->gpr[stub->registers[i]] = stub->values[i];
     left -= (i32)stub->count;
     if (shadow) shadow = psx_outlive_quickly(shadow, pc, stub->count, stub->touched);
@@ -293,11 +299,6 @@ static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
 #pragma GCC target("general-regs-only")
 #endif
 
-KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
-KEEPS_REGISTERS u64 psx_fetch_early(i32 left, u32 shadow, u32 pc, u32 since) {
-    u32 fill = psx_icache_fill(pc);
-    return fill ? (u32)left - fill - psx_early(shadow, since) : (u32)left | (u64)shadow << 32;
-}
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
 KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc) { return store_oddly(address, value, size, pc); }

@@ -88,7 +88,6 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(g_psx_icache_tv)                                                                                                      \
     CODE(psx_cycle_count)                                                                                                      \
     CODE(psx_fetch_line)                                                                                                       \
-    CODE(psx_fetch_early)                                                                                                      \
     CODE(psx_arrive)                                                                                                           \
     CODE(psx_outlive)                                                                                                          \
     CODE(psx_step_aside)                                                                                                       \

@@ -96,13 +96,10 @@ static inline u32 psx_early(u32 shadow, u32 since) {
     return run < count ? count - run : 0;
 }
 
-/* Fills a line of the instruction cache and returns what that takes. */
+/* Fills a line of the instruction cache from this word on, and returns what that takes. Inside of a block it also ends the
+ * shadow that the block was entered in: what is still to be saved (psx_early) has to be paid after all. */
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
 static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
-
-/* The same inside of a block, so many instructions behind its beginning: it ends the shadow that the block was entered
- * in. Returns as psx_arrive does. */
-KEEPS_REGISTERS u64 psx_fetch_early(i32 left, u32 shadow, u32 pc, u32 since);
 
 /* With a count of instructions: the first load among them is from the scratchpad. */
 enum { SCRATCHPAD_FIRST = 1 << 16 };
@@ -138,8 +135,9 @@ typedef struct PsxPlace {
     u16 cycles;           /* since `left` was up to date */
     u8 since;             /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
     u8 reg, slots, flags; /* that load's shadow; 1: pending, 2: free (load_shadow.h) */
+    u8 paid_early;        /* cycles, where fetching ended that shadow: then the word `shadow` is SHADOW_ENDED */
 } PsxPlace;
-enum { SINCE_LOAD = 0xFF };
+enum { SINCE_LOAD = 0xFF, SHADOW_ENDED = 1 };
 
 /* Lets the interpreter go on from there, until it arrives somewhere that the dispatcher knows. All registers have to be
  * in ctx. */

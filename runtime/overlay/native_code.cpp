@@ -2,7 +2,6 @@
 
 #include "common/crc32.h"
 #include "common/host_spans.h"
-#include "runtime/core/code_tables.h"
 #include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/include/guest_instruction.h"
@@ -192,16 +191,16 @@ void overlay_code_use_built_in(const PsxOverlayTables* const* overlays) {
     take_in(more);
 }
 
-PsxCode overlay_code_find(u32 address, PsxCode misfit) {
+FoundCode overlay_code_find(u32 address) {
     auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
     for (auto f = first; f != last; ++f)
         if (may_run(*f) && is_in_memory(*f) && (f->code || (f->library && load(f->library) && f->code))) {
             s_counters.found++;
             f->found++;
             s_trace.push({f->address, f->crc, (u32)interrupts_vblank_count()});
-            return f->code;
+            return {FoundCode::CAN_RUN, f->code};
         }
-    return first == last ? nullptr : misfit;
+    return {first == last ? FoundCode::NONE : FoundCode::NOT_NOW};
 }
 
 bool overlay_code_covers(u32 address) {

@@ -3,15 +3,14 @@
 // the code that is in memory now.
 #pragma once
 
-#include "runtime/include/dispatch_tables.h"
+#include "runtime/core/code_tables.h"
 
 // The compiled-in tables, ending with a null; null for none. They replace those from before.
 void overlay_code_use_built_in(const PsxOverlayTables* const* overlays);
 
-// The function that the guest can enter at this address, made from exactly the code that memory holds; `misfit` when there are
-// only others, and null when there is none at all. May load the library that has it. From now on a change of that code
-// forbids translated code (runtime/core/translated_code.h).
-PsxCode overlay_code_find(u32 address, PsxCode misfit);
+// The function that the guest can enter at this address, made from exactly the code that memory holds. May load the library
+// that has it. From now on a change of that code forbids translated code (runtime/core/translated_code.h).
+FoundCode overlay_code_find(u32 address);
 
 // Whether a function that can run now was made from the code at this address, in its middle or anywhere.
 bool overlay_code_covers(u32 address);

@@ -93,6 +93,7 @@ struct GameTexts {
     std::vector<std::string> disc_paths;
     std::vector<TovelLauncherCDiscSlot> discs;
     std::vector<const char*> languages;
+    const char* serial;
     i32 chords[SHORTCUTS];
 };
 
@@ -153,6 +154,9 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     texts.artwork = PSXTovelV4::regional::artwork_folder();
     info.title = g_title_name;
     info.region_label = texts.region.c_str();
+    texts.serial = title.id.c_str();
+    info.expected_serials = &texts.serial;
+    info.expected_serial_count = !title.id.empty();
     info.system_id = "psx";
     info.system_name = "PLAYSTATION";
     info.media_noun = "Disc";
