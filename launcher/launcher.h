@@ -237,8 +237,8 @@ typedef struct TovelLauncherCGameInfo {
     /* Asked all along, for what disc_verify would have had to wait for: 1 fills in the better answer about its last
      * disc. Null: the window goes, and nobody will ask again. */
     int (*disc_examined)(TovelLauncherCDiscVerify* out);
-    const char* match_end; /* why the player's match ended: the online pages open with it */
-    void* unused;
+    const char* match_end;  /* why the player's match ended: the online pages open with it */
+    const char* mods_error; /* why the game couldn't start: the mods' page opens with it */
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */

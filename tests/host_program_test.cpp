@@ -232,6 +232,29 @@ TEST(Program, GivesEachGameItsOwnSavestates) {
     EXPECT_EQ(found[0], found[1]);
 }
 
+// The second disc has a program of its own; the player may begin with either.
+TEST(Program, LooksForStatesWhicheverDiscItBeginsWith) {
+    Player player;
+    std::vector<u8> exe = make_program({jr(RA), NOP, jr(RA), NOP});
+    write_program_disc(player.folder.path / "one.iso", exe);
+    store_le32(&exe[0x10], PROGRAM + 8);
+    write_program_disc(player.folder.path / "two.iso", exe);
+    std::string title = TITLE;
+    title.replace(title.find("disc = 'test.iso'"), 17, "discs = ['one.iso', 'two.iso']");
+    player.folder.write("game.toml", title);
+    std::string looked_for[2];
+    setenv("PSX_LOAD_SLOT", "3", 1);
+    for (const int disc : {0, 1}) {
+        const std::string output = player.run({"--game", "game.toml", "--disc", disc ? "two.iso" : "one.iso"}).output;
+        const size_t at = output.find("LOAD FAILED slot 3"), number = output.find("_disc", at);
+        ASSERT_NE(number, output.npos) << output;
+        EXPECT_EQ(output[number + 5], disc ? '2' : '1');
+        looked_for[disc] = output.substr(at, number - at);
+    }
+    unsetenv("PSX_LOAD_SLOT");
+    EXPECT_EQ(looked_for[0], looked_for[1]);
+}
+
 TEST(Program, RecordsItsWayWhenAsked) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});

@@ -76,6 +76,13 @@ TEST_F(Launcher, StartsWithValuesThatTheGameOffers) {
     EXPECT_EQ(memcmp(&kept, &model.settings, sizeof kept), 0);
 }
 
+TEST_F(Launcher, BeginsWithWhatKeptTheGameFromStarting) {
+    info.mods_error = "A mod needs a file.";
+    start();
+    EXPECT_EQ(model.view, VIEW_MODS);
+    EXPECT_EQ(model.mods.error, info.mods_error);
+}
+
 TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
     static const char* const filters[] = {"Sharp", "Smooth"};
     static const i32 filter_values[] = {3, 7};

@@ -108,6 +108,29 @@ TEST(Osd, BreaksLinesToFitThePicture) {
     host_osd_push("-", 1);
 }
 
+TEST(Osd, ShowsWarningsOneAfterTheOther) {
+    const auto widths = [] { // of what is shown until nothing is
+        std::vector<int> all;
+        while (host_osd_image(s_text, 640))
+            if (all.empty() || all.back() != s_text.width) all.push_back(s_text.width);
+        return all;
+    };
+    constexpr int ONE = 24, TWO = 40, THREE = 56; // letters
+    host_osd_set_status("");
+    widths();
+    for (const char* text : {"1", "22", "333", "22"}) host_osd_warn(text, 1);
+    EXPECT_EQ(widths(), (std::vector{ONE, TWO, THREE}));
+
+    for (const char* text : {"22", "333"}) host_osd_warn(text, 1);
+    EXPECT_TRUE(host_osd_image(s_text, 640));
+    host_osd_push("1", 60000); // at once
+    EXPECT_TRUE(host_osd_image(s_text, 640));
+    EXPECT_EQ(s_text.width, ONE);
+    host_osd_push("333", 1);
+    const std::vector<int> rest = widths();
+    EXPECT_EQ(std::vector(rest.end() - 2, rest.end()), (std::vector{TWO, THREE}));
+}
+
 TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {
     host_osd_set_status("");
     host_osd_set_diagnostics("", "");

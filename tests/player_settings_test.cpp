@@ -164,6 +164,13 @@ TEST_F(PlayerSettings, ReachTheGame) {
     try_rows(lost, [&](const UserSettings& settings, auto) { return start_with(settings) != usual; });
 }
 
+TEST_F(PlayerSettings, GiveWayToTheWindowBeforeARestart) {
+    const std::string usual = start_with({});
+    setenv("PSX_FULLSCREEN", "1", 1);
+    EXPECT_NE(start_with({}), usual);
+    EXPECT_EQ(start_with({}), usual) << "only once";
+}
+
 TEST_F(PlayerSettings, ComeBackFromTheFile) {
     const auto comes_back = [&](const UserSettings& settings, auto is_there) {
         EXPECT_TRUE(save_user_settings(file, settings));

@@ -89,6 +89,13 @@ TEST_F(StateSlots, SaveAndLoad) {
     EXPECT_EQ(savestate_get_status().generation, saved.generation + 1);
 }
 
+TEST_F(StateSlots, CanBeSavedAfterTheirFolderWasDeleted) {
+    fs::remove_all(folder.path / "openbios");
+    savestate_request_save(4);
+    play();
+    EXPECT_TRUE(savestate_slot_exists(4));
+}
+
 TEST_F(StateSlots, AreEveryonesBusinessOverTheNet) {
     static int s_is_host, s_saves, s_loads;
     g_netplay_layer.is_host = [] { return s_is_host; };

@@ -6,7 +6,8 @@
 
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, BACKGROUND = 1 << 15, ONE_BLOCK = 1 << 16 };
 enum { FRAME = 128, ICONS = 3, LOGBOOK_FRAME = 1 + ICONS, FRAMES };
-enum { DONE = 4, BUSY = 0x100, REMOVED = 0x2000, FAILED = 0x8000, SPECS = 4 };
+enum { DONE = 4, BUSY = 0x100, NEW = 0x2000, FAILED = 0x8000, SPECS = 4 };
+enum { NEW_EVENT = 2 };     /* another card while a file is written; an unformatted one while its directory is read */
 enum { NOT_FOUND = 2 };     /* errno() */
 enum { SIGN = 0x59444445 }; /* "EDDY" */
 
@@ -39,7 +40,7 @@ static int s_handle = -1;
 static SaveState s_state;
 
 void save_start(void) {
-    static const u32 specs[SPECS] = {DONE, BUSY, REMOVED, FAILED};
+    static const u32 specs[SPECS] = {DONE, BUSY, NEW, FAILED};
     InitCARD(1);
     StartCARD();
     _bu_init();
@@ -88,6 +89,18 @@ static void fill_file(void) {
     s_file.saved = (SavedLogbook){.sign = SIGN, .sum = sum_of(&g_logbook), .logbook = g_logbook};
 }
 
+static void forget_events(void) {
+    for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]);
+}
+
+/* Opening a file fails either way. */
+static SaveState what_is_wrong(void) {
+    forget_events();
+    if (!_card_load(0)) return SAVE_NO_CARD;
+    for (int i = 0;; i = (i + 1) % SPECS)
+        if (TestEvent(s_events[i])) return i == NEW_EVENT ? SAVE_UNFORMATTED : SAVE_NO_CARD;
+}
+
 void save_store(void) {
     while (save_state() == SAVE_RUNS) {
     }
@@ -95,12 +108,12 @@ void save_store(void) {
     s_handle = open(s_name, WRITE | BACKGROUND);
     if (s_handle < 0) {
         /* A card that can be read but didn't take the file. */
-        s_state = errno() == NOT_FOUND ? SAVE_FULL : SAVE_NO_CARD;
+        s_state = errno() == NOT_FOUND ? SAVE_FULL : what_is_wrong();
         return;
     }
     save_load(); /* once more: from here on, writing fails if the card is exchanged */
     fill_file();
-    for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]); /* forget what happened before */
+    forget_events();
     s_state = SAVE_RUNS;
     if (write(s_handle, &s_file, sizeof s_file) < 0) {
         s_state = SAVE_FAILED;

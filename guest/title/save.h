@@ -11,7 +11,7 @@ typedef struct Logbook {
 } Logbook;
 extern Logbook g_logbook;
 
-typedef enum SaveState { SAVE_NO_CARD, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
+typedef enum SaveState { SAVE_NO_CARD, SAVE_UNFORMATTED, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
 
 void save_start(void);
 /* Adds what the card knows. Before the logbook is shown or written: the host may have turned back time, or the player put in

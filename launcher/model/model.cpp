@@ -143,6 +143,10 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
+    if (has_text(model->info.mods_error)) {
+        launcher_model_set_view(model, VIEW_MODS);
+        model->mods.error = model->info.mods_error;
+    }
     if (!has_text(model->info.match_end) || !launcher_model_netplay_available(model)) return;
     launcher_model_set_view(model, VIEW_NETPLAY_MODE);
     model->netplay.status = std::string("The match is over: ") + model->info.match_end;

@@ -118,12 +118,37 @@ static std::string pad_binding_label(const std::string& inputs) { // "dpup, left
     return label;
 }
 
-static void draw_pad_binding(LauncherModel* model, u32 row) {
+static bool lists(const std::string& labels, const std::string& label) { // "F8, Ctrl+R"
+    return (", " + labels + ", ").find(", " + label + ", ") != labels.npos;
+}
+
+static std::string other_pad_uses(const LauncherModel* model, u32 row, const std::string& label) {
+    std::string uses;
+    if (label == "(unbound)") return uses;
+    for (u32 other = 0; other < launcher_model_active_button_count(model, model->config_player); other++) {
+        const std::string others = pad_binding_label(model->pad_labels[model->config_player][other]);
+        bool shared = false;
+        for (size_t at = 0, end; at < others.size(); at = end + 2) {
+            end = std::min(others.find(", ", at), others.size());
+            shared |= lists(label, others.substr(at, end - at));
+        }
+        if (shared && other != row) uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
+    }
+    return uses;
+}
+
+static void draw_pad_binding(LauncherModel* model, const LauncherTheme& theme, u32 row) {
     const std::string label = pad_binding_label(model->pad_labels[model->config_player][row]);
+    const std::string others = other_pad_uses(model, row, label);
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
+    ImGui::PushStyleColor(ImGuiCol_Text, color(others.empty() ? theme.text : theme.warning));
     const bool pressed = capture_button(model, label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
-    if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) tooltip(label.c_str()); // a list that has no room
+    ImGui::PopStyleColor();
+    if (!others.empty())
+        tooltip(fmt::format("{}\nAlso bound to: {}", label, others).c_str());
+    else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // a list that has no room
+        tooltip(label.c_str());
     if (!pressed) return;
     launcher_model_cancel_capture(model);
     launcher_model_begin_pad_capture(model, row);
@@ -139,9 +164,8 @@ static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, con
             if (labels[player][other] != label || (other == row && other_slot == slot)) continue;
             uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
         }
-    for (u32 hotkey = 0; hotkey < LAUNCHER_HOTKEYS; hotkey++) { // which has several keys: "F8, Ctrl+R"
-        const std::string keys = ", " + model->hotkey_labels[hotkey] + ", ";
-        if (!(shown_hotkeys(model) >> hotkey & 1) || keys.find(", " + label + ", ") == keys.npos) continue;
+    for (u32 hotkey = 0; hotkey < LAUNCHER_HOTKEYS; hotkey++) {
+        if (!(shown_hotkeys(model) >> hotkey & 1) || !lists(model->hotkey_labels[hotkey], label)) continue;
         uses += (uses.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(hotkey)));
     }
     return uses;
@@ -197,7 +221,7 @@ static void draw_grid(LauncherModel* model, const LauncherTheme& theme, bool pad
             ImGui::SameLine(0, 0);
             ImGui::SetCursorPosX(x + label_width);
             if (pad) {
-                draw_pad_binding(model, row);
+                draw_pad_binding(model, theme, row);
             } else {
                 draw_key_binding(model, theme, row, 0, key_width);
                 ImGui::SameLine(0, BETWEEN);
@@ -228,7 +252,7 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     begin_panel("cfg_binds");
     ImGui::TextColored(color(theme.accent), pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
     constexpr float BETWEEN = 16;
-    const char* hint = tr(pad ? "(a stick's directions press buttons in D-Pad mode only)"
+    const char* hint = tr(pad ? "(yellow = bound more than once; a stick's directions press buttons in D-Pad mode only)"
                               : "(click to rebind, right-click to clear; yellow = bound more than once)");
     const float room = ImGui::GetContentRegionAvail().x - ImGui::GetItemRectSize().x - BETWEEN;
     if (ImGui::CalcTextSize(hint).x < room) ImGui::SameLine(0, BETWEEN);

@@ -74,7 +74,7 @@ static void serve_disc_requests() {
 
 static void tell_of_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
-    if (gpu_hd_textures_take_dump_failure()) host_osd_push("Texture dumping ended: a file can't be written.", SHOWN_MS);
+    if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping ended: a file can't be written.", SHOWN_MS);
 }
 
 // Few games say more than that saving failed.
@@ -84,7 +84,7 @@ static void tell_of_unsaved_cards() {
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const i32 result = memcard_last_flush_result(slot);
         if (std::exchange(s_results[slot], result) == result || result != CARD_FLUSH_FAILED) continue;
-        host_osd_push(slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written", SHOWN_MS);
+        host_osd_warn(slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written", SHOWN_MS);
     }
 }
 

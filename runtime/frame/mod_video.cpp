@@ -177,5 +177,5 @@ void mod_video_start() {
     constexpr int MESSAGE_MS = 10000;
     if (gr_backend() != GR_OPENGL || s_bezel_path.empty()) return;
     if (!gl_renderer_load_bezel(s_bezel_path.c_str()))
-        host_osd_push("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
+        host_osd_warn("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
 }

@@ -82,6 +82,7 @@ BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
 static BootProgram s_program;
 static bool s_known; // its text, to the runtime
 
+const BootProgram& boot_program() { return s_program; }
 bool boot_program_is_own_title() { return fs::path(s_program.file).filename() == TITLE_PROGRAM; }
 
 static bool game_is_there() {
@@ -107,8 +108,8 @@ std::vector<u8> read_boot_program(const BootProgram& program) {
     return read_program(program, file) == file.size() ? file : std::vector<u8>();
 }
 
-std::string boot_program_fingerprint() {
-    const std::vector<u8> file = read_boot_program(s_program);
+std::string boot_program_fingerprint(const BootProgram& program) {
+    const std::vector<u8> file = read_boot_program(program);
     return file.empty() ? "" : sha256_text(file).substr(0, 16);
 }
 

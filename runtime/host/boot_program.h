@@ -17,12 +17,14 @@ struct BootProgram {
 BootProgram find_boot_program(const std::filesystem::path& disc, const std::filesystem::path& described = {});
 std::vector<u8> read_boot_program(const BootProgram& program); // its whole file, header first; empty: it can't be read
 
+// Tells it from every other, by what lies in its file: 16 hexadecimal digits, or none without a program.
+std::string boot_program_fingerprint(const BootProgram& program);
+
 // Makes the guest's step from the kernel into the game known to the runtime.
 void expect_boot_program(const BootProgram& program);
+const BootProgram& boot_program(); // that one
 // Whether it is the game that this runtime was made for.
 bool boot_program_is_own_title();
-// Tells it from every other, by what lies in its file: 16 hexadecimal digits, or none without a program.
-std::string boot_program_fingerprint();
 // Whether the game's program or anything that the game has asked for couldn't be read.
 bool disc_is_damaged();
 // A savestate may bring the game in without that step.

@@ -11,15 +11,23 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <utility>
+#include <vector>
 
 namespace {
 
 constexpr int TEXT_BYTES = 64, MESSAGE_BYTES = 3 * TEXT_BYTES, DEFAULT_MS = 2000;
 
+struct Warning {
+    std::string text;
+    int ms;
+};
 struct Osd {
     char message[MESSAGE_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
-    u64 message_end, volume_end; // milliseconds; 0: not shown
+    u64 message_end, volume_end;   // milliseconds; 0: not shown
+    std::vector<Warning> warnings; // oldest first
+    bool warns;                    // the message is the first of them
     int volume;
     bool needs_clear; // something has gone, and the last picture still shows it
     bool no_lines;    // but the message
@@ -48,6 +56,13 @@ void expire() {
     if (s_osd.message_end && now >= s_osd.message_end) {
         s_osd.message_end = 0;
         set_text(s_osd.message, "");
+        if (std::exchange(s_osd.warns, false)) s_osd.warnings.erase(s_osd.warnings.begin());
+    }
+    if (!s_osd.message_end && !s_osd.warnings.empty()) {
+        const Warning& next = s_osd.warnings.front();
+        set_text(s_osd.message, next.text.c_str());
+        s_osd.message_end = end_after(next.ms);
+        s_osd.warns = true;
     }
     if (s_osd.volume_end && now >= s_osd.volume_end) {
         s_osd.volume_end = 0;
@@ -100,6 +115,13 @@ void host_osd_push(const char* text, int ms) {
     std::lock_guard lock(s_mutex);
     set_text(s_osd.message, text);
     s_osd.message_end = end_after(ms);
+    s_osd.warns = false;
+}
+
+void host_osd_warn(const char* text, int ms) {
+    std::lock_guard lock(s_mutex);
+    const auto is_same = [&](const Warning& other) { return other.text == text; };
+    if (*text && std::ranges::none_of(s_osd.warnings, is_same)) s_osd.warnings.push_back({text, ms});
 }
 
 void host_osd_set_status(const char* text) {

@@ -283,6 +283,7 @@ static void leave() {
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
     } else if (*kind == MENU_EXIT_RELAUNCH) {
         log_info("in-game menu -> relaunch for restart-only settings");
+        setenv("PSX_FULLSCREEN", std::to_string(g_window_fullscreen.mode).c_str(), 1); // a hotkey may have changed it
         session_quit("menu_relaunch", AFTER_SESSION_RESTART);
     } else {
         session_quit("menu_quit");

@@ -59,12 +59,17 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 
 // --- What is kept -----------------------------------------------------------------------------------------------------
 
+void tell_unsaved(const std::string& why) {
+    log_warn("a change is for this run only: %s", why.c_str());
+    const size_t reason = why.rfind(": "); // behind a path that no screen is wide enough for
+    host_osd_warn(("For this run only, because it can't be saved:\n" + why.substr(reason == why.npos ? 0 : reason + 2)).c_str(),
+                  6000);
+}
+
 static void keep(const std::function<void(UserSettings&)>& change) {
     if (s_settings_file.empty()) return;
     const std::string why = change_user_settings(s_settings_file, change);
-    if (why.empty()) return;
-    log_warn("a change is for this run only: %s", why.c_str());
-    host_osd_push(("For this run only, because it can't be saved:\n" + why).c_str(), 6000);
+    if (!why.empty()) tell_unsaved(why);
 }
 
 // Only what the player changed: the command line may have said otherwise for this run.

@@ -54,7 +54,7 @@ static std::string pack_in(const std::string& chosen, const char* resource) {
 
 static int refuse(const std::string& why) {
     log_error("HD textures: %s", why.c_str());
-    host_osd_push(("No texture pack: " + why).c_str(), MESSAGE_MS);
+    host_osd_warn(("No texture pack: " + why).c_str(), MESSAGE_MS);
     return 0;
 }
 
@@ -68,7 +68,7 @@ int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump
     GpuHdTextureDiag pack;
     gpu_hd_textures_get_diag(&pack);
     if (replacements && !dump && !pack.replacement_count)
-        host_osd_push("The texture pack has no pictures: launcher, Mods", MESSAGE_MS);
+        host_osd_warn("The texture pack has no pictures: launcher, Mods", MESSAGE_MS);
     return 1;
 }
 

@@ -77,13 +77,15 @@ private:
     }
     void write() {
         const StateBytes state = boot_state_compress(raw);
+        std::error_code ignored;
+        std::filesystem::create_directories(std::filesystem::path(state_path_).parent_path(), ignored); // anew, if deleted
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-        std::error_code none_there; // nothing may stay that belongs to the state before
+        // Nothing may stay that belongs to the state before.
         if (!write_file_atomic(thumbnail_path_, picture.data(), picture.size()))
-            std::filesystem::remove(thumbnail_path_, none_there);
+            std::filesystem::remove(thumbnail_path_, ignored);
         if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
-            std::filesystem::remove(textures_path_, none_there);
+            std::filesystem::remove(textures_path_, ignored);
     }
 
     std::thread thread_;

@@ -174,9 +174,9 @@ static void draw_results(i32 age) {
     }
     if (age > 130) {
         static const char* const logbook[] = {
-            [SAVE_NO_CARD] = "No memory card: not written", [SAVE_FULL] = "The memory card is full",
-            [SAVE_RUNS] = "Writing the logbook...",         [SAVE_DONE] = "The logbook is written",
-            [SAVE_FAILED] = "Writing the logbook failed",
+            [SAVE_NO_CARD] = "No memory card: not written", [SAVE_UNFORMATTED] = "The card isn't formatted",
+            [SAVE_FULL] = "The memory card is full",        [SAVE_RUNS] = "Writing the logbook...",
+            [SAVE_DONE] = "The logbook is written",         [SAVE_FAILED] = "Writing the logbook failed",
         };
         if (s_best && s_ticks % 40 < 30) text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);

@@ -20,6 +20,7 @@
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/menu/video_settings.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 
@@ -89,7 +90,7 @@ namespace {
 
 // What the launcher's record of the game points to.
 struct GameTexts {
-    std::string window_title, region, config, binds, artwork, match_end;
+    std::string window_title, region, config, binds, artwork, match_end, mods_error;
     std::vector<std::string> disc_paths;
     std::vector<TovelLauncherCDiscSlot> discs;
     std::vector<const char*> languages;
@@ -144,8 +145,10 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.netplay = g_netplay_layer.pages;
     info.netplay_offered = info.netplay != nullptr;
     texts.match_end = env_text("PSX_MATCH_END");
-    unsetenv("PSX_MATCH_END"); // told once
+    texts.mods_error = env_text("PSX_MODS_ERROR");
+    for (const char* told_once : {"PSX_MATCH_END", "PSX_MODS_ERROR"}) unsetenv(told_once);
     info.match_end = texts.match_end.c_str();
+    info.mods_error = texts.mods_error.c_str();
     const GameConfig& title = start.title;
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
     texts.region = title.region.empty() ? PSXTovelV4::region_from_serial(title.id) : title.region;
@@ -280,8 +283,10 @@ static int run_launcher(Start& start) {
         if (unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
     }
     if (result == LAUNCHER_PLAY) take_match(edited.netplay_launch, start.args.netplay);
-    if (!unsaved.empty())
-        launcher_warning("Settings", "What you chose is for this run only, because it can't be saved:\n\n" + unsaved);
+    if (!unsaved.empty() && result == LAUNCHER_PLAY)
+        tell_unsaved(unsaved);
+    else if (!unsaved.empty())
+        launcher_warning("Settings", "What you chose can't be saved:\n\n" + unsaved);
     launcher_settings_into(shown, edited, languages, start.settings);
     take_player_settings(start);
     for (const int i : {0, 1})

@@ -8,7 +8,6 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
-#include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
@@ -72,13 +71,15 @@ int choose_bios(Start& start) {
 
 // --- Plugging in ---
 
+// A player may put in another game's disc than the title's.
+BootProgram program_on(const Start& start, const fs::path& disc) {
+    return find_boot_program(disc, validate_disc_image(disc, start.title.id).id_matches ? start.title.exe_path : "");
+}
+
 int insert_disc(Start& start) {
     if (start.disc.empty()) return GO_ON;
     if (!mount_disc(start.disc)) return EXIT_FAILURE;
-    // A player may put in another game's disc than the title's.
-    const DiscImageCheck disc = validate_disc_image(start.disc, start.title.id);
-    const BootProgram game = find_boot_program(start.disc, disc.id_matches ? start.title.exe_path : "");
-    start.game_entry = game.entry;
+    const BootProgram game = program_on(start, start.disc);
     expect_boot_program(game);
     if (!game.file.empty())
         log_info("text image guard armed (0x%08X..0x%08X, %s)", game.load_address, game.load_address + game.size,
@@ -86,7 +87,8 @@ int insert_disc(Start& start) {
     else
         log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
                  "will be conservative");
-    if (game.file.empty() && disc.header_readable) // half a copy, mostly; the window would close without a word
+    // Half a copy, mostly; the window would close without a word.
+    if (game.file.empty() && validate_disc_image(start.disc, "").header_readable)
         launcher_warning("Disc Image Warning",
                          "The program that this disc starts can't be read.\n\nThis may be the wrong game or "
                          "a corrupt image. The runtime will try to run it anyway.");
@@ -106,10 +108,10 @@ static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const fs::pa
         const char* const problem = memcard_problem(slot);
         if (!problem) continue;
         if (files[slot].parent_path() == state_folder && !folder_is_writable(state_folder))
-            return host_osd_push("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
+            return host_osd_warn("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
         text += (text.empty() ? "" : "\n") + files[slot].filename().string() + ": " + problem;
     }
-    host_osd_push(text.c_str(), SHOWN_MS);
+    host_osd_warn(text.c_str(), SHOWN_MS);
 }
 
 int plug_in_pads_and_cards(Start& start) {

@@ -138,14 +138,17 @@ static bool commit_mods(Start& start, std::string* error) {
     return true;
 }
 
-// Whoever always skips the launcher couldn't switch off what keeps the game from starting.
+// Whoever always skips the launcher couldn't switch off what keeps the game from starting. It opens with what is wrong.
 static int offer_launcher(const Start& start, const std::string& error) {
     if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
-    const bool opens = has_skipped_launcher(start);
-    launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" +
-                                 PSXTovelV4::mod_runtime_with_names(error) +
-                                 (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
-    return opens ? start_anew(true) : EXIT_FAILURE;
+    const std::string why =
+        "The game can't start with the mods that are switched on:\n\n" + PSXTovelV4::mod_runtime_with_names(error);
+    if (has_skipped_launcher(start)) {
+        setenv("PSX_MODS_ERROR", why.c_str(), 1);
+        return start_anew(true);
+    }
+    launcher_warning("Mods", why);
+    return EXIT_FAILURE;
 }
 
 int activate_mods(Start& start) {
@@ -174,7 +177,7 @@ int activate_mods(Start& start) {
 int bring_mods_to_the_disc(Start& start) {
     if (!start.has_mods) return GO_ON;
     psx_mod_apply_disc_speed();
-    PSXTovelV4::mod_runtime_set_apply_address(start.game_entry);
+    PSXTovelV4::mod_runtime_set_apply_address(boot_program().entry);
     if (psx_disc_tray_disc_count() > 1)
         PSXTovelV4::mod_runtime_set_mounted_disc_resolver([] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); },
                                                           psx_disc_tray_mounted_disc);

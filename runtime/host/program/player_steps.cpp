@@ -175,7 +175,8 @@ int apply_choices(Start& start) {
     UserSettings& s = start.settings;
     SessionOptions& session = start.choices.session;
     session.window.width = s.window_width ? s.window_width : int(start.title.runtime.window_width);
-    session.fullscreen = s.fullscreen;
+    session.fullscreen = env_number("PSX_FULLSCREEN", s.fullscreen, FULLSCREEN_OFF, FULLSCREEN_EXCLUSIVE);
+    unsetenv("PSX_FULLSCREEN"); // told once
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
     s.fov_scale = fov_scale_from_environment(s.fov_scale);

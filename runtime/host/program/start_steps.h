@@ -3,6 +3,7 @@
 
 #include "config/game_config.h"
 #include "config/user_settings.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
@@ -31,7 +32,6 @@ struct Start {
     std::filesystem::path state_folder; // memory cards and whatever else is kept
     std::filesystem::path disc;         // empty: none
     std::string disc_serial;            // "" when it has none
-    u32 game_entry = 0;                 // of the program on it
     std::filesystem::path bios;
     bool fullscreen = false;
     CPUState* cpu = nullptr;
@@ -85,6 +85,7 @@ int prepare_savestates(Start& start);
 int announce_run(Start& start);
 
 // --- Between the steps ---
+BootProgram program_on(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);

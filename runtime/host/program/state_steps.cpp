@@ -8,7 +8,6 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/memory/memory.h"
 #include "runtime/openxr/ready_file.h"
@@ -27,8 +26,24 @@ static bool is_disc_of_title(const Start& start) {
            (start.disc_serial.empty() && PSXTovelV4::identify_disc(start.disc, expected).serial_match);
 }
 
+struct GameDisc {
+    fs::path image;
+    std::string serial;
+    BootProgram program;
+};
+
+// A game's states are the same whichever of its discs the run begins with: the one inserted last is remembered.
+static GameDisc disc_for_states(const Start& start) {
+    if (cdrom_disc_selected() > 1) {
+        const fs::path first = cdrom_disc_roster_path(1);
+        const BootProgram program = program_on(start, first);
+        if (!program.file.empty()) return {first, PSXTovelV4::identify_disc(first).serial, program};
+    }
+    return {start.disc, start.disc_serial, boot_program()};
+}
+
 // The folder of a game's savestates among those of others; "" for the title that this program comes with.
-static std::string name_for_states(const Start& start) {
+static std::string name_for_states(const Start& start, const GameDisc& disc) {
     if (start.disc.empty() || boot_program_is_own_title()) return "";
     if (is_disc_of_title(start)) {
         std::error_code error;
@@ -36,12 +51,9 @@ static std::string name_for_states(const Start& start) {
         if (fs::equivalent(start.title.config_path, own_title, error)) return "";
         if (!start.title.id.empty()) return uppered(start.title.id); // one for all of its discs
     }
-    // The same whichever of a game's discs the run begins with: the one inserted last is remembered.
-    const std::string first = cdrom_disc_selected() > 1 ? PSXTovelV4::identify_disc(cdrom_disc_roster_path(1)).serial : "";
-    if (!first.empty()) return first;
-    if (!start.disc_serial.empty()) return start.disc_serial;
-    const std::string program = boot_program_fingerprint();
-    return program.empty() ? PSXTovelV4::identify_disc(start.disc).toc_fingerprint.substr(0, 16) : program;
+    if (!disc.serial.empty()) return disc.serial;
+    const std::string program = boot_program_fingerprint(disc.program);
+    return program.empty() ? PSXTovelV4::identify_disc(disc.image).toc_fingerprint.substr(0, 16) : program;
 }
 
 // PSX_LOAD_SLOT=N continues from a slot.
@@ -49,10 +61,11 @@ int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     const std::string name = lowered(std::string(psx_bios_image.image_id));
     savestate_set_disc_scope(cdrom_disc_selected());
-    savestate_set_program(strtoull(boot_program_fingerprint().c_str(), nullptr, 16));
-    savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
-                        psx_bios_bundled()->image->image_wordsum, name_for_states(start));
-    psx_rewind_configure(bios, start.game_entry);
+    const GameDisc disc = disc_for_states(start);
+    savestate_set_program(strtoull(boot_program_fingerprint(disc.program).c_str(), nullptr, 16));
+    savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
+                        psx_bios_bundled()->image->image_wordsum, name_for_states(start, disc));
+    psx_rewind_configure(bios, disc.program.entry);
     psx_selfcheck_init();
     const char* slot = env_text("PSX_LOAD_SLOT");
     if (!*slot) return GO_ON;
