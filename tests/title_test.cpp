@@ -1,6 +1,7 @@
 // The built-in title, as a player starts it: the kernel boots its disc, the film begins, START leads to the title and
 // on to the river.
 #include "runtime/diagnostics/guest_tty.h"
+#include "runtime/render/backend.h"
 #include "tests/program_rig.h"
 #include "tests/state_rig.h"
 #include "tools/make_disc/pack_folder.h"
@@ -113,17 +114,85 @@ TEST(Title, KeepsTheRecordsOfACardThatItDoesntKnow) {
     EXPECT_EQ(logbook.voyages, 7);
 }
 
-TEST(Title, WaitsForADiscThatIsTakenOut) {
-    for (u64 frame : {20, 40, 55}) { // while the kernel loads the program, and that its own files
-        CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
-        cdrom_init("title/title.cue");
-        psx_guest_tty_reset();
+std::string console_text() {
+    char text[256] = "";
+    psx_guest_tty_snapshot((u8*)text, sizeof text - 1, nullptr);
+    return text;
+}
+
+TEST(Title, WritesTheLogbookToACardThatIsPutInMeanwhile) {
+    const TempFolder folder;
+    const std::string state = folder.path / "state.pst", first = folder.path / "first.mcd";
+    play("title/title.cue", SAIL, "62", {"--save", state});
+    const auto insert = [](const std::string& card) {
+        const MemcardChoice cards[CARD_SLOTS] = {{card.c_str(), true}, {nullptr, false}};
+        memcard_init_slots(nullptr, cards);
+    };
+    CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
+    cdrom_init("title/title.cue");
+    psx_guest_tty_reset();
+    insert(first);
+    ASSERT_TRUE(busy::load(cpu, busy::read(state)));
+    const auto run = [cpu](int frames) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames)); };
+    const auto has_logbook = [](const std::string& card) {
+        enum { SIGN = 0x59444445 };
+        memcard_flush_all();
+        return Logbook(busy::read(card)).sign == SIGN;
+    };
+    while (!console_text().ends_with("adrift\n")) run(1);
+    for (int frame = 0; frame < 100 && !has_logbook(first); frame++) {
+        const StateBytes now = busy::save(cpu);
+        const std::string card = folder.path / (std::to_string(frame) + ".mcd");
+        insert(card);
+        ASSERT_TRUE(busy::load(cpu, now));
+        run(100);
+        EXPECT_TRUE(has_logbook(card)) << frame;
+        insert(first);
+        ASSERT_TRUE(busy::load(cpu, now));
+        run(1);
+    }
+}
+
+// Runs the game until that frame, and takes the disc out and in again at some.
+std::string console_text_of(const std::string& image, std::vector<u64> taken_out, u64 end) {
+    CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
+    cdrom_init(image.c_str());
+    psx_guest_tty_reset();
+    for (const u64 frame : taken_out) {
         busy::run_to_frame(cpu, frame);
         debug_force_cd_reinsert();
-        busy::run_to_frame(cpu, frame + 300);
-        char text[256] = "";
-        psx_guest_tty_snapshot((u8*)text, sizeof text - 1, nullptr);
-        EXPECT_STREQ(text, "film\n") << frame;
+    }
+    busy::run_to_frame(cpu, end);
+    return console_text();
+}
+
+TEST(Title, WaitsForADiscThatIsTakenOut) {
+    for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, and that its own files
+        EXPECT_EQ(console_text_of("title/title.cue", {frame}, frame + 300), "film\n") << frame;
+    // The film asks for it after a while, and leaves nothing out.
+    EXPECT_EQ(console_text_of("title/title.cue", {100, 400, 500}, 1500),
+              "film\ncannot read INTRO.STR\nfilm: 196 pictures\ntitle\n");
+}
+
+TEST(Title, SaysWhatIsWrongWithItsFirstFile) {
+    enum { ROOM = 0xC0000, LETTERS_TOP = 112, LETTERS_BOTTOM = 126 };
+    const TempFolder folder;
+    const std::string files = folder.path / "files", image = folder.path / "disc.cue";
+    std::filesystem::create_directory(files);
+    std::filesystem::copy("title/disc/SLZZ_090.17", files);
+    std::ofstream(files + "/disc.layout") << "boot SLZZ_090.17\n";
+    int ink_before = 0;
+    for (const char* text : {"cannot read PICTURES.BIN\n", "cannot read PICTURES.BIN: too large\n"}) {
+        std::vector<std::string> warnings;
+        write_cue(pack_folder(files, warnings), image);
+        EXPECT_EQ(console_text_of(image, {}, 200), text);
+        int ink = 0;
+        for (int y = LETTERS_TOP; y < LETTERS_BOTTOM; y++)
+            for (int x = 0; x < 320; x++) ink += gr_vram_read(x, y) != 0;
+        EXPECT_GT(ink, ink_before + 300) << text;
+        ink_before = ink;
+        const std::vector<u8> pictures(ROOM + 1);
+        write_file_atomic(files + "/PICTURES.BIN", pictures.data(), pictures.size());
     }
 }
 

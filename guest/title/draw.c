@@ -148,6 +148,14 @@ void draw_upload(int x, int y, int width, int height, const void* pixels) {
     for (u32 i = blocks * BLOCK; i < count; i++) GPU_DATA = words[i];
 }
 
+void draw_upload_all(const u32* uploads) {
+    const u16* at = (const u16*)uploads;
+    while (at[2]) {
+        draw_upload(at[0], at[1], at[2], at[3], at + 4);
+        at += 4 + ((at[2] * at[3] + 1) & ~1);
+    }
+}
+
 void draw_palette(int x, int y, const u16* colors, int count) {
     u32* p = put(LAYER_PALETTES, 3 + count / 2);
     p[0] = 0xA0000000;

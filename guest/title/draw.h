@@ -57,6 +57,8 @@ void draw_background(u32 color);
 
 /* Moves a rectangle of 16-bit pixels into video memory, two to a word. */
 void draw_upload(int x, int y, int width, int height, const void* pixels);
+/* Many of them, as assets/vram.py packs them. */
+void draw_upload_all(const u32* uploads);
 
 /* The same for a palette of up to 64 colours, in its turn among the drawing. */
 void draw_palette(int x, int y, const u16* colors, int count);

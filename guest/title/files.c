@@ -8,34 +8,50 @@ enum { SECTOR = 0x800 };
 
 u32 g_workshop[WORKSHOP_SIZE / 4];
 
-/* A whole file; -1 while it can't be read. */
-static int load(const char* path, void* to, int room) {
-    DirectoryEntry entry;
-    if (!firstfile(path, &entry)) return -1;
-    int file = open(path, 1), whole = ((int)entry.size + SECTOR - 1) & -SECTOR;
-    int done = file >= 0 && whole <= room && read(file, to, whole) == whole;
-    close(file);
-    return done ? (int)entry.size : -1;
-}
+typedef enum Trouble { NONE, NO_DISC, TOO_LARGE } Trouble;
 
-static void draw_request(void) {
-    draw_background(0);
-    text_draw_centered("Please insert the disc", SCREEN_WIDTH / 2, 114, SMALL, PLAIN);
-    draw_frame();
-}
-
-int file_load(const char* name, void* to, int room) {
-    enum { FRAMES_BETWEEN = 30 };
+/* Without `to`, only where the file lies. */
+static Trouble try(const char* name, DirectoryEntry* entry, void* to, int room) {
     char path[32] = "cdrom:\\";
     strcat(path, name);
     strcat(path, ";1");
-    int size = load(path, to, room);
-    if (size >= 0) return size;
-    printf("cannot read %s\n", path);
-    curtain_open();
-    while ((size = load(path, to, room)) < 0)
-        for (int i = 0; i < FRAMES_BETWEEN; i++) draw_request();
-    curtain_close();
-    while (!curtain_closed()) draw_request();
-    return size;
+    if (!firstfile(path, entry)) return NO_DISC;
+    if (!to) return NONE;
+    int whole = ((int)entry->size + SECTOR - 1) & -SECTOR;
+    if (whole > room) return TOO_LARGE;
+    int file = open(path, 1), done = file >= 0 && read(file, to, whole) == whole;
+    close(file);
+    return done ? NONE : NO_DISC;
 }
+
+static void draw_request(const char* text) {
+    draw_background(0);
+    text_draw_centered(text, SCREEN_WIDTH / 2, 114, SMALL, PLAIN);
+    draw_frame();
+}
+
+/* Tries until it works. The player can help with a disc, whoever changed the game with a smaller file. */
+static DirectoryEntry await(const char* name, void* to, int room) {
+    enum { FRAMES_BETWEEN = 30 };
+    DirectoryEntry entry;
+    Trouble trouble = try(name, &entry, to, room);
+    if (!trouble) return entry;
+    printf("cannot read %s%s\n", name, trouble == TOO_LARGE ? ": too large" : "");
+    char too_large[64];
+    strcpy(too_large, name);
+    strcat(too_large, " is larger than ");
+    strcat(too_large, text_of_number((u32)room, 1));
+    strcat(too_large, " bytes");
+    const char* text;
+    curtain_open();
+    do {
+        text = trouble == TOO_LARGE ? too_large : "Please insert the disc";
+        for (int i = 0; i < FRAMES_BETWEEN; i++) draw_request(text);
+    } while ((trouble = try(name, &entry, to, room)));
+    curtain_close();
+    while (!curtain_closed()) draw_request(text);
+    return entry;
+}
+
+int file_load(const char* name, void* to, int room) { return (int)await(name, to, room).size; }
+u32 file_find(const char* name) { return await(name, 0, 0).sector; }

@@ -4,8 +4,12 @@
 
 #include "common/types.h"
 
-/* Reads a whole file and returns its size. While the disc isn't there, the player is asked for it. `room` is in bytes. */
+/* Both wait for the disc: while it isn't there, the player is asked for it. */
+
+/* Reads a whole file and returns its size. `room` is in bytes; a larger file is complained about on the screen. */
 int file_load(const char* name, void* to, int room);
+/* The sector where a file begins. */
+u32 file_find(const char* name);
 
 /* Memory for what is read, used and forgotten: files on their way to other chips, the film's frames. */
 enum { WORKSHOP_SIZE = 0xC0000 };

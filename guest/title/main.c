@@ -8,6 +8,7 @@
 #include "guest/title/pads.h"
 #include "guest/title/save.h"
 #include "guest/title/sound.h"
+#include "guest/title/text.h"
 
 #define PICTURE_TABLE
 #include "pictures.h"
@@ -19,11 +20,7 @@ int g_swift_current;
 
 static void load_pictures(void) {
     file_load("PICTURES.BIN", g_workshop, WORKSHOP_SIZE);
-    const u16* at = (const u16*)g_workshop;
-    while (at[2]) {
-        draw_upload(at[0], at[1], at[2], at[3], at + 4);
-        at += 4 + ((at[2] * at[3] + 1) & ~1);
-    }
+    draw_upload_all(g_workshop);
 }
 
 static Scene run(Scene scene) {
@@ -48,6 +45,7 @@ static Scene run(Scene scene) {
 int main(void) {
     geometry_start();
     draw_start();
+    text_start();
     load_pictures();
     course_load();
     sound_start();

@@ -104,8 +104,11 @@ static SaveState what_is_wrong(void) {
 void save_store(void) {
     while (save_state() == SAVE_RUNS) {
     }
-    close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails when it is there already */
-    s_handle = open(s_name, WRITE | BACKGROUND);
+    int tries = 2; /* the card may be exchanged in between */
+    do {
+        close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails when it is there already */
+        s_handle = open(s_name, WRITE | BACKGROUND);
+    } while (s_handle < 0 && --tries);
     if (s_handle < 0) {
         /* A card that can be read but didn't take the file. */
         s_state = errno() == NOT_FOUND ? SAVE_FULL : what_is_wrong();

@@ -2,10 +2,13 @@
 
 #include "guest/title/draw.h"
 #include "pictures.h"
+#include "small_letters.h"
 
 enum { LETTER_COUNT = sizeof LETTERS - 1, BLANK_WIDTH = 3 * 8, GAP = 4 /* eighths of a pixel */ };
 
 static const u8 s_widths[LETTER_COUNT] = {LETTER_WIDTHS};
+
+void text_start(void) { draw_upload_all(s_small_letters); }
 
 /* Where a letter stands in the alphabet; -1 for blanks and whatever has no picture. */
 static int letter_index(char letter) {

@@ -6,6 +6,9 @@
 
 enum { SMALL = 1, LARGE = 2 };
 
+/* Before the first text, and before the first file is read: the small letters are part of the program. */
+void text_start(void);
+
 /* In pixels. */
 int text_width(const char* text, int size);
 /* x is the left edge, y the top of the capitals. */

@@ -118,13 +118,10 @@ static void draw_banks(const Slice* near, const Slice* far, const Row* row) {
 }
 
 static void draw_water(const Slice* near, const Slice* far, i32 number, u32 ticks) {
-    enum { FALL = 150 };
     static const u8 across[WATER_POINTS] = {0, 32, 63, 32, 0};
-    int falls = course_row(number + 1)->level - course_row(number)->level > FALL;
-    const Picture* water = &g_pictures[falls ? PICTURE_FOAM : PICTURE_WATER];
+    const Picture* water = &g_pictures[PICTURE_WATER];
     const u32 *close = near->points + BANK_POINTS, *away = far->points + BANK_POINTS;
-    u32 flow = falls ? 0 : (u32)(number * 32 - (i32)(ticks / 2)) & 63;
-    u32 v_near = water->v + flow, v_far = v_near + 32;
+    u32 v_near = water->v + ((u32)(number * 32 - (i32)(ticks / 2)) & 63), v_far = v_near + 32;
     for (int i = 0; i < WATER_POINTS - 1; i++) {
         if (out_of_sight(close[i], close[i + 1], away[i]) && out_of_sight(close[i + 1], away[i], away[i + 1])) continue;
         u32 left = water->u + across[i], right = water->u + across[i + 1];

@@ -1,5 +1,6 @@
-"""Paints all still pictures: pictures.py PICTURES.BIN pictures.h save_icon.h [FOLDER for PNGs to look at]"""
+"""Paints all still pictures: pictures.py PICTURES.BIN pictures.h save_icon.h small_letters.h [FOLDER for PNGs]"""
 import math
+import struct
 import sys
 
 import letters
@@ -257,7 +258,8 @@ def foam():
 
     def shade(x, y):
         cell = smooth_noise(x / 4, y / 4, 16, 7) * 0.6 + smooth_noise(x / 2, y / 2, 32, 8) * 0.4
-        return (max(0, min(1, (cell - 0.42) * 3.5)),) * 3
+        shore = min(1, (31.5 - abs(y - 31.5)) / 16)  # no straight edge across the river
+        return (max(0, min(1, (cell - 0.42) * 3.5 * shore)),) * 3
 
     canvas.each(shade)
     return canvas
@@ -351,9 +353,18 @@ def write_icons(path):
         file.write('};\n')
 
 
+def write_small_letters(path, uploads):
+    """Part of the program, which has something to say even before it has read a file."""
+    with open(path, 'w') as file:
+        file.write('/* Written by assets/pictures.py. */\nstatic const u32 s_small_letters[] = {\n')
+        for at in range(0, len(uploads), 32):
+            file.write('    ' + ', '.join(f'{w:#x}' for (w,) in struct.iter_unpack('<I', uploads[at : at + 32])) + ',\n')
+        file.write('};\n')
+
+
 def main():
-    pictures, header, icon = sys.argv[1:4]
-    look = sys.argv[4] if len(sys.argv) > 4 else None
+    pictures, header, icon, small_letters = sys.argv[1:5]
+    look = sys.argv[5] if len(sys.argv) > 5 else None
     memory = VideoMemory()
     memory.add_wide('sky', *sky(), SKY_PALETTE)
     memory.add('far_hills', *hills(256, 40, 9, 11), FAR_HILLS_PALETTE)
@@ -387,13 +398,16 @@ def main():
         add(f'face_{mood}', face(mood), memory.add_color)
     for name, canvas in logo.all_letters():
         add(f'logo_{name}', canvas, memory.add_color)
-    for size, pen in ((1, 1.15), (2, 2.1)):
-        for letter in sorted(letters.STROKES):
-            letter_picture(memory, letter, size, pen)
     every = ''.join(sorted(letters.STROKES))
+    before = len(memory.uploads)
+    x, y = memory.palette([0, word(RIM, True)] + [word(RIM)] * 14)
+    for letter in every:
+        letter_picture(memory, letter, 1, 1.15)
+    write_small_letters(small_letters, memory.take_uploads(before))
+    for letter in every:
+        letter_picture(memory, letter, 2, 2.1)
     widths = ', '.join(str(round(letters.STROKES[letter][0] * 8)) for letter in every)
     write_icons(icon)
-    x, y = memory.palette([0, word(RIM, True)] + [word(RIM)] * 14)
     memory.write(
         pictures,
         header,

@@ -152,13 +152,19 @@ class VideoMemory:
 
     # ---- Files ----
 
+    def take_uploads(self, start=0):
+        """Those from one on as the program takes them, draw_upload_all(). They are in no other file then."""
+        packed = b''
+        for x, y, width, rows in self.uploads[start:]:
+            assert all(len(row) == width * 2 for row in rows)
+            data = b''.join(rows)
+            packed += struct.pack('<4H', x, y, width, len(rows)) + data + bytes(-len(data) % 4)
+        del self.uploads[start:]
+        return packed + bytes(8)
+
     def write(self, pictures_path, header_path, more):
         with open(pictures_path, 'wb') as file:
-            for x, y, width, rows in self.uploads:
-                assert all(len(row) == width * 2 for row in rows)
-                data = b''.join(rows)
-                file.write(struct.pack('<4H', x, y, width, len(rows)) + data + bytes(-len(data) % 4))
-            file.write(bytes(8))
+            file.write(self.take_uploads())
         with open(header_path, 'w') as file:
             file.write(
                 '/* Where pictures lie in video memory; written by assets/pictures.py. */\n'

@@ -18,7 +18,7 @@
 
 enum { SONG_SPEED = 28 };
 enum { LIGHTHOUSE_Z = (ROWS_BEHIND + LIGHTHOUSE_ROW) * ROW, LANTERN_HEIGHT = 1905, TOWER_ASIDE = 900 };
-enum { GLIDE = 420, LEAP = 470, KINDLED = 550, PANEL = 690 }; /* when what happens, in frames */
+enum { GLIDE = 420, LEAP = 470, KINDLED = 550, PANEL = 690, ADRIFT_PANEL = 200 }; /* when what happens, in frames */
 
 static u32 s_ticks;
 static i32 s_tower_x, s_tower_y;
@@ -123,7 +123,10 @@ static void draw_adrift(int steps) {
                  .z = z,
                  .yaw = (i32)s_ticks * 2,
                  .roll = sine((i32)s_ticks * 23) * 60 >> 12};
-    Camera camera = {.x = boat.x, .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12), .z = z - 1450, .pitch = 78};
+    Camera camera = {.x = boat.x - (eased(0, ADRIFT_PANEL + 60) * 460 >> 12), /* the panel is on the left */
+                     .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12),
+                     .z = z - 1450,
+                     .pitch = 78};
     light_set_hour(NIGHT);
     valley_draw(&camera, s_ticks);
     boat_draw(&boat, s_ticks);
@@ -187,9 +190,9 @@ static void draw_results(i32 age) {
 
 static Scene harbour(Scene scene) {
     (void)scene;
-    int steps = 1, home = g_voyage.arrived, leaving = 0;
+    int steps = 1, home = g_voyage.arrived, leaving = 0, tried_again = 0;
     Scene next = SCENE_TITLE;
-    u32 panel = home ? PANEL : 200;
+    u32 panel = home ? PANEL : ADRIFT_PANEL;
     s_ticks = 0;
     s_tower_x = course_middle(LIGHTHOUSE_Z) + TOWER_ASIDE;
     s_tower_y = course_level(LIGHTHOUSE_Z) - LANTERN_HEIGHT;
@@ -212,6 +215,12 @@ static Scene harbour(Scene scene) {
                 next = g_pad.pressed & BUTTON_TRIANGLE ? SCENE_TITLE : SCENE_RIVER;
             }
             if (s_ticks < panel) s_ticks = panel;
+        }
+        /* Another card was put in, or the host turned back time to the midst of writing. */
+        if (!tried_again && save_state() == SAVE_FAILED) {
+            tried_again = 1;
+            save_store();
+            draw_resume();
         }
         if (home)
             draw_home(steps);

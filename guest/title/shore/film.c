@@ -111,6 +111,8 @@ static void draw_caption(u32 frame) {
 }
 
 void film_play(void) {
+    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames long the next one is waited for */
+    static const char FILM[] = "INTRO.STR";
     FilmMemory* memory = (FilmMemory*)g_workshop;
     music_stop();
     sound_stop_all();
@@ -120,48 +122,54 @@ void film_play(void) {
     movie_start();
     bits_prepare();
     sound_set_disc_volume(LOUD);
-    u32 words = 0, shown = 0, due = 0;
-    int turn = 0, silence = 0, skipped = 0;
+    u32 words = 0, shown = 0, number = 0, due = 0;
+    int turn = 0, patience = TO_BEGIN, skipped = 0;
     draw_background(0);
+    stream_start(FILM, 0, memory->frames);
     curtain_open();
-    if (stream_start("cdrom:\\INTRO.STR;1", memory->frames)) {
-        /* While the decoder works on one frame, the processor unpacks the next. */
-        while (!skipped && silence < (shown ? 4 : 60)) {
-            const StreamFrame* frame = stream_next();
-            u32 number = frame ? frame->number : 0;
-            u32 next_words = frame ? bits_unpack(frame->data, memory->codes[turn], CODE_WORDS) : 0;
-            if (frame) stream_release(frame);
-            if (words) {
-                movie_wait(MOVIE_OUT);
-                show(memory->picture);
-                shown++;
-            }
-            if (next_words) {
-                MOVIE_DATA = memory->codes[turn][0];
-                movie_send(memory->codes[turn] + 1, next_words);
-                movie_receive(memory->picture, PICTURE_BYTES / 4);
-            }
-            words = next_words;
-            turn ^= 1;
-            silence = frame ? 0 : silence + 1;
-            do {
-                pads_look();
-                skipped |= g_pad.pressed != 0;
-                draw_film(128);
-                draw_caption(number ? number : shown);
-                draw_frame();
-            } while (frame_count() < due);
-            due = frame_count() + FRAMES_EACH - 1;
+    /* While the decoder works on one frame, the processor unpacks the next. */
+    while (!skipped && patience--) {
+        const StreamFrame* frame = stream_next();
+        u32 next_words = frame ? bits_unpack(frame->data, memory->codes[turn], CODE_WORDS) : 0;
+        if (frame) {
+            number = frame->number;
+            patience = BETWEEN;
+            stream_release(frame);
+        } else if (stream_broken()) {
+            patience = TO_BEGIN;
+            stream_stop();
+            stream_start(FILM, number, memory->frames);
+            curtain_open();
         }
-        curtain_close();
-        for (int volume = LOUD; !curtain_closed(); volume -= volume / 6) {
-            sound_set_disc_volume(volume);
+        if (words) {
+            movie_wait(MOVIE_OUT);
+            show(memory->picture);
+            shown++;
+        }
+        if (next_words) {
+            MOVIE_DATA = memory->codes[turn][0];
+            movie_send(memory->codes[turn] + 1, next_words);
+            movie_receive(memory->picture, PICTURE_BYTES / 4);
+        }
+        words = next_words;
+        turn ^= 1;
+        do {
+            pads_look();
+            skipped |= g_pad.pressed != 0;
             draw_film(128);
+            draw_caption(number);
             draw_frame();
-        }
-        movie_wait(MOVIE_OUT);
-        stream_stop();
+        } while (frame_count() < due);
+        due = frame_count() + FRAMES_EACH - 1;
     }
+    curtain_close();
+    for (int volume = LOUD; !curtain_closed(); volume -= volume / 6) {
+        sound_set_disc_volume(volume);
+        draw_film(128);
+        draw_frame();
+    }
+    movie_wait(MOVIE_OUT);
+    stream_stop();
     sound_set_disc_volume(0);
     printf("film: %u pictures\n", shown);
 }

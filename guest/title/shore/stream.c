@@ -2,13 +2,14 @@
 
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"
+#include "guest/title/files.h"
 
 enum { SET_LOCATION = 2, READ = 0x1B, PAUSE = 9, SET_FILTER = 0xD, SET_MODE = 0xE };
-enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3 };
+enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3, FAILED = 5 };
 enum { DOUBLE_SPEED = 0x80, SOUND = 0x40, FILTER = 0x08 };
 enum { FILM_FILE = 1, FILM_CHANNEL = 0 };
 enum { DISC_CHANNEL = 3, HEADER_WORDS = 8, PATIENCE = 3000000 };
-enum { FILM_SECTOR = 0x80010160 };
+enum { FILM_SECTOR = 0x80010160, FRAME_SECTORS = 10 /* with the sound's, at 15 frames a second */ };
 
 /* What stands at the start of each picture sector. */
 typedef struct PartHeader {
@@ -21,6 +22,7 @@ typedef struct PartHeader {
 static StreamFrame* s_frames;
 static volatile u8 s_full[STREAM_FRAMES];
 static StreamFrame* s_filling; /* null while the rest of a frame is dropped */
+static volatile u8 s_broken;
 static ChainElement s_element;
 
 /* ---- Commands: the drive is asked, not waited for by interrupt ---- */
@@ -38,12 +40,14 @@ static int wait_for(int kind) {
         if (!flag) continue;
         acknowledge();
         if (flag == kind) return 1;
+        if (flag == FAILED) return 0;
     }
     return 0;
 }
 
 static int command(int code, int count, int a, int b, int c) {
     const int parameters[3] = {a, b, c};
+    acknowledge(); /* what the drive said by itself */
     while (DISC_BANK & DISC_BUSY) {
     }
     DISC_BANK = 0;
@@ -98,34 +102,34 @@ static void take_sector(void) {
 static int check_drive(void) {
     if (!(I_STAT & I_MASK & IRQ_DISC)) return 0;
     DISC_BANK = 1;
-    if ((DISC_REG3 & 7) == DATA_READY) take_sector();
+    int flag = DISC_REG3 & 7;
+    if (flag == DATA_READY) take_sector();
+    if (flag == FAILED) s_broken = 1;
     acknowledge();
     return 0;
 }
 
 /* ---- The stream ---- */
 
-int stream_start(const char* name, void* memory) {
-    DirectoryEntry entry;
-    if (!firstfile(name, &entry)) return 0;
+void stream_start(const char* name, u32 frame, void* memory) {
+    u32 place = file_find(name) + frame * FRAME_SECTORS + 150;
     s_frames = memory;
     s_filling = 0;
     for (int i = 0; i < STREAM_FRAMES; i++) s_full[i] = 0;
     I_MASK &= ~(u32)IRQ_DISC;
-    acknowledge();
-    u32 place = entry.sector + 150;
     DMA_ENABLE |= 8u << DISC_CHANNEL * 4;
     int runs =
         command(SET_FILTER, 2, FILM_FILE, FILM_CHANNEL, 0) && command(SET_MODE, 1, DOUBLE_SPEED | SOUND | FILTER, 0, 0) &&
         command(SET_LOCATION, 3, bcd(place / 75 / 60), bcd(place / 75 % 60), bcd(place % 75)) && command(READ, 0, 0, 0, 0);
-    if (!runs) return 0;
+    s_broken = !runs;
     s_element = (ChainElement){.check = check_drive};
     EnterCriticalSection();
     SysEnqIntRP(0, &s_element);
     I_MASK |= IRQ_DISC;
     ExitCriticalSection();
-    return 1;
 }
+
+int stream_broken(void) { return s_broken; }
 
 const StreamFrame* stream_next(void) {
     const StreamFrame* oldest = 0;
@@ -141,7 +145,6 @@ void stream_stop(void) {
     I_MASK &= ~(u32)IRQ_DISC;
     SysDeqIntRP(0, &s_element);
     ExitCriticalSection();
-    acknowledge();
     if (command(PAUSE, 0, 0, 0, 0)) wait_for(COMPLETE);
     command(SET_MODE, 1, DOUBLE_SPEED, 0, 0);
 }

@@ -13,8 +13,10 @@ typedef struct StreamFrame {
     u32 data[FRAME_PARTS * PART_SIZE / 4]; /* the frame's header, then its bits */
 } StreamFrame;
 
-/* False when there is no such file. `memory` holds the frames on their way. */
-int stream_start(const char* name, void* memory);
+/* Begins behind so many frames. `memory` holds those on their way. */
+void stream_start(const char* name, u32 frame, void* memory);
+/* Nothing more will come: somebody opened the drive. Stop it and start again. */
+int stream_broken(void);
 /* The oldest complete frame, or null; it stays until it is given back. */
 const StreamFrame* stream_next(void);
 void stream_release(const StreamFrame* frame);
