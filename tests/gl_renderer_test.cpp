@@ -26,6 +26,7 @@ const Scene SCENES[] = {
     {"texture_windows", texture_windows, 1700, 1700}, // turned triangles: texels run along their sides there
     {"palettes", palettes, 10700, 800},
     {"drawn_textures", drawn_textures, 0, 0},
+    {"changing_textures", changing_textures, 0, 0},
     {"lines", lines, 1500, 60},
     {"copies", copies, 3700, 0},
     {"clipping", clipping, 2900, 10},

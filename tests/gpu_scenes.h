@@ -175,6 +175,34 @@ inline void drawn_textures() {
     }
 }
 
+// Textures and palettes change between the sprites that show them, whole, in part, and drawn over.
+inline void changing_textures() {
+    u32 seed = 1;
+    const auto below = [&](int n) {
+        seed = seed * 1664525 + 1013904223;
+        return int(seed >> 16) % n;
+    };
+    const auto send = [&](int x, int y, int w, int h) {
+        std::vector<u16> words(size_t(w) * size_t(h));
+        for (u16& word : words) word = u16(below(0x8000));
+        upload(x, y, w, h, words);
+    };
+    background(0, 0, 320, 240);
+    upload_textures();
+    for (int i = 0; i < 900; i++) {
+        const int clut_x = TEXTURE_X + 16 * below(4), u = 8 * below(16), v = 8 * below(8);
+        if (i % 2) send(clut_x, CLUT_Y, 16, 1);
+        if (i % 3 == 0) send(TEXTURE_X + u / 4, v, 4, 16);
+        if (i % 31 == 0) send(clut_x + 3, CLUT_Y, 5, 1);
+        if (i % 37 == 0) send(8 * below(38), 8 * below(28), 16, 16);
+        if (i % 41 == 0) gp0({command(RECTANGLE, GREEN), xy(TEXTURE_X + u / 4, v), xy(3, 5)});
+        if (i % 97 == 0) send(TEXTURE_X, 0, 64, 200);
+        draw_mode(texture_page(0));
+        gp0({command(RECTANGLE | TEXTURED | RAW, WHITE), xy(8 * below(38), 8 * below(28)), uv(u, v, clut(clut_x, CLUT_Y)),
+             xy(16, 16)});
+    }
+}
+
 inline void lines() {
     for (int i = 0; i < 32; i++) {
         const double angle = i * 6.2831853 / 32;

@@ -80,6 +80,7 @@ const Scene SCENES[] = {{"fill_rule", fill_rule, 60},
                         {"palettes", palettes, 6500},
                         {"texture_windows", texture_windows, 7000},
                         {"drawn_textures", drawn_textures, 0},
+                        {"changing_textures", changing_textures, 0},
                         {"lines", lines, 250},
                         {"copies", copies, 0},
                         {"clipping", clipping, 40}};

@@ -92,6 +92,7 @@ void flush_textured(int site) {
     if (!g_textured.count) return;
     note_flush(true, site);
     g_batch_counts.batches++;
+    g_gl_uploads.before_textured_batch();
     flush(g_textured, true);
 }
 

@@ -136,7 +136,7 @@ static bool make_vram_surface() {
 static bool make_surfaces() {
     GlRenderer& g = g_gl;
     g.up_tex = make_texture(GL_RGBA8, VRAM_W, VRAM_H);
-    g.raw_tex = make_texture(GL_R16UI, VRAM_W, VRAM_H);
+    g.raw_tex = make_texture(GL_R16UI, VRAM_W, CardUploads::CARD_ROWS);
     if (!make_fbo(&g.raw_fbo, g.raw_tex, 0) || !make_vram_surface()) return false;
     const int scratch_scale = std::min(g_guest_targets.vram.scale, 2);
     g.scratch_w = VRAM_W * scratch_scale;

@@ -7,6 +7,7 @@
 #include "platform/gl_functions.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/card_rules.h"
+#include "runtime/render/card_uploads.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -100,7 +101,7 @@ struct GlRenderer {
     int scale_clamp_reason, scale_alloc_retries;
 
     // VRAM on the card
-    GLuint raw_tex, raw_fbo; // R16UI, VRAM's own words
+    GLuint raw_tex, raw_fbo; // R16UI, VRAM's own words, and below them what CardUploads puts aside
     GLuint up_tex;           // RGBA8 1024 x 512: uploads on their way
     GLuint scratch_tex, scratch_fbo;
     int scratch_w, scratch_h;
@@ -189,12 +190,11 @@ void drain_queue();           // the rest
 
 // --- Video memory (gl_vram.cpp) ---
 
-void up_add(const VramRect& rect);                 // changed in memory
-void flush_cpu_upload();                           // all of that reaches the card
-void uploads_before_texels(const VramRect& rect);  // what of it is needed to show texels from there,
-void uploads_before_drawing(const VramRect& rect); // or to draw over it
-void pack_drawn(const VramRect& rect = ALL_VRAM);  // what was drawn there reaches raw_tex
-void ensure_cpu();                                 // what was drawn reaches memory
+extern CardUploads g_gl_uploads;
+void up_add(const VramRect& rect);                // changed in memory
+void flush_cpu_upload();                          // all of that reaches the card
+void pack_drawn(const VramRect& rect = ALL_VRAM); // what was drawn there reaches raw_tex
+void ensure_cpu();                                // what was drawn reaches memory
 void mark_gpu_written(const VramRect& rect);
 
 // --- Wide pictures and window tiles (gl_wide.cpp, gl_tiles.cpp) ---

@@ -53,11 +53,11 @@ uniform usampler2D u_vram, u_palette;
 #define limits ivec4(v_limits)
 
 uint word_at(ivec2 p) {
-    p &= ivec2(1023, 511);
+    p.x &= 1023;
     return any(greaterThanEqual(p, textureSize(u_vram, 0))) ? 0u : texelFetch(u_vram, p, 0).r;
 }
 uint palette_at(int index) {
-    ivec2 p = ivec2(int(v_page.z) + index, v_page.w) & ivec2(1023, 511);
+    ivec2 p = ivec2((int(v_page.z) + index) & 1023, v_page.w);
     return any(greaterThanEqual(p, textureSize(u_palette, 0))) ? 0u : texelFetch(u_palette, p, 0).r;
 }
 

@@ -85,20 +85,25 @@ static int reason_to_end(const BatchKey& key) {
     return -1;
 }
 
-static void prepare_texels(const Texturing& t, const Axis& u, const Axis& v) {
+static TexelsMoved prepare_texels(const Texturing& t, const Axis& u, const Axis& v) {
     const TextureLimits limits = {u.low, v.low, u.high, v.high};
-    const auto prepare = [](const VramRect& shown, int site) {
-        uploads_before_texels(shown);
-        if (!g_targets->unpacked.has(shown)) return;
+    VramRect texels, palette;
+    if (!g_bank.texture) texels = texels_shown(t.texpage, limits, g_draw.window);
+    if (!g_bank.texture || g_bank.live_clut) palette = palette_shown(t.texpage, t.clut_x, t.clut_y);
+    const TexelsMoved moved = g_gl_uploads.before_showing(texels, palette);
+    const auto pack = [](const VramRect& shown, const WordsMoved& from, int site) {
+        if (from.down || !g_targets->unpacked.has(shown)) return;
         flush_batches(site);
         pack_drawn(shown);
     };
-    if (!g_bank.texture) prepare(texels_shown(t.texpage, limits, g_draw.window), SITE_PAGE);
-    if (!g_bank.texture || g_bank.live_clut) prepare(palette_shown(t.texpage, t.clut_x, t.clut_y), SITE_CLUT);
+    pack(texels, moved.texels, SITE_PAGE);
+    pack(palette, moved.palette, SITE_CLUT);
+    return moved;
 }
 
-// After prepare_texels().
-static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Axis v, bool given_limits) {
+// `moved` by prepare_texels().
+static void add_triangle(const Corner corners[3], const Texturing& t, const TexelsMoved& moved, Axis u, Axis v,
+                         bool given_limits) {
     g_prims++, g_textured_prims++;
     TexturedVertex out[3] = {};
     const int filter = filter_of(t, given_limits);
@@ -114,8 +119,9 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
         o.v = g_precise.has_texels ? g_precise.v[i] : float(c.v) + v.shift;
         o.q = g_precise.has_weight ? g_precise.q[i] : 0;
         o.r = u8(c.color), o.g = u8(c.color >> 8), o.b = u8(c.color >> 16);
-        o.page_x = u16((t.texpage & 15) * 64), o.page_y = u16((t.texpage >> 4 & 1) * 256);
-        o.clut_x = t.clut_x, o.clut_y = t.clut_y;
+        o.page_x = u16((t.texpage & 15) * 64 + moved.texels.right);
+        o.page_y = u16((t.texpage >> 4 & 1) * 256 + moved.texels.down);
+        o.clut_x = u16(t.clut_x + moved.palette.right), o.clut_y = u16(t.clut_y + moved.palette.down);
         std::copy(limits, limits + 4, o.limits);
         o.colors = u8(std::min(t.texpage >> 7 & 3, 2));
         o.semi = u8(t.semi + 1);
@@ -129,7 +135,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
 
     const VramRect box =
         VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(g_draw.area);
-    uploads_before_drawing(box);
+    g_gl_uploads.before_drawing_over(box);
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.
     if (!g_draw.mask_check && !g_draw.mask_set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));
@@ -178,8 +184,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
 
 static void draw_triangle(const Corner corners[3], const Texturing& t) {
     const Axis u = triangle_axis(corners, &Corner::u), v = triangle_axis(corners, &Corner::v);
-    prepare_texels(t, u, v);
-    add_triangle(corners, t, u, v, false);
+    add_triangle(corners, t, prepare_texels(t, u, v), u, v, false);
     g_precise = {};
 }
 
@@ -220,9 +225,10 @@ void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
             const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
             const Axis u = shown_texels(std::min(u0, u1), std::max(u0, u1), u1 - u0, double(u1 - u0) / w, 0);
             const Axis v = shown_texels(std::min(v0, v1), std::max(v0, v1), v1 - v0, 0, double(v1 - v0) / h);
-            prepare_texels(t, u, v); // once: a rectangle that is its own texture doesn't see its first half
-            add_triangle(corners, t, u, v, true);
-            add_triangle(corners + 3, t, u, v, true);
+            // Once: a rectangle that is its own texture doesn't see its first half.
+            const TexelsMoved moved = prepare_texels(t, u, v);
+            add_triangle(corners, t, moved, u, v, true);
+            add_triangle(corners + 3, t, moved, u, v, true);
         },
         [&] { sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage); });
 }
@@ -250,7 +256,6 @@ void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 
     g_precise.has_depth = false;
     const Texturing t = {clut_x, clut_y, texpage, raw != 0, false, semi};
     const Axis u = shown_texels(limits[0], limits[2], 0, 0, 0), v = shown_texels(limits[1], limits[3], 0, 0, 0);
-    prepare_texels(t, u, v);
-    add_triangle(corners, t, u, v, true);
+    add_triangle(corners, t, prepare_texels(t, u, v), u, v, true);
     g_precise = {};
 }

@@ -7,8 +7,6 @@
 
 #include <cstdlib>
 
-static VramUploads s_uploads; // the card lacks these words
-static VramUploads s_unshown; // the card has them, but surfaces don't show them yet
 static GlUploadCosts s_costs;
 
 static u16* vram_at(const VramRect& r) { return g_gl.vram + r.y0 * VRAM_W + r.x0; }
@@ -29,11 +27,6 @@ bool software_draws() {
 
 // --- To the card ---
 
-void up_add(const VramRect& rect) {
-    if (s_uploads.full()) flush_cpu_upload();
-    s_uploads.add(rect);
-}
-
 void gl_mark_glow(bool on) { g_gl.bcls_on = on; }
 
 void gl_draw_into(GlTargets* targets) { g_targets = targets ? targets : &g_guest_targets; }
@@ -49,12 +42,13 @@ bool pass_refuses(const char* what, const VramRect& rect) {
     return g_gl.pass_active && g_gl.pass_refuses && g_gl.pass_refuses(what, rect);
 }
 
-static void send_words(const VramRect& r) {
+static void send_words(const VramRect& r, const u16* words, int down = 0) {
     p_glActiveTexture(GL_TEXTURE0);
     p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
     p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
     p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0 + down, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT,
+                      words + r.y0 * VRAM_W + r.x0);
     p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
 }
@@ -77,9 +71,7 @@ static void send_colors(const VramRect& r) {
     p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RGBA, GL_UNSIGNED_BYTE, s_colors);
 }
 
-static void show_uploads() {
-    if (s_unshown.rects().empty()) return;
-    const std::vector<VramRect> rects = s_unshown.take();
+static void show_uploads(const std::vector<VramRect>& rects) {
     std::vector<BlitRect> shown;
     for (const VramRect& r : rects) {
         send_colors(r);
@@ -96,37 +88,27 @@ static void show_uploads() {
     s_costs.blit_ns += monotonic_ns() - start;
 }
 
-static void send_uploads() {
-    if (s_uploads.rects().empty() || !g_gl.raster_ok) return;
-    flush_drawing(SITE_UPLOAD);
-    const std::vector<VramRect> rects = s_uploads.take();
+static bool send_uploads(const std::vector<VramRect>& rects, const u16* words, int down) {
     s_costs.flushes++;
     s_costs.rects += rects.size();
     const u64 start = monotonic_ns();
     for (const VramRect& r : rects) {
-        coh_record(COH_FLUSH, r);
-        send_words(r);
+        if (!down) coh_record(COH_FLUSH, r);
+        send_words(r, words, down);
         s_costs.pixels += u64(r.width()) * r.height();
     }
     s_costs.upload_ns += monotonic_ns() - start;
-    for (const VramRect& r : rects) {
-        if (s_unshown.full()) show_uploads();
-        s_unshown.add(r);
-    }
+    return true;
 }
 
-void flush_cpu_upload() {
-    send_uploads();
-    show_uploads();
-}
+constinit CardUploads g_gl_uploads({.memory = []() -> const u16* { return g_gl.raster_ok ? g_gl.vram : nullptr; },
+                                    .shows_texels = [] { return g_textured.count > 0; },
+                                    .finish = [] { flush_drawing(SITE_UPLOAD); },
+                                    .send = send_uploads,
+                                    .show = show_uploads});
 
-void uploads_before_texels(const VramRect& rect) {
-    if (s_uploads.meet(rect)) send_uploads();
-}
-
-void uploads_before_drawing(const VramRect& rect) {
-    if (s_uploads.meet(rect) || s_unshown.meet(rect)) flush_cpu_upload();
-}
+void up_add(const VramRect& rect) { g_gl_uploads.add(rect); }
+void flush_cpu_upload() { g_gl_uploads.flush(); }
 
 void gl_renderer_flush_cpu_uploads() {
     gl_enter("flush_cpu_uploads");
@@ -140,10 +122,10 @@ void gl_renderer_flush_cpu_uploads() {
 void pack_drawn(const VramRect& rect) {
     if (!g_gl.raster_ok || g_targets->only_shown || !g_targets->unpacked.has(rect)) return;
     drain_queue();
-    show_uploads(); // or words that are there already would be packed away
+    g_gl_uploads.show(); // or words that are there already would be packed away
     for (const VramRect& r : g_targets->unpacked.take(rect)) {
         coh_record(COH_PACK, r);
-        g_gl.hd_native_authority ? send_words(r) : pack_surface(r); // texture replacement has memory's
+        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // texture replacement has memory's
     }
 }
 
@@ -219,9 +201,9 @@ int gl_renderer_vram_diff(GlVramDiff* out) {
 void gl_renderer_diag(GlPendingRects* out) {
     gl_enter("diag");
     VramRect uploads;
-    for (const VramRect& r : s_uploads.rects()) uploads.add(r);
+    for (const VramRect& r : g_gl_uploads.waiting()) uploads.add(r);
     const VramRect pack = g_targets->unpacked.around();
-    *out = {g_targets->cpu_dirty.valid(), int(s_uploads.rects().size()), {}, pack.valid(), {}};
+    *out = {g_targets->cpu_dirty.valid(), int(g_gl_uploads.waiting().size()), {}, pack.valid(), {}};
     const auto copy = [](const VramRect& r, int(&to)[4]) {
         if (r.valid()) to[0] = r.x0, to[1] = r.y0, to[2] = r.x1, to[3] = r.y1;
     };

@@ -23,9 +23,18 @@ void VramUploads::add(const VramRect& rect) {
 }
 
 bool VramUploads::meet(const VramRect& rect) const {
-    const VramRect beyond = rect.moved(-VRAM_W, 0);
-    return std::any_of(m_rects.begin(), m_rects.end(),
-                       [&](const VramRect& r) { return r.overlaps(rect) || r.overlaps(beyond); });
+    // Asked for every primitive, so without looking for what can't be.
+    const auto met = [&](const VramRect& part) {
+        const auto overlaps = [&](const VramRect& r) {
+            return (r.x0 <= part.x1) & (part.x0 <= r.x1) & (r.y0 <= part.y1) & (part.y0 <= r.y1);
+        };
+        return part.valid() && std::any_of(m_rects.begin(), m_rects.end(), overlaps);
+    };
+    return met(rect) || (rect.x1 >= VRAM_W && met(rect.moved(-VRAM_W, 0)));
+}
+
+bool VramUploads::have(const VramRect& rect) const {
+    return std::any_of(m_rects.begin(), m_rects.end(), [&](const VramRect& r) { return r.has(rect); });
 }
 
 std::vector<VramRect> VramUploads::take() { return std::exchange(m_rects, {}); }

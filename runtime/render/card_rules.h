@@ -17,6 +17,7 @@ public:
     // Joins what covers nothing else together. In a full list all become one rectangle; so send what is in there first.
     void add(const VramRect& rect);
     bool meet(const VramRect& rect) const; // which may go on beyond VRAM's right edge, at its left
+    bool have(const VramRect& rect) const; // all of it, in one piece
     std::vector<VramRect> take();          // all of them, in no order that matters
     const std::vector<VramRect>& rects() const { return m_rects; }
 

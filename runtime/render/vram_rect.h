@@ -20,6 +20,7 @@ struct VramRect {
     }
     VramRect moved(int x, int y) const { return {x0 + x, y0 + y, x1 + x, y1 + y}; }
     bool overlaps(const VramRect& r) const { return valid() && r.valid() && clipped(r).valid(); }
+    bool has(const VramRect& r) const { return clipped(r) == r; }
     bool operator==(const VramRect&) const = default;
 };
 constexpr VramRect ALL_VRAM = {0, 0, VRAM_W - 1, VRAM_H - 1};

@@ -71,6 +71,7 @@ template <typename Vertex> void flush(Batch<Vertex>& batch) {
     batch.box = {};
     batch.order.clear();
     (d.kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
+    if (d.kind == DRAW_TEXTURED) g_vk_uploads.before_textured_batch();
     draw({&g_vktargets.vram, 0, g_vkdraw.area, 0, 0}, d);
     const WideTarget wide = wide_target();
     if (wide.surface) s_waiting.emplace_back(wide, d);
@@ -102,7 +103,7 @@ template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* v
 // Adds triangles that belong together.
 template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const Vertex* vertices, u32 count) {
     const VramRect box = box_around(vertices, count), drawn = box.clipped(g_vkdraw.area);
-    uploads_before_drawing_over(drawn);
+    g_vk_uploads.before_drawing_over(drawn);
     need_room(batch, count);
     if (!key.goes_with(batch.key)) flush(batch);
     const auto keeps_order = [&] {
@@ -191,8 +192,10 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Text
                   float shift_v) {
     flush(s_flat);
     const DrawState& d = g_vkdraw;
-    refresh_textures(texels_shown(t.page, limits, d.window));
-    refresh_textures(palette_shown(t.page, t.clut_x, t.clut_y));
+    const TexelsMoved moved =
+        refresh_textures(texels_shown(t.page, limits, d.window), palette_shown(t.page, t.clut_x, t.clut_y));
+    const u16 source[] = {u16((t.page & 15) * 64 + moved.texels.right), u16((t.page >> 4 & 1) * 256 + moved.texels.down),
+                          u16(t.clut_x + moved.palette.right), u16(t.clut_y + moved.palette.down)};
     const bool squeezed = t.page & TEXPAGE_SQUEEZED && !d.filter;
     VulkanTexturedVertex v[6];
     for (u32 i = 0; i < count; i++) {
@@ -204,7 +207,7 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Text
             float(c.u) + shift_u,
             float(c.v) + shift_v,
             {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
-            {u16((t.page & 15) * 64), u16((t.page >> 4 & 1) * 256), t.clut_x, t.clut_y},
+            {source[0], source[1], source[2], source[3]},
             {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
             {u8(std::min(t.page >> 7 & 3, 2)), t.raw, semi_now(), u8((d.dither && !t.raw && count == 3) | (squeezed ? 2 : 0))},
             d.window,
@@ -245,6 +248,8 @@ void flush_batches() {
     flush_triangles();
     vk_make_copies();
 }
+
+bool textured_batch_waits() { return s_textured.count > 0; }
 
 u32 add_rects(const std::vector<VramRect>& rects) {
     need_room(s_flat, u32(rects.size()) * 6);

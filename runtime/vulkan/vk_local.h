@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/render/card_rules.h"
+#include "runtime/render/card_uploads.h"
 #include "runtime/vulkan/vk_functions.h"
 #include "runtime/vulkan/vk_renderer.h"
 
@@ -143,7 +144,7 @@ struct Surface { // VRAM at the internal scale, or a wide one
 
 struct Targets {
     Surface vram;
-    VulkanImage raw;     // VRAM's words, for textures
+    VulkanImage raw;     // VRAM's words, for textures, and below them what CardUploads puts aside
     VulkanImage scratch; // a copy of the scaled picture
     VkRenderPass pass;
     VkSampler nearest, linear;
@@ -178,16 +179,17 @@ float color_step();                                                    // of 5-b
 void vk_vram_init(u16* vram);
 void vk_up_add(const VramRect& rect); // the guest's memory changed without drawing
 void vk_flush_cpu_upload();
-void uploads_before_drawing_over(const VramRect& rect);
-void note_drawn(const VramRect& rect);         // by both renderers: raw words are behind
-void refresh_textures(const VramRect& needed); // brings them up to date there
+extern CardUploads g_vk_uploads;
+void note_drawn(const VramRect& rect);                                         // by both renderers: raw words are behind
+TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // brings them up to date there
 void refresh_mask_stencil(Surface& surface);
 void vk_make_copies(); // that wait
 
 // --- Drawing (vk_draw.cpp) ---
 
 void flush_triangles();
-void flush_batches();                              // copies as well
+void flush_batches(); // copies as well
+bool textured_batch_waits();
 u32 add_rects(const std::vector<VramRect>& rects); // six flat vertices each, while no batch is pending; the first one
 bool draw_what_waits();                            // for wide surfaces, until VRAM's is left; true: there was something
 void forget_vertices();                            // a new frame's buffers are empty

@@ -238,7 +238,8 @@ bool create_render_targets() {
     constexpr VkImageUsageFlags SAMPLED = VK_IMAGE_USAGE_TRANSFER_DST_BIT | VK_IMAGE_USAGE_SAMPLED_BIT;
     constexpr VkImageAspectFlags COLOR = VK_IMAGE_ASPECT_COLOR_BIT;
     const u32 w = u32(VRAM_W * g_vk.scale), h = u32(VRAM_H * g_vk.scale);
-    if (!make_surface(&t.vram, VRAM_W) || !make_image(VK_FORMAT_R16_UINT, VRAM_W, VRAM_H, SAMPLED, COLOR, &t.raw) ||
+    if (!make_surface(&t.vram, VRAM_W) ||
+        !make_image(VK_FORMAT_R16_UINT, VRAM_W, CardUploads::CARD_ROWS, SAMPLED, COLOR, &t.raw) ||
         !make_image(VK_FORMAT_R8G8B8A8_UNORM, w, h, SAMPLED, COLOR, &t.scratch))
         return false;
     for (u32 i = 0; i < FRAMES_IN_FLIGHT; i++)

@@ -6,8 +6,6 @@
 #include "runtime/vulkan/vk_backend.h"
 
 static u16* s_vram;
-static VramUploads s_uploads; // the card lacks these words
-static VramUploads s_unshown; // the card has them, but its surface doesn't show them yet
 static DrawnPages s_drawn;
 static PendingCopies s_copies;
 
@@ -15,11 +13,15 @@ void vk_vram_init(u16* vram) { s_vram = vram; }
 
 // --- Words go up ---
 
-static bool send_words(const std::vector<VramRect>& rects) {
+static void finish_batches() {
     constexpr size_t MOST_STAGING = 64;
     const std::vector<StagingBlock>& staged = vk_frame().staging;
+    flush_batches();
     if (staged.size() >= MOST_STAGING && staged.back().used)
         vk_submit_and_wait(); // a guest may go on for long and show nothing
+}
+
+static bool send_words(const std::vector<VramRect>& rects, const u16* words, int down) {
     // Each rectangle begins at an even pixel: copies have to be aligned to four bytes.
     const auto pixels_of = [](const VramRect& r) { return (size_t(r.width()) * size_t(r.height()) + 1) & ~size_t(1); };
     size_t total = 0;
@@ -30,11 +32,11 @@ static bool send_words(const std::vector<VramRect>& rects) {
     size_t at = 0;
     for (const VramRect& r : rects) {
         u16* to = static_cast<u16*>(staging.map) + at;
-        for (int y = r.y0; y <= r.y1; y++, to += r.width()) std::copy_n(s_vram + y * VRAM_W + r.x0, r.width(), to);
+        for (int y = r.y0; y <= r.y1; y++, to += r.width()) std::copy_n(words + y * VRAM_W + r.x0, r.width(), to);
         VkBufferImageCopy& region = regions.emplace_back();
         region.bufferOffset = staging.offset + at * 2;
         region.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
-        region.imageOffset = {r.x0, r.y0, 0};
+        region.imageOffset = {r.x0, r.y0 + down, 0};
         region.imageExtent = {u32(r.width()), u32(r.height()), 1};
         at += pixels_of(r);
     }
@@ -47,10 +49,8 @@ static bool send_words(const std::vector<VramRect>& rects) {
 
 // --- Pictures into surfaces ---
 
-static void show_uploads() {
-    if (s_unshown.rects().empty()) return;
+static void show_uploads(const std::vector<VramRect>& rects) {
     flush_batches();
-    const std::vector<VramRect> rects = s_unshown.take();
     const u32 first = add_rects(rects);
     draw_into(g_vktargets.vram, ALL_VRAM);
     DrawPush push = push_for(g_vktargets.vram);
@@ -100,42 +100,36 @@ void refresh_mask_stencil(Surface& surface) {
 
 // --- What changed ---
 
-void vk_up_add(const VramRect& rect) {
-    if (s_uploads.full()) vk_flush_cpu_upload();
-    s_uploads.add(rect);
-}
-
-static void send_uploads() {
-    if (s_uploads.rects().empty() || !g_vk.ready || !s_vram) return;
-    flush_batches(); // what was drawn earlier lies below, and had other textures
+static bool send_uploads(const std::vector<VramRect>& rects, const u16* words, int down) {
     g_vk.perf.upload++;
-    const std::vector<VramRect> rects = s_uploads.take();
-    const bool sent = send_words(rects);
-    for (const VramRect& r : rects) {
-        if (s_unshown.full()) show_uploads();
-        (sent ? s_unshown : s_uploads).add(r); // perhaps there is room later
-    }
+    return send_words(rects, words, down);
 }
 
-void vk_flush_cpu_upload() {
-    send_uploads();
-    show_uploads();
-}
+constinit CardUploads g_vk_uploads({.memory = []() -> const u16* { return g_vk.ready ? s_vram : nullptr; },
+                                    .shows_texels = textured_batch_waits,
+                                    .finish = finish_batches,
+                                    .send = send_uploads,
+                                    .show = show_uploads});
 
-void uploads_before_drawing_over(const VramRect& rect) {
-    if (s_uploads.meet(rect) || s_unshown.meet(rect)) vk_flush_cpu_upload();
-}
+void vk_up_add(const VramRect& rect) { g_vk_uploads.add(rect); }
+void vk_flush_cpu_upload() { g_vk_uploads.flush(); }
 
 void note_drawn(const VramRect& rect) { s_drawn.add(rect); }
 
-void refresh_textures(const VramRect& needed) {
-    if (s_uploads.meet(needed)) send_uploads();
+static void refresh_drawn(const VramRect& needed) {
     if (!s_drawn.has(needed)) return;
-    flush_batches();
+    finish_batches();
     g_vk.perf.pack++;
     const std::vector<VramRect> boxes = s_drawn.take(needed);
-    if (send_words(boxes)) return;
+    if (send_words(boxes, s_vram, 0)) return;
     for (const VramRect& box : boxes) note_drawn(box);
+}
+
+TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette) {
+    const TexelsMoved moved = g_vk_uploads.before_showing(texels, palette);
+    if (!moved.texels.down) refresh_drawn(texels);
+    if (!moved.palette.down) refresh_drawn(palette);
+    return moved;
 }
 
 // --- The table's operations ---

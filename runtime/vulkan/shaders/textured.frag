@@ -14,7 +14,7 @@ layout(location = 6) in vec4 deep_color; // times w
 layout(location = 7) flat in uint window;
 layout(location = 8) flat in uint in_perspective;
 
-uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y & 511), 0).r; }
+uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y), 0).r; }
 
 uint texel_at(ivec2 t) {
     t &= 255;
