@@ -186,7 +186,10 @@ TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
 
     savestate_set_disc_scope(2);
     EXPECT_EQ(savestate_slot_elsewhere(1), "ON DISC 1");
+    savestate_set_disc_scope(0); // before its other disc was described
+    write_file_atomic(savestate_slot_path(3), "state", 5);
     savestate_set_disc_scope(1);
+    EXPECT_EQ(savestate_slot_elsewhere(3), "DISC UNKNOWN");
     savestate_set_content_scope(std::string(64, 'a'));
     EXPECT_EQ(savestate_slot_elsewhere(1), "OTHER MODS");
     EXPECT_EQ(savestate_slot_elsewhere(2), "");

@@ -6,6 +6,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/display_fit.h"
 #include "tests/temp_folder.h"
 
 #include <SDL3/SDL.h>
@@ -22,17 +23,18 @@ TEST(WindowSize, KeepsItsShapeWithinTheDisplay) {
     const struct {
         int wanted;
         DisplayRoom room;
-        int width, height;
+        int width, height, aspect_w = 4, aspect_h = 3;
     } cases[] = {
-        {0, {1920, 1040}, 640, 480},   {0, {1920, 1400}, 960, 720},      {0, {0, 0}, 640, 480},
-        {300, {1920, 1040}, 640, 480}, {4000, {1920, 1040}, 1386, 1040}, {4000, {0, 0}, 4000, 3000},
-        {640, {320, 240}, 320, 240},
+        {0, {1920, 1040}, 640, 480},   {0, {1920, 1400}, 960, 720},        {0, {0, 0}, 640, 480},
+        {300, {1920, 1040}, 640, 480}, {4000, {1920, 1040}, 1387, 1040},   {4000, {0, 0}, 4000, 3000},
+        {640, {320, 240}, 320, 240},   {0, {1920, 1040}, 854, 480, 16, 9}, {1000, {1920, 1040}, 1000, 562, 16, 9},
     };
     for (const auto& c : cases) {
         int width = c.wanted, height = 0;
-        fit_window(c.room, &width, &height, 4, 3);
+        fit_window(c.room, &width, &height, c.aspect_w, c.aspect_h);
         EXPECT_EQ(width, c.width) << c.wanted;
         EXPECT_EQ(height, c.height) << c.wanted;
+        EXPECT_FALSE(leaves_bars(display_fit(width, height, c.aspect_w, c.aspect_h), width, height)) << c.wanted;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "launcher/pages/pick.h"
 
+#include "launcher/pages/focus.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
@@ -349,7 +350,10 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::TextUnformatted(tr("Waiting for the file dialog…"));
     gap(6);
     if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes) return builtin_picker_finish(nullptr);
-    if (refused) return;
+    if (refused) { // one press of Enter or of a gamepad's button, also for those who came with the mouse
+        focus_last_item();
+        return show_focus_ring();
+    }
     switch (launcher_file_dialog().state()) {
     case DialogState::open: return;
     case DialogState::chosen: return take_choice(model, launcher_file_dialog().path());

@@ -13,16 +13,18 @@ SDL_Window* g_sdl_window;
 
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
     constexpr int SMALLEST = 640, LINES = 240;
-    const auto height_for = [&](int w) { return (aspect_h * w + aspect_w / 2) / aspect_w; }; // the nearest
+    // Heights are rounded down, as the picture's in the window is; widths up, which leaves it all its lines.
+    const auto height_for = [&](int w) { return aspect_h * w / aspect_w; };
+    const auto width_for = [&](int h) { return (aspect_w * h + aspect_h - 1) / aspect_h; };
     int w = std::max(*width, SMALLEST);
     if (*width <= 0) {
         // As many whole picture heights as leave a third of the display free.
         const int lines = std::max(2 * LINES, room.height / (LINES * 3 / 2) * LINES);
-        w = std::max(SMALLEST, aspect_w * lines / aspect_h);
+        w = std::max(SMALLEST, width_for(lines));
     }
     if (room.width > 0 && room.height > 0) {
         w = std::min(w, room.width);
-        if (room.height < height_for(w)) w = aspect_w * room.height / aspect_h;
+        if (room.height < height_for(w)) w = width_for(room.height);
     }
     *width = w;
     *height = height_for(w);

@@ -77,8 +77,13 @@ private:
     }
     void write() {
         const StateBytes state = boot_state_compress(raw);
-        std::error_code ignored;
-        std::filesystem::create_directories(std::filesystem::path(state_path_).parent_path(), ignored); // anew, if deleted
+        const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
+        std::error_code problem, ignored;
+        std::filesystem::create_directories(folder, problem); // anew, if deleted
+        if (problem) {
+            error_ = "can't make " + folder.string() + ": " + problem.message();
+            return;
+        }
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
         // Nothing may stay that belongs to the state before.

@@ -62,7 +62,7 @@ struct SlotFault {
     bool may_work; // whoever insists may try
 };
 const SlotFault* savestate_slot_fault(int slot);
-// Where states of an empty slot's number are: "ON DISC 1", "OTHER MODS"; "" where there is none.
+// Where states of an empty slot's number are: "ON DISC 1", "DISC UNKNOWN", "OTHER MODS"; "" where there is none.
 std::string savestate_slot_elsewhere(int slot);
 
 struct StateThumbnail {

@@ -150,7 +150,7 @@ std::string savestate_slot_elsewhere(int slot) {
         if (scope.ends_with(s_slots.content) && scope.starts_with(DISC))
             found = "ON DISC " + std::to_string(atoi(scope.c_str() + strlen(DISC)));
         else if (found.empty())
-            found = "OTHER MODS";
+            found = scope == s_slots.content ? "DISC UNKNOWN" : "OTHER MODS"; // from when only one disc was described
     }
     return found;
 }
