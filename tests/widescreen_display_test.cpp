@@ -6,7 +6,7 @@
 
 namespace {
 
-enum : u16 { SCENE = 3, PANEL = 9, RIMS, LETTERS };
+enum : u16 { SKY, SCENE = 3, PANEL = 9, RIMS, LETTERS };
 enum : u8 { TRIANGLE = 0x24, PICTURE = 0x2E, BOX = 0x62 };
 constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1, STAYS = 2; // 2: no piece of the display
 
@@ -24,6 +24,10 @@ public:
     }
     Screen& picture(int x, int y, int width, int height, int side) {
         put(PANEL, PICTURE, x, y, width, height, side);
+        return *this;
+    }
+    Screen& picture_in(u16 layer, int x, int y, int side) {
+        put(layer, PICTURE, x, y, 16, 16, side);
         return *this;
     }
     // From its middle, a letter every six columns.
@@ -76,5 +80,11 @@ TEST(Display, RestGoesToTheEdges) {
 
 // A wall may be upright and of one colour as well.
 TEST(Display, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
+
+TEST(Display, TilesBehindTheSceneStay) {
+    Screen screen;
+    for (int y = 0; y < 64; y += 16) screen.picture_in(SKY, 0, y, STAYS).picture_in(SKY, 16, y, STAYS);
+    screen.picture_in(LETTERS, 10, 20, LEFT).expect_places();
+}
 
 } // namespace

@@ -412,16 +412,16 @@ TEST_F(Widescreen, JudgesAsBeforeWhenTheGameGoesBack) {
     gpu_ws_set_gte_game_mode(0);
 }
 
-TEST_F(Widescreen, MarginsOfALoadedStateAreThereFromItsSecondPicture) {
+TEST_F(Widescreen, LoadedStateIsShownFromItsThirdPicture) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     ws_state_was_loaded();
     std::string seen;
-    for (u32 frame = 0; frame < 9; frame++, g_frame_count++) { // a game of 20 pictures a second
+    for (u32 frame = 0; frame < 10; frame++, g_frame_count++) { // a game of 20 pictures a second
         gpu_write_gp1(0x05000000 | (frame / 3 % 2 ? 256 : 0) << 10);
         ws_vblank();
-        seen += ws_surface_is_stale() ? 's' : 'w';
+        seen += ws_picture_is_stale() ? 's' : 'w';
     }
-    EXPECT_EQ(seen, "sssssswww");
+    EXPECT_EQ(seen, "sssssssssw");
 }
 
 // What is drawn beside the console's picture is there, and VRAM is as it would be without.

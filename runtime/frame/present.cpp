@@ -183,8 +183,8 @@ void present_frame() {
     picture.blends = !d.is_24bit && fntrace_is_game_started() && !gpu_ws_present_native_43();
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
+    if (picture.blends && g_ws_on && ws_picture_is_stale()) return; // the window keeps what it shows until then
     if (picture.blends && ws_native_wide_active()) {
-        if (ws_surface_is_stale()) return; // the window keeps its picture until the margins belong to the new one
         if (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture)) {
             note_present(PRESENT_WIDE, d.width, d.height);
             if (!s_presenter->show_wide) s_presenter->show(picture);

@@ -126,8 +126,10 @@ static bool is_rectangle(const Polygon& p) {
 static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
-    if (g_gpu_precise && precise_quad_needs_triangles(
-                             {p.corner[0].word_index, p.corner[1].word_index, p.corner[2].word_index, p.corner[3].word_index}))
+    // A squeezed one no longer stands where the program's sums put it.
+    if (g_gpu_precise && !p.squeezed &&
+        precise_quad_needs_triangles(
+            {p.corner[0].word_index, p.corner[1].word_index, p.corner[2].word_index, p.corner[3].word_index}))
         return false;
     if (!p.textured) {
         const bool blends = p.command >> 25 & 1;

@@ -43,14 +43,14 @@ void ws_state_was_loaded() {
     ws_forget_ui_groups();
     ws_display_starts_at(i32(g_gpu.display_area_x));
     if (g_ws_on) ws_nw_sync_target();
-    if (!ws_surface_is_stale())
+    if (!ws_picture_is_stale())
         s_loaded = {g_frame_count, display_place(), 0}; // else nothing would be shown while states follow states
 }
 
-// The first picture after it was begun before, the second is whole. Some games draw only one.
-bool ws_surface_is_stale() {
+// The next picture was being drawn then, and the one after it written down: the third is whole. Some games draw only one.
+bool ws_picture_is_stale() {
     constexpr u32 PATIENCE = 10; // frames
-    return s_loaded.flips < 2 && g_frame_count - s_loaded.frame < PATIENCE;
+    return s_loaded.flips < 3 && g_frame_count - s_loaded.frame < PATIENCE;
 }
 
 // --- An earlier moment ---

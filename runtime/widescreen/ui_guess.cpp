@@ -45,6 +45,9 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     for (u32 i = 0; i < count; i++)
         if (items[i].rank < screen.front && !items[i].is_slanted && !items[i].is_large)
             previous = std::max(previous, i32(items[i].rank));
+    // What the scene covers belongs to it: a sky of tiles, or a map.
+    const auto covers = [&](const auto& i) { return i.is_slanted && i.rank > previous && i.rank < screen.front; };
+    if (std::any_of(items, items + count, covers)) return;
     for (bool changed = true; changed;) {
         changed = false;
         for (u32 i = 0; i < count; i++) {

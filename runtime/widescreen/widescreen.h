@@ -15,7 +15,8 @@ enum WidescreenMode {
     WS_NATIVE_WIDE // the picture itself has more columns on both sides
 };
 void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode);
-extern bool g_ws_on; // the mode isn't WS_OFF
+extern bool g_ws_on;        // the mode isn't WS_OFF
+bool ws_picture_is_stale(); // another state was loaded: it was begun before, perhaps for another shape
 
 // --- How much wider ---
 int psx_ws_x_margin();
@@ -24,7 +25,6 @@ int ws_nw_configured_offset();               // extra columns on each side with 
 int ws_nw_offset();                          // the same in this frame: 0 when it is shown as 4:3
 int ws_nw_extra();                           // both sides together
 int ws_native_wide_active();                 // this frame has them
-bool ws_surface_is_stale();                  // another state was loaded: they show what was there before
 int gpu_ws_display_width();                  // of the console's picture
 int ws_nw_present_width();                   // of the whole one
 void gpu_ws_set_margin_override(int pixels); // negative: automatic

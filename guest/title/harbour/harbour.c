@@ -164,7 +164,7 @@ static void draw_results(i32 age) {
     draw_box(LAYER_PANEL, LEFT, top, WIDTH, 144, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     for (int i = 0; i < 4; i++) {
-        i32 shown = age - 20 - i * 24;
+        i32 shown = age - i * 24; /* the first is there with the panel: a wide picture has both at the same side */
         if (shown < 0) continue;
         int y = top + 10 + i * 17;
         const u32 values[] = {g_voyage.notes, g_voyage.lamps, g_voyage.longest, g_voyage.score};
@@ -175,7 +175,7 @@ static void draw_results(i32 age) {
                                  : text_of_number(value, i == 3 ? 5 : 1),
                         LEFT + WIDTH - 12, y, SMALL, 0xA0E8FF);
     }
-    if (age > 130) {
+    if (age > 110) {
         static const char* const logbook[] = {
             [SAVE_NO_CARD] = "No memory card: not written", [SAVE_UNFORMATTED] = "The card isn't formatted",
             [SAVE_FULL] = "The memory card is full",        [SAVE_RUNS] = "Writing the logbook...",

@@ -22,27 +22,28 @@ static u32 s_ticks;
 
 enum { LETTER_EVERY = 9, UNFOLD = 26 };
 
+/* They unfold from the middle outwards: in a wide picture, what begins at a side belongs there. */
 static const struct LogoLetter {
-    u8 picture;
+    u8 picture, turn;
     i16 x, y;
 } s_logo[] = {
-    {PICTURE_LOGO_WARM_E, 62, 38},  {PICTURE_LOGO_WARM_M, 108, 38}, {PICTURE_LOGO_WARM_B, 156, 38},
-    {PICTURE_LOGO_WARM_E, 199, 38}, {PICTURE_LOGO_WARM_R, 243, 38}, {PICTURE_LOGO_AND, 108, 92},
-    {PICTURE_LOGO_COOL_E, 149, 88}, {PICTURE_LOGO_COOL_D, 192, 88}, {PICTURE_LOGO_COOL_D, 236, 88},
-    {PICTURE_LOGO_COOL_Y, 280, 88},
+    {PICTURE_LOGO_WARM_E, 8, 62, 38},  {PICTURE_LOGO_WARM_M, 4, 108, 38}, {PICTURE_LOGO_WARM_B, 0, 156, 38},
+    {PICTURE_LOGO_WARM_E, 3, 199, 38}, {PICTURE_LOGO_WARM_R, 6, 243, 38}, {PICTURE_LOGO_AND, 5, 108, 92},
+    {PICTURE_LOGO_COOL_E, 1, 149, 88}, {PICTURE_LOGO_COOL_D, 2, 192, 88}, {PICTURE_LOGO_COOL_D, 7, 236, 88},
+    {PICTURE_LOGO_COOL_Y, 9, 280, 88},
 };
 
 /* Every letter unfolds in its turn and then rocks as if it swam. */
 static void draw_logo(void) {
     for (int i = 0; i < (int)(sizeof s_logo / sizeof *s_logo); i++) {
         const Picture* picture = &g_pictures[s_logo[i].picture];
-        i32 age = (i32)s_ticks - 20 - i * LETTER_EVERY;
+        i32 age = (i32)s_ticks - 20 - s_logo[i].turn * LETTER_EVERY;
         if (age <= 0) continue;
         i32 open = age < UNFOLD ? sine(age * TURN / 3 / UNFOLD) * 19 / 16 : ONE;
         int width = picture->width * open >> 12;
         i32 rock = sine((i32)s_ticks * 22 - i * 420);
         int y = s_logo[i].y + (rock * 5 >> 13) - picture->height / 2;
-        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_TEXT, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN, BLEND_HALF);
     }
 }
 
