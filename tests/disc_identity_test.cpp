@@ -98,6 +98,9 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
                  {"a.bin", whole_crc, 3, true},
                  {"c.chd", whole_crc, 3, true},
                  {"b.iso", crc32_compute(cooked.data(), cooked.size()), 1, false}};
+    write_iso(small_disc(5001), folder.path / "next_version.iso");
+    const std::string files = disc_files_fingerprint(folder.path / "a.cue");
+    EXPECT_NE(disc_files_fingerprint(folder.path / "next_version.iso"), files);
     for (const auto& c : cases) {
         NetplayDiscExpect expect;
         expect.require_full_cue = true;
@@ -109,6 +112,7 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
         EXPECT_TRUE(identity.serial_match && identity.crc_computed && identity.crc_match) << c.name;
         EXPECT_EQ(identity.track_count, c.tracks) << c.name;
         EXPECT_EQ(identity.netplay_ok, c.full) << c.name;
+        EXPECT_EQ(disc_files_fingerprint(folder.path / c.name), files) << c.name;
         EXPECT_FALSE(identify_disc(folder.path / c.name, "SLUS-54321").serial_match) << c.name;
     }
 }

@@ -30,13 +30,13 @@ inline DiscFile memory_file(const std::string& path, std::vector<u8> bytes) {
     return file;
 }
 
-// Track 1: SYSTEM.CNF, DATA/NOISE.BIN (5000 bytes) and more. Track 2: noise, track 3: a ramp; 2 seconds of pregap.
-inline Disc small_disc() {
+// Track 1: SYSTEM.CNF, DATA/NOISE.BIN (`size` bytes) and more. Track 2: noise, track 3: a ramp; 2 seconds of pregap.
+inline Disc small_disc(size_t size = 5000) {
     const std::string settings = "BOOT = cdrom:\\SLUS_123.45;1\r\n";
     std::vector<DiscFile> files;
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("SLUS_123.45", std::vector<u8>(3000, 7)));
-    files.push_back(memory_file("DATA/NOISE.BIN", noise(5000, 1)));
+    files.push_back(memory_file("DATA/NOISE.BIN", noise(size, 1)));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TEST DISC", std::move(files), warnings);
     Disc disc;

@@ -8,6 +8,7 @@
 #include "runtime/core/translated_code.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/hooks/sites.h"
+#include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/code_tracking.h"
@@ -30,6 +31,8 @@ const PsxCodeTables* s_tables = &s_no_tables;
 // Words of RAM and ROM for which a table has a row, so that all others are known at once.
 enum : u32 { RAM_WORDS = 0x800000 / 4, ROM_WORDS = 0x80000 / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
+bool is_uncached_ram(u32 address) { return !is_cached(address) && !(address & NOT_MAIN_RAM); }
+bool s_has_uncached_row; // hardly any program is made to run there
 u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4; }
 
 enum : u32 { SHELL_RAM = 0x30000, ROM = 0x1FC00000, USER_RAM = 0x10000 };
@@ -56,6 +59,7 @@ u32 bios_key(u32 address) {
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
+    if (key >= USER_RAM && key < ROM) return nullptr; // a program's
     const PsxDispatchEntry *first = s_bios->rows, *last = first + s_bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });
@@ -189,8 +193,7 @@ bool code_is_watched(u32 start, u32 size) {
     return dispatch_watches_range(start & 0x1FFFFFFF, size) || sites_in_range(start, size);
 }
 
-bool has_translated_code(u32 address) {
-    if (!s_has_row[word_of(address)]) return false;
+static bool row_may_run(u32 address) {
     FoundCode code = found_before(address);
     if (code.kind == FoundCode::NONE) {
         code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
@@ -198,6 +201,16 @@ bool has_translated_code(u32 address) {
     }
     return code.kind != FoundCode::NOT_NOW; // NONE: the row is the BIOS's
 }
+
+bool has_translated_code(u32 address) { return s_has_row[word_of(address)] && row_may_run(address); }
+
+static __attribute__((noinline)) bool row_takes_over(const CPUState* ctx, u32 pc) {
+    if (!row_may_run(pc)) return false;
+    if (!is_uncached_ram(pc) || s_has_uncached_row) return true;
+    if (translated_code_can_run(ctx)) note_other_segment(ctx, pc);
+    return false;
+}
+bool translated_code_takes_over(const CPUState* ctx, u32 pc) { return s_has_row[word_of(pc)] && row_takes_over(ctx, pc); }
 
 static bool is_in_user_ram(u32 pc) { return !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM; }
 
@@ -222,9 +235,12 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
 
 void code_tables_renew() {
     s_has_row.reset();
+    s_has_uncached_row = false;
     s_bios = psx_bios_active ? psx_bios_active->tables : nullptr;
     auto note = [](u32 address) {
-        if (!code_must_be_interpreted(address)) s_has_row.set(word_of(address));
+        if (code_must_be_interpreted(address)) return;
+        s_has_row.set(word_of(address));
+        s_has_uncached_row |= is_uncached_ram(address);
     };
     auto note_rows = [&](const auto* rows, u32 count) {
         for (u32 i = 0; i < count; i++) note(rows[i].address);

@@ -16,6 +16,9 @@ struct FoundCode {
 // Whether translated code begins or can be resumed at the address, in whatever segment. It may still be refused when its
 // turn comes.
 bool has_translated_code(u32 address);
+// For the interpreter in the midst of its run: whether it has to leave for that code. In uncached RAM it stays, and the code is
+// reported as missed: it was made for cached addresses.
+bool translated_code_takes_over(const CPUState* ctx, u32 pc);
 // Whether a function of the program was made from the code at this address, in its middle or anywhere, and is still in memory.
 bool program_code_covers(u32 address);
 // There is other translated code than before, or less.

@@ -215,7 +215,9 @@ bool dispatch_must_see_address(u32 address) {
     return is_vector(p) || is_watched(p);
 }
 
-bool dispatch_wants_address(u32 address) { return dispatch_must_see_address(address) || has_translated_code(address); }
+bool dispatch_wants_address(const CPUState* ctx, u32 address) {
+    return dispatch_must_see_address(address) || translated_code_takes_over(ctx, address);
+}
 
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
     u32 i = 0;

@@ -42,8 +42,9 @@ bool dispatch_watches_range(u32 physical, u32 size);
 // Every call of a guest function passes the dispatcher: translated functions no longer call each other by themselves.
 void dispatch_see_calls(bool on);
 extern bool g_dispatch_sees_calls;
-// For the interpreter: whether this address is the dispatcher's, because it is watched or has translated code.
-bool dispatch_wants_address(u32 address);
+// For the interpreter in the midst of its run: whether this address is the dispatcher's, because it is watched or has translated
+// code.
+bool dispatch_wants_address(const CPUState* ctx, u32 address);
 // The same without translated code, which may be passed by.
 bool dispatch_must_see_address(u32 address);
 

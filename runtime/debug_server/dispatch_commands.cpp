@@ -1,4 +1,5 @@
 // The dispatcher: what it saw, which code it has, and where it found none.
+#include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"
 #include "runtime/debug_server/commands.h"
@@ -37,7 +38,7 @@ static void list_stack_changes(const DebugRequest& request, DebugReply& reply) {
 static void check_address(const DebugRequest& request, DebugReply& reply) {
     u32 address;
     if (!request.word("addr", &address)) return reply.fail("missing addr");
-    reply.hex("addr", address).flag("found", dispatch_wants_address(address));
+    reply.hex("addr", address).flag("found", dispatch_must_see_address(address) || has_translated_code(address));
     reply.flag("translated", psx_code_at(address)).number("total", i64(g_disp_tail_seq));
     reply.flag("watched", dispatch_must_see_address(address));
     reply.flag("text_unchanged", psx_game_text_native_ok(address));

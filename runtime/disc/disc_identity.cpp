@@ -243,6 +243,22 @@ std::string region_from_serial(const std::string& serial) {
     return {};
 }
 
+std::string disc_files_fingerprint(const fs::path& image) {
+    enum : size_t { MOST = 4096 }; // folders of a damaged disc may contain each other
+    PS1::ISOReader disc;
+    if (!disc.Open(image.string())) return {};
+    std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
+    std::string text;
+    for (size_t i = 0; i < files.size() && i < MOST; i++) {
+        const PS1::ISOFileEntry file = files[i];
+        text += file.name + ' ' + std::to_string(file.lba) + ' ' + std::to_string(file.size) + '\n';
+        if (!file.directory || files.size() >= MOST) continue;
+        const std::vector<PS1::ISOFileEntry> inside = disc.ListFilesByLBA(file.lba, file.size);
+        files.insert(files.end(), inside.begin(), inside.end());
+    }
+    return text.empty() ? "" : sha256_text(text);
+}
+
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect) {
     std::string& why = identity.netplay_message;
     why.clear();

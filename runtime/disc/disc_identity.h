@@ -50,6 +50,9 @@ DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::strin
                            bool compare_crc = false, bool compute_crc = false, const NetplayDiscExpect* netplay = nullptr,
                            std::stop_token stop = {});
 
+// Changes when a file is added, moves or gets another size, with up to some thousand files; empty without any.
+std::string disc_files_fingerprint(const std::filesystem::path& image);
+
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);
 
 // The serial in the first "cdrom:" reference that has the form of a boot file; empty when there is none.

@@ -43,7 +43,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             if (run.why == Stop::RETURNED || (run.why == Stop::BLOCK_END && !goes_on(pc, return_pc))) break;
             if (run.why == Stop::BLOCK_END || interpreter_decode_again(pc)) continue;
         }
-        if (began && (load_delay_is_armed() ? dispatch_must_see_address(pc) : dispatch_wants_address(pc))) break;
+        if (began && (load_delay_is_armed() ? dispatch_must_see_address(pc) : dispatch_wants_address(ctx, pc))) break;
         if (RARELY(g_code_evidence) && code_evidence_note(ctx, pc)) {
             interpreter_pass_by(pc);
             continue;

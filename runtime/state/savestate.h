@@ -18,7 +18,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
 // With several discs each has slots of its own; 0 for a title with one.
 void savestate_set_disc_scope(int disc);
 int savestate_disc_scope();
-// A checksum of the program that runs: what is saved in another version of a game would mostly crash in this one.
+// A checksum of the program that runs and its disc: what is saved in another version of a game would mostly crash in this one.
 void savestate_set_program(u64 checksum);
 // So does each set of mods that keeps its states apart, by its digest of 64 hex digits; "" without any. Anything else closes
 // the slots: false. States that lie there under the digest of earlier versions get the new one.

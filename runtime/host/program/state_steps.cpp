@@ -56,13 +56,20 @@ static std::string name_for_states(const Start& start, const GameDisc& disc) {
     return program.empty() ? PSXTovelV4::identify_disc(disc.image).toc_fingerprint.substr(0, 16) : program;
 }
 
+// A guest may remember where files lie on its disc, and would run whatever another version has there.
+static u64 version_for_states(const GameDisc& disc) {
+    const std::string program = boot_program_fingerprint(disc.program);
+    const std::string version = sha256_text(program + PSXTovelV4::disc_files_fingerprint(disc.image));
+    return program.empty() ? 0 : strtoull(version.substr(0, 16).c_str(), nullptr, 16);
+}
+
 // PSX_LOAD_SLOT=N continues from a slot.
 int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     const std::string name = lowered(std::string(psx_bios_image.image_id));
     savestate_set_disc_scope(cdrom_disc_selected());
     const GameDisc disc = disc_for_states(start);
-    savestate_set_program(strtoull(boot_program_fingerprint(disc.program).c_str(), nullptr, 16));
+    savestate_set_program(version_for_states(disc));
     savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
                         psx_bios_bundled()->image->image_wordsum, name_for_states(start, disc));
     psx_rewind_configure(bios, disc.program.entry);
