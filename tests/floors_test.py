@@ -10,7 +10,8 @@ FLOORS = [  # from the ground up
     "config mods runtime/disc",
     "launcher",
     "runtime/core runtime/memory runtime/interpreter runtime/hooks runtime/gte runtime/gpu runtime/precision"
-    " runtime/widescreen runtime/render runtime/diagnostics runtime/devices",
+    " runtime/widescreen runtime/render runtime/diagnostics runtime/devices"
+    " runtime/board",
     "textures runtime/opengl runtime/vulkan runtime/present runtime/frame_generation",
     "runtime/state runtime/overlay runtime/translation runtime/openxr runtime/render_pass",
     "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",

@@ -2,14 +2,10 @@
 
 #include "platform/environment.h"
 #include "runtime/core/cycle_windows.h"
-#include "runtime/core/events.h"
+#include "runtime/core/devices.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/latency.h"
-#include "runtime/core/timers.h"
-#include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/devices/dma/dma.h"
-#include "runtime/devices/sio/sio.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
@@ -29,37 +25,10 @@ static PsxSampler s_sampler;
 static u32 s_sample_period;
 static u64 s_next_sample = ~0ull; // all ones while there is no sampler
 
-enum : u32 { NEVER = ~0u, LONGEST_STEP = 65536 };
-
-// --- The devices, in the order in which they take each step ---
-
-struct GuestDevice {
-    const char* name;
-    void (*advance)(u32 cycles);
-    u32 (*cycles_to_event)();       // until it must be advanced; NEVER when nothing is scheduled
-    u32 (*cycles_to_irq)(u32 mask); // until an interrupt that the mask lets through
-};
-
-static const GuestDevice s_devices[] = {
-    {"sio", sio_advance, [] { return sio_cycles_to_irq(NEVER); }, sio_cycles_to_irq},
-    {"cdrom", cdrom_advance, [] { return cdrom_cycles_to_irq(NEVER); }, cdrom_cycles_to_irq},
-    {"dma", dma_advance, dma_cycles_to_internal_event, dma_cycles_to_deliverable_irq},
-    // a timer whose interrupt is still waiting has nothing new to say
-    {"timers", timers_advance, [] { return timers_cycles_to_irq(~i_stat); }, timers_cycles_to_irq},
-    {"vblank", interrupts_advance_cycles, interrupts_cycles_to_event, interrupts_cycles_to_vblank_irq},
-    {"spu", psx_spu_sample_event_service, psx_spu_sample_event_cycles_to_next, psx_spu_sample_event_cycles_to_irq},
-};
-
 static void find_next_event() {
-    u32 next = LONGEST_STEP;
-    for (const GuestDevice& device : s_devices) next = std::min(next, device.cycles_to_event());
-    g_psx_next_device_event = g_psx_devices_synced_cycle + (s_single_steps ? 1 : std::max(next, 1u));
-}
-
-u32 psx_devices_cycles_to_irq(u32 mask) {
-    u32 next = NEVER;
-    for (const GuestDevice& device : s_devices) next = std::min(next, device.cycles_to_irq(mask));
-    return next;
+    enum : u32 { LONGEST_STEP = 65536 };
+    const u32 next = std::clamp<u32>(devices_cycles_to_event(), 1, LONGEST_STEP);
+    g_psx_next_device_event = g_psx_devices_synced_cycle + (s_single_steps ? 1 : next);
 }
 
 // --- Service ---
@@ -68,7 +37,7 @@ u32 psx_devices_cycles_to_irq(u32 mask) {
 static u64 advance_devices(u32 cycles) {
     g_psx_devices_synced_cycle += cycles;
     psx_cycle_count = g_psx_devices_synced_cycle;
-    for (const GuestDevice& device : s_devices) device.advance(cycles);
+    devices_advance(cycles);
     return psx_cycle_count - g_psx_devices_synced_cycle;
 }
 

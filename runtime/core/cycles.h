@@ -37,9 +37,6 @@ void psx_set_single_steps(bool on);
 // How far the devices' time is behind the processor's.
 u32 psx_devices_lag();
 
-// Cycles to the next interrupt that the guest could see with this interrupt mask.
-u32 psx_devices_cycles_to_irq(u32 mask);
-
 // --- Sampling ---
 // Calls back every so many cycles, at the block end where they are over: the guest goes on at pc. `periods`
 // tells how many have passed. A null sampler ends it.

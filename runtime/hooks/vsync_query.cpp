@@ -1,6 +1,7 @@
 #include "runtime/hooks/vsync_query.h"
 
 #include "runtime/core/cycles.h"
+#include "runtime/core/devices.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/memory/memory.h"
@@ -46,7 +47,7 @@ Sites* sites_of(u32 return_address) {
 
 u32 cycles_to_next_interrupt() {
     psx_devices_service_to_now();
-    u32 cycles = psx_devices_cycles_to_irq(i_mask);
+    u32 cycles = devices_cycles_to_irq(i_mask);
     return cycles < SHORTEST_SKIP ? cdrom_cycles_to_irq(i_mask) : cycles;
 }
 

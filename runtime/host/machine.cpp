@@ -2,20 +2,14 @@
 
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
+#include "runtime/core/devices.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/core/timers.h"
-#include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/devices/dma/dma.h"
-#include "runtime/devices/mdec/mdec.h"
-#include "runtime/devices/sio/sio.h"
-#include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/frame/state_hooks.h"
-#include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
 
@@ -49,14 +43,7 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     psx_bios_activate(psx_bios_active ? psx_bios_active : psx_bios_bundled());
     psx_cycles_reset_for_boot();
     memory_init(bios_path);
-    gpu_init();
-    dma_init();
-    mdec_init();
-    timers_init();
-    interrupts_init();
-    sio_init();
-    spu_init();
-    cdrom_init();
+    devices_power_on();
     reset_processor();
     debug_cpu_ptr = &s_cpu;
     fntrace_init();

@@ -61,7 +61,7 @@ void memory_init(const char* bios_path) {
     memset(ram, 0, g_psx_ram_size);
     memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     text_memory_clear();
-    io_reset();
+    g_memory_control = {};
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();
     read_bios(bios_path);
@@ -98,12 +98,6 @@ template <typename T> static T load(const u8* from) {
     return value;
 }
 
-template <typename T> static u32 io_read(u32 p) {
-    if constexpr (sizeof(T) == 4) return io_read32(p);
-    if constexpr (sizeof(T) == 2) return io_read16(p);
-    return io_read8(p);
-}
-
 template <typename T> static u32 read_guest(u32 address) {
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) return (T)g_memory_control.cache;
@@ -125,7 +119,7 @@ template <typename T> static u32 read_guest(u32 address) {
     if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));
     if (p >= 0x1F801000 && p < 0x1F804000) {
         const bool allowed = !g_memory_guard || g_memory_guard->may_read(p, sizeof(T));
-        return allowed ? io_read<T>(p) : 0;
+        return allowed ? io_read(p, sizeof(T)) : 0;
     }
     if (p >= 0x1FC00000 && p < 0x1FC80000) return load<T>(bios_rom + (p & (BIOS_ROM_BYTES - sizeof(T))));
     return 0;
@@ -186,12 +180,6 @@ template <typename T> static void store_into_cache(u32 address, T value) {
     for (u32 i = 0; i < sizeof(T); i++) g_psx_scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
 }
 
-template <typename T> static void io_write(u32 p, T value) {
-    if constexpr (sizeof(T) == 4) io_write32(p, value);
-    if constexpr (sizeof(T) == 2) io_write16(p, value);
-    if constexpr (sizeof(T) == 1) io_write8(p, value);
-}
-
 template <typename T> static void store(u8* to, T value) {
     if (load<T>(to) != value) {
         g_guest_store_count++;
@@ -231,7 +219,7 @@ template <typename T> static void write_guest(u32 address, T value) {
     } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
         store(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), value);
     } else if (p >= 0x1F801000 && p < 0x1F804000) {
-        io_write<T>(p, value);
+        io_write(p, sizeof(T), value);
     }
 }
 

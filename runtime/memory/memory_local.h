@@ -9,14 +9,9 @@ extern u8 bios_rom[BIOS_ROM_BYTES];
 inline u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 
 // Device registers, 0x1F801000 to 0x1F803FFF (io.cpp).
-u32 io_read32(u32 p);
-u32 io_read16(u32 p);
-u32 io_read8(u32 p);
+u32 io_read(u32 p, u32 size);
 int io_read_quietly(u32 p, u32 size, u32* value);
-void io_write32(u32 p, u32 value);
-void io_write16(u32 p, u32 value);
-void io_write8(u32 p, u32 value);
-void io_reset();
+void io_write(u32 p, u32 size, u32 value);
 
 // Arenas that mods allocate guest memory from (arenas.cpp). The pointer is null unless the whole access lies in
 // the used part.
