@@ -129,7 +129,10 @@ void make_copies() {
     const Place place = whole_place(g_targets->vram);
     begin_place(place);
     const bool repeats = std::any_of(copies.begin(), copies.end(), [](const VramCopy& c) { return c.repeats(); });
-    draw_blit(place, {g_gl.scratch_tex, 1, copies[0].mask_set, copies[0].mask_check, repeats}, rects);
+    const bool stencil_waits = copies[0].stencil_waits();
+    draw_blit(place, {g_gl.scratch_tex, 1, copies[0].mask_set, copies[0].mask_check, repeats, stencil_waits}, rects);
+    if (stencil_waits)
+        for (const BlitRect& r : rects) g_targets->stencil_stale.add(r.to);
     if (g_targets->tiles.count)
         for (const VramCopy& c : copies) copy_between_tiles(c);
     gl_rest();

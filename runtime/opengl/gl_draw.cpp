@@ -306,9 +306,12 @@ void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>
     p_glBindVertexArray(s_blit_vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_blit_vbo);
     p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(vertices.size() * sizeof(BlitVertex)), vertices.data(), GL_STREAM_DRAW);
-    for (int pass = 1; pass <= 2; pass++) { // pixels without the mask bit, then those with it
-        p_glUniform1i(p.pass, pass);
-        mask_stencil(blit.mask_check, blit.mask_set || pass == 2);
+    const auto pass = [&](int pixels, bool leaves_mask) {
+        p_glUniform1i(p.pass, pixels);
+        mask_stencil(blit.mask_check, leaves_mask);
         p_glDrawArrays(GL_TRIANGLES, 0, GLsizei(vertices.size()));
-    }
+    };
+    if (blit.mask_set || blit.stencil_waits) return pass(0, blit.mask_set);
+    pass(1, false); // pixels without the mask bit, then those with it
+    pass(2, true);
 }

@@ -169,9 +169,10 @@ void gl_apply_settings(); // dithering and so on, to the programs
 // Rectangles of another texture, mask bits by the console's rules.
 struct Blit {
     GLuint source;
-    int divisor;               // the surface's pixels for one of the source
-    bool mask_set, mask_check; // of the destination
-    bool repeats = false;      // some of them are copies that do
+    int divisor;                // the surface's pixels for one of the source
+    bool mask_set, mask_check;  // of the destination
+    bool repeats = false;       // some of them are copies that do
+    bool stencil_waits = false; // it isn't told of the source's mask bits
 };
 struct BlitRect {
     VramRect to;

@@ -226,7 +226,8 @@ void copy_between_tiles(const VramCopy& c) {
             begin_place(tile);
             // From the tile's own pixels to those of the stage.
             const int from_x = (x - part.x0 - tile.xoff) * s, from_y = (y - part.y0) * s;
-            draw_blit(tile, {s_stage.tex, 1, c.mask_set, c.mask_check, c.repeats()}, {{in, from_x, from_y, copy_repeat(c, 0)}});
+            draw_blit(tile, {s_stage.tex, 1, c.mask_set, c.mask_check, c.repeats(), c.stencil_waits()},
+                      {{in, from_x, from_y, copy_repeat(c, 0)}});
         });
     });
 }

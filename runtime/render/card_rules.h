@@ -53,6 +53,8 @@ struct VramCopy { // may wrap round at VRAM's edges
     int left = 0; // the column where its source stands once it was read
 
     bool repeats() const; // it goes on down over its own source
+    // Nobody asks for mask bits now: stencils can learn later which it brought, and it is drawn once instead of twice.
+    bool stencil_waits() const { return !mask_set && !mask_check; }
 
     // part(rectangle, where in the copy it lies)
     template <typename Part> void each_source(Part part) const { each(sx, sy, part); }

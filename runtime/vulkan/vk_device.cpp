@@ -6,6 +6,7 @@
 
 #include <SDL3/SDL.h>
 #include <SDL3/SDL_vulkan.h>
+#include <utility>
 
 Vulkan g_vk;
 
@@ -227,7 +228,7 @@ static bool make_swapchain() {
     std::vector<VkImage> images(count);
     if (p_vkGetSwapchainImagesKHR(g_vk.device, g_vk.swapchain, &count, images.data()) != VK_SUCCESS)
         return vk_failed("vkGetSwapchainImagesKHR failed");
-    if (!create_present_pipeline()) return vk_failed("present pass unavailable");
+    if (!create_present_pipelines()) return vk_failed("present pass unavailable");
     for (const VkImage image : images) {
         SwapchainImage& made = g_vk.images.emplace_back(SwapchainImage{image, nullptr, nullptr, nullptr});
         auto view = vk_info<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
@@ -265,10 +266,10 @@ void release_swapchain() {
         if (image.view) p_vkDestroyImageView(g_vk.device, image.view, nullptr);
     }
     g_vk.images.clear();
-    if (g_vk.present_pipeline) p_vkDestroyPipeline(g_vk.device, g_vk.present_pipeline, nullptr);
+    for (VkPipeline& pipeline : g_vk.present_pipelines)
+        if (pipeline) p_vkDestroyPipeline(g_vk.device, std::exchange(pipeline, nullptr), nullptr);
     if (g_vk.present_pass) p_vkDestroyRenderPass(g_vk.device, g_vk.present_pass, nullptr);
     if (g_vk.swapchain) p_vkDestroySwapchainKHR(g_vk.device, g_vk.swapchain, nullptr);
-    g_vk.present_pipeline = nullptr;
     g_vk.present_pass = nullptr;
     g_vk.swapchain = nullptr;
 }

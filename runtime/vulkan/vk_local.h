@@ -85,7 +85,7 @@ struct Vulkan {
     int window_w, window_h; // when it was made
     std::vector<SwapchainImage> images;
     VkRenderPass present_pass;
-    VkPipeline present_pipeline;
+    VkPipeline present_pipelines[2]; // pictures, and what is drawn over them
 
     int present_mode = 1; // as asked for: 0 doesn't wait
     int aspect_num = 4, aspect_den = 3;
@@ -162,7 +162,7 @@ bool make_surface(Surface* out, int columns);
 void destroy_surface(Surface& surface);
 VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler);
 void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler);
-bool create_present_pipeline(); // for the swapchain's format
+bool create_present_pipelines(); // for the swapchain's format
 
 // All that is drawn goes into this surface, within `area` in its own native pixels, until vk_commands() are asked for.
 void draw_into(Surface& surface, const VramRect& area);

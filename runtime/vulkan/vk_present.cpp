@@ -79,14 +79,14 @@ void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay, fl
         vram_rect(to.x, to.y, to.w, to.h).clipped(vram_rect(0, 0, int(g_vk.extent.width), int(g_vk.extent.height)));
     if (!inside.valid()) return;
     const VkRect2D scissor = {{inside.x0, inside.y0}, {u32(inside.width()), u32(inside.height())}};
+    p_vkCmdBindPipeline(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vk.present_pipelines[overlay]);
     p_vkCmdSetViewport(cb, 0, 1, &viewport);
     p_vkCmdSetScissor(cb, 0, 1, &scissor);
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.present_layout, 0, 1, &set, 0, nullptr);
     const struct {
         Part part;
-        i32 overlay;
         float gain;
-    } push = {part, overlay, gain};
+    } push = {part, gain};
     p_vkCmdPushConstants(cb, g_vktargets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
                          sizeof push, &push);
     p_vkCmdDraw(cb, 3, 1, 0, 0);
@@ -240,7 +240,7 @@ void show(const Shown& s) {
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
     Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.lines);
-    if (s.kind == Shown::WIDE) {
+    if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // there is no room for more: it may be narrower than asked for
         const int core = wide_width() - 2 * wide_margin();
         box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.lines);
     }
@@ -253,7 +253,6 @@ void show(const Shown& s) {
     info.clearValueCount = 1;
     info.pClearValues = &black;
     p_vkCmdBeginRenderPass(vk_commands(), &info, VK_SUBPASS_CONTENTS_INLINE);
-    p_vkCmdBindPipeline(vk_commands(), VK_PIPELINE_BIND_POINT_GRAPHICS, g_vk.present_pipeline);
     if (picture && scene) {
         Part part;
         if (surface) {

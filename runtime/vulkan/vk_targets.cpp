@@ -224,7 +224,7 @@ static bool create_layouts() {
     pool.pPoolSizes = &size;
     if (p_vkCreateDescriptorPool(g_vk.device, &pool, nullptr, &g_vktargets.pool) != VK_SUCCESS) return vk_failed("desc pool");
     g_vktargets.draw_layout = create_layout(sizeof(DrawPush));
-    g_vktargets.present_layout = create_layout(24);
+    g_vktargets.present_layout = create_layout(20);
     return (g_vktargets.draw_layout && g_vktargets.present_layout) || vk_failed("pipeline layout failed");
 }
 
@@ -287,7 +287,7 @@ struct PipelineParts {
     VkPipelineLayout layout;
     VkRenderPass pass;
     bool has_stencil;
-    VkBool32 does_more; // the fragment shader's constant: filters, or copies that repeat
+    VkBool32 does_more; // the fragment shader's constant: filters, copies that repeat, overlays
 };
 
 static VkPipeline create_pipeline(const PipelineParts& parts) {
@@ -404,7 +404,7 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
     return pipeline = create_pipeline(parts);
 }
 
-bool create_present_pipeline() {
+bool create_present_pipelines() {
     VkAttachmentDescription attachment = {};
     attachment.format = g_vk.format;
     attachment.samples = VK_SAMPLE_COUNT_1_BIT;
@@ -434,7 +434,7 @@ bool create_present_pipeline() {
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
     parts.vertex = PRESENT_VERT;
     parts.fragment = PRESENT_FRAG;
-    parts.blend = {VK_TRUE,
+    parts.blend = {VK_FALSE,
                    VK_BLEND_FACTOR_SRC_ALPHA,
                    VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA,
                    VK_BLEND_OP_ADD,
@@ -444,8 +444,10 @@ bool create_present_pipeline() {
                    15};
     parts.layout = g_vktargets.present_layout;
     parts.pass = g_vk.present_pass;
-    g_vk.present_pipeline = create_pipeline(parts);
-    return g_vk.present_pipeline != nullptr;
+    g_vk.present_pipelines[0] = create_pipeline(parts);
+    parts.blend.blendEnable = parts.does_more = VK_TRUE;
+    g_vk.present_pipelines[1] = create_pipeline(parts);
+    return g_vk.present_pipelines[0] && g_vk.present_pipelines[1];
 }
 
 // --- Drawing into a surface ---

@@ -69,11 +69,16 @@ static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, Dra
     std::copy_n(box, 4, push.box);
     push.source_x = (x - to.x0) * g_vk.scale;
     push.source_y = (y - to.y0) * g_vk.scale;
-    for (push.pass = 1; push.pass <= 2; push.pass++) {
-        use_pipeline(kind, BLEND_NONE, push.check_mask, push.set_mask || push.pass == 2, only_mask);
+    const auto pass = [&](int pixels, bool leaves_mask) {
+        push.pass = pixels;
+        use_pipeline(kind, BLEND_NONE, push.check_mask, leaves_mask, only_mask);
         push_draw(push, 0, 6);
         g_vk.perf.blit++;
-    }
+    };
+    if (push.set_mask) return pass(0, true);
+    if (only_mask || push.check_mask) return pass(1, false), pass(2, true); // pixels without the mask bit, then those with it
+    pass(0, false);
+    surface.mask_behind.add(to);
 }
 
 static void copy_to_scratch(Surface& surface, const VramRect& from, int x, int y) {

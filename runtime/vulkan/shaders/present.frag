@@ -1,16 +1,16 @@
 #version 450
 layout(set = 0, binding = 0) uniform sampler2D picture;
 layout(push_constant) uniform Push {
-    vec4 part;   // of the picture: left, top, right, bottom
-    int overlay; // it has transparency of its own
-    float gain;  // to full brightness
+    vec4 part;  // of the picture: left, top, right, bottom
+    float gain; // to full brightness
 } push;
+layout(constant_id = 0) const bool OVERLAY = true; // it has transparency of its own
 layout(location = 0) in vec2 uv;
 layout(location = 0) out vec4 result;
 void main() {
     vec2 inside = 0.5 / vec2(textureSize(picture, 0)); // smoothing mustn't find what lies beside the part
     // What is displayed beyond VRAM's edge comes from its other side.
     vec2 at = fract(clamp(mix(push.part.xy, push.part.zw, uv), push.part.xy + inside, push.part.zw - inside));
-    vec4 pixel = texture(picture, at);
-    result = vec4(pixel.rgb * push.gain, push.overlay != 0 ? pixel.a : 1);
+    vec4 pixel = textureLod(picture, at, 0);
+    result = vec4(pixel.rgb * push.gain, OVERLAY ? pixel.a : 1);
 }
