@@ -60,6 +60,39 @@ TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
     EXPECT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
 }
 
+// What a mod asks of the program is granted by one of its steps of start-up.
+TEST(ModRoad, EnhancedSoundSoundsDifferent) {
+    const TempFolder folder;
+    const auto listen = [&] {
+        const std::string wav = folder.path / "sound.wav";
+        ProcessStart start;
+        start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--mods", folder.path, "--pad", "180: start; 186:",
+                           "--seconds",   "8",      "--wav",           wav};
+        const ProcessResult result = process_run(start, 600000);
+        EXPECT_EQ(result.exit_code, 124) << result.output;
+        return read_all(wav);
+    };
+    const std::string usual = listen();
+    folder.write("installed/yours.sound/1.0.0/manifest.toml", R"(format_version = 11
+id = "yours.sound"
+version = "1.0.0"
+name = "Sound"
+[[target]]
+game_id = "*"
+[[feature]]
+id = "f"
+name = "Sound"
+default_enabled = true
+[[plugin]]
+feature = "f"
+id = "psx.enhanced-audio"
+netplay = "host_only"
+)");
+    const std::string enhanced = listen();
+    EXPECT_EQ(enhanced.size(), usual.size());
+    EXPECT_FALSE(enhanced == usual);
+}
+
 TEST(ModRoad, InstallsRunsAndLeavesNothing) {
     using namespace PSXTovelV4;
     const TempFolder folder;

@@ -119,7 +119,7 @@ struct PlayerSettings : testing::Test {
         run({read_player_settings, choose_state_folder, apply_choices, translate_texts});
         const std::string bios = start.args.bios;
         start.bios = "guest/openbios.bin";
-        run({power_on, apply_title, plug_in_pads_and_cards, choose_resolution});
+        run({choose_renderer, power_on, apply_title, plug_in_pads_and_cards, choose_resolution});
         psx_bios_image.deliver_event_ret = 4; // ours does without
         run({plan_bios_calls});
 

@@ -51,6 +51,21 @@ TEST(SpuMix, cd_audio_comes_back_as_it_went_in) {
     EXPECT_EQ(info().cd_underflowed, 10u);
 }
 
+TEST(SpuMix, cd_audio_is_heard_up_to_where_the_drive_stops) {
+    power_on(ENABLED | 1);
+    spu_write(CD_LEFT, 0x7FFF);
+    const std::vector<i16> track(2 * 1000, 10000);
+    spu_cd_audio_push(track.data(), 1000);
+    pass_frames(300); // nobody looks meanwhile
+    spu_cd_audio_reset();
+    pass_frames(300);
+    spu_catch_up();
+    i16 heard[2 * 600];
+    ASSERT_EQ(spu_output_pop(heard, 600), 600);
+    EXPECT_GT(heard[2 * 299], 4000);
+    EXPECT_EQ(heard[2 * 300], 0);
+}
+
 TEST(SpuMix, unheard_cd_audio_still_passes_and_can_be_read_back) {
     power_on();
     const i16 frames[4] = {100, -200, 300, -400};

@@ -7,15 +7,20 @@
 SpuCdRing g_spu_cd;
 static FrameRing<16384> s_out;
 
+static void clear_cd_audio() {
+    g_spu_cd.ring.clear();
+    g_spu_cd.ring.dropped = g_spu_cd.pushed = g_spu_cd.missed = 0;
+}
+
 void spu_rings_reset() {
-    spu_cd_audio_reset();
+    clear_cd_audio();
     s_out.clear();
     s_out.dropped = 0;
 }
 
 void spu_cd_audio_reset() {
-    g_spu_cd.ring.clear();
-    g_spu_cd.ring.dropped = g_spu_cd.pushed = g_spu_cd.missed = 0;
+    spu_catch_up(); // what has played by now was heard
+    clear_cd_audio();
 }
 
 void spu_cd_audio_push(const i16* frames, int count) {

@@ -19,11 +19,8 @@
 #include "runtime/host/messages.h"
 #include "runtime/render/backend.h"
 
-// Translated code of our BIOS and of the title.
-extern "C" const PsxCodeTables g_translated_code;
-
-int register_bios_images(Start&) {
-    psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
+int register_bios_images(Start& start) {
+    psx_use_code_tables(start.code); // they bring the BIOS that they belong to
     register_known_bios_images();
     return GO_ON;
 }
@@ -45,12 +42,19 @@ static void program_has_ended(CPUState* cpu, void*) {
     psx_stop_guest(); // a console would hang
 }
 
-static void watch_own_kernel() {
+int watch_own_kernel(Start&) {
+    if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     kernel_fault_watch(OPENBIOS_system_error);
+    return GO_ON;
 }
 
-static void choose_renderer(const Start& start) {
+int announce_bios(Start& start) {
+    log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
+    return GO_ON;
+}
+
+int choose_renderer(Start& start) {
     const StartArgs& args = start.args;
     int wanted = args.renderer < 0 ? start.settings.renderer : args.renderer;
     const char* where = "";
@@ -66,14 +70,12 @@ static void choose_renderer(const Start& start) {
     }
     log_info("renderer backend requested: %s%s", RENDERER_NAMES[wanted], where);
     gr_set_backend(wanted);
+    return GO_ON;
 }
 
 int power_on(Start& start) {
-    log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
-    choose_renderer(start);
     gpu_set_power_on_video_mode(is_pal_disc(start));
-    start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
-    if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
+    start.cpu = machine_init(start.bios.c_str(), start.code);
     return GO_ON;
 }
 

@@ -76,9 +76,10 @@ BootProgram program_on(const Start& start, const fs::path& disc) {
     return find_boot_program(disc, validate_disc_image(disc, start.title.id).id_matches ? start.title.exe_path : "");
 }
 
-int insert_disc(Start& start) {
+int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
+
+int expect_game(Start& start) {
     if (start.disc.empty()) return GO_ON;
-    if (!mount_disc(start.disc)) return EXIT_FAILURE;
     const BootProgram game = program_on(start, start.disc);
     expect_boot_program(game);
     if (!game.file.empty())

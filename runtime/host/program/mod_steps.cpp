@@ -1,4 +1,4 @@
-// Mods from the folder "mods" beside the program. Without it none of this does anything.
+// Mods from their folder beside the program. Without it none of this does anything.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -77,7 +77,7 @@ int translate_texts(Start& start) {
 }
 
 int read_mods(Start& start) {
-    const fs::path folder = exe_dir_from_argv(start.argv[0]) / "mods";
+    const fs::path folder = anchor_on_exe_dir(start.argv[0], start.mods);
     std::error_code ignored;
     if (!fs::is_directory(folder, ignored)) return GO_ON;
     PSXTovelV4::register_builtin_plugins();

@@ -7,9 +7,11 @@
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
+#include "runtime/include/dispatch_tables.h"
 #include "runtime/menu/menu_host.h"
 
 #include <filesystem>
+#include <span>
 
 // What no settings file knows, or what was made of the settings for this run.
 struct Choices {
@@ -28,10 +30,12 @@ struct Start {
     // command line comes last. has_: the player chose it.
     PSXTovelV4::UserSettings settings;
     Choices choices;
+    std::filesystem::path mods = "mods"; // their folder, from the program's on
     bool has_mods = false;
-    std::filesystem::path state_folder; // memory cards and whatever else is kept
-    std::filesystem::path disc;         // empty: none
-    std::string disc_serial;            // "" when it has none
+    const PsxCodeTables* code = nullptr; // what was translated beforehand; null: all runs interpreted
+    std::filesystem::path state_folder;  // memory cards and whatever else is kept
+    std::filesystem::path disc;          // empty: none
+    std::string disc_serial;             // "" when it has none
     std::filesystem::path bios;
     bool fullscreen = false;
     CPUState* cpu = nullptr;
@@ -40,6 +44,7 @@ struct Start {
 // Each gives GO_ON, or the exit code that the program ends with; it has said why.
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
+int run_steps(Start& start, std::span<const StartStep> steps); // until one of them ends it
 
 // All of them, the run, and its end; returns the exit code. `last` comes right before the run, for development tools.
 int run_program(int argc, char** argv, StartStep last = nullptr);
@@ -67,9 +72,13 @@ int choose_disc(Start& start);
 int choose_bios(Start& start);
 int translate_bios(Start& start);
 int activate_mods(Start& start);
+int announce_bios(Start& start);
+int choose_renderer(Start& start);
 int power_on(Start& start);
+int watch_own_kernel(Start& start);
 int start_overlays(Start& start);
 int insert_disc(Start& start);
+int expect_game(Start& start);
 int apply_title(Start& start);
 int describe_screen(Start& start);
 int bring_mods_to_the_disc(Start& start);

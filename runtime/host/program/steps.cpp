@@ -26,9 +26,13 @@ static constexpr StartStep STEPS[] = {
     choose_bios,
     translate_bios,
     activate_mods,
+    announce_bios,
+    choose_renderer,
     power_on,
+    watch_own_kernel,
     start_overlays,
     insert_disc,
+    expect_game,
     apply_title,
     describe_screen,
     bring_mods_to_the_disc,
@@ -44,12 +48,18 @@ static constexpr StartStep STEPS[] = {
     announce_run,
 };
 
+int run_steps(Start& start, std::span<const StartStep> steps) {
+    for (const StartStep step : steps)
+        if (const int exit_code = step(start); exit_code != GO_ON) return exit_code;
+    return GO_ON;
+}
+
 int run_program(int argc, char** argv, StartStep last) {
     Start start;
     start.argc = argc;
     start.argv = argv;
-    for (const StartStep step : STEPS)
-        if (const int exit_code = step(start); exit_code != GO_ON) return exit_code;
+    start.code = &g_translated_code;
+    if (const int exit_code = run_steps(start, STEPS); exit_code != GO_ON) return exit_code;
     if (const int exit_code = last ? last(start) : GO_ON; exit_code != GO_ON) return exit_code;
     return run_and_exit(start.cpu);
 }

@@ -1,4 +1,4 @@
-#include "tools/pad_script.h"
+#include "tools/run_exe/pad_script.h"
 
 #include "common/text.h"
 #include "platform/files.h"
