@@ -1,11 +1,11 @@
 // The launcher's mod pages over the real mod runtime, as a player uses them: a script clicks, a stand-in for the desktop's
 // file dialog chooses.
-#include "launcher/launcher.h"
 #include "launcher/mods/mods_local.h"
 #include "platform/environment.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 #include "tests/display_rig.h"
+#include "tests/launcher_rig.h"
 #include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
@@ -65,9 +65,7 @@ struct ModPages : testing::Test, ModsFolder {
         info.mod_provider = &mods;
     }
     void play(const std::string& script) {
-        char path[1024];
-        setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; view:mods; wait:4; " + script + "; quit").c_str(), 1);
-        tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder.path / "game.cue").c_str(), path, sizeof path);
+        play_launcher("view:mods; wait:4; " + script + "; quit", info, settings, (folder.path / "game.cue").c_str());
     }
     std::string enabled() const { // ids of the features that are
         std::string ids;
@@ -78,25 +76,25 @@ struct ModPages : testing::Test, ModsFolder {
 };
 
 TEST_F(ModPages, InstallSwitchAndRemove) {
-    play("click:80,137; wait:1; idle; wait:6");
+    play("press:Install .psxmod; wait:1; idle; wait:6");
     EXPECT_EQ(mods.package_count(nullptr), 1);
     EXPECT_EQ(enabled(), "f");
 
-    play("click:45,307; wait:1; idle; wait:6");
+    play("tick:The g; wait:1; idle; wait:6");
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
     EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // it was asked for
 
-    play("click:1030,137; wait:4"); // Disable all
+    play("press:Disable all; wait:4");
     EXPECT_EQ(enabled(), "");
 
-    play("click:220,100; wait:4; click:394,307; wait:5; click:552,468; wait:5");
+    play("press:Installed packages; wait:4; press:Remove; wait:5; press:Remove; wait:5");
     EXPECT_EQ(mods.package_count(nullptr), 0);
 }
 
 TEST_F(ModPages, TypeANumber) {
-    play("click:80,137; wait:1; idle; wait:6; click:720,358; wait:3; text:87; wait:3; click:600,600; wait:5");
+    play("press:Install .psxmod; wait:1; idle; wait:6; press:20; wait:3; text:87; wait:3; press:Label speed; wait:5");
     TovelLauncherCModOption speed;
     ASSERT_TRUE(mods.feature_option_get(nullptr, "glow", "f", 0, &speed));
     EXPECT_STREQ(speed.value, "80");

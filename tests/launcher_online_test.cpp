@@ -1,13 +1,12 @@
 // Playing over the net as a player does it, against a session layer without a net; and what these pages know of people
 // and their emoji.
 #include "common/png.h"
-#include "launcher/launcher.h"
 #include "launcher/mod_provider.h"
-#include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
 #include "platform/files.h"
 #include "tests/disc_rig.h"
 #include "tests/display_rig.h"
+#include "tests/launcher_rig.h"
 #include "tests/session_layer.h"
 
 #include <filesystem>
@@ -161,18 +160,15 @@ struct Window {
         settings.netplay_mode = 2;
         copy_text(settings.player_name, "Ada");
     }
-    int play(const std::string& script) { // in a window of 1100 by 880
-        char path[1024];
-        setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; " + script + "; quit").c_str(), 1);
-        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder() / "game.cue").c_str(), path,
-                                         sizeof path);
+    int play(const std::string& script) {
+        return play_launcher(script + "; quit", info, settings, (folder() / "game.cue").c_str());
     }
 };
 
 TEST(OnlinePages, HostALobbyAndStartTheMatch) {
     Window window;
-    EXPECT_EQ(window.play("view:netplay; wait:6; click:110,826; wait:5; key:Return; click:510,565; wait:6; "
-                          "click:980,826; wait:10"),
+    EXPECT_EQ(window.play("view:netplay; wait:6; press:Host Lobby; wait:5; key:Return; wait:2; press:Create Lobby; wait:6; "
+                          "press:PLAY; wait:10"),
               LAUNCHER_PLAY);
     EXPECT_TRUE(window.layer.was_called("host Ada's Lobby online 2"));
     EXPECT_TRUE(window.layer.was_called("delay 7")); // the other player is 100 ms away
@@ -184,10 +180,10 @@ TEST(OnlinePages, HostALobbyAndStartTheMatch) {
 
 TEST(OnlinePages, JoinWithAPasswordAndTalk) {
     Window window;
-    window.play("view:netplay; wait:6; click:700,222; wait:5; text:wrong; wait:2; key:Return; wait:4; quit");
+    window.play("view:netplay; wait:6; press:Join; wait:5; text:wrong; wait:2; key:Return; wait:4; quit");
     EXPECT_FALSE(window.layer.in_room);
-    window.play("view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
-                "click:850,737; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
+    window.play("view:netplay; wait:6; press:Join; wait:5; text:secret; wait:2; key:Return; wait:6; "
+                "press:Message the lobby…; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
     EXPECT_TRUE(window.layer.was_called("join two"));
     ASSERT_EQ(window.layer.room_chat.size(), 2u);
     EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀🫿"); // no font has the second one
@@ -214,7 +210,7 @@ TEST(OnlinePages, HostsPickTheModsOfARoom) {
     window.info.mod_provider = &mods;
     window.layer.enter_room(true);
     window.layer.table.plan_changed = [](void*) { return s_told = true, 0; };
-    window.play("wait:6; click:381,826; wait:6; click:285,301; wait:5");
+    window.play("wait:6; press:Mods; wait:6; tick:Night (Skies); wait:5");
     EXPECT_TRUE(s_mod_enabled);
     EXPECT_TRUE(s_told);
 }
@@ -240,7 +236,7 @@ TEST(OnlinePages, ApplyModsAgainOnlyWhenTheyChange) {
     window.info.mod_provider = &mods;
     window.layer.enter_room(true);
     window.layer.launches = true;
-    EXPECT_EQ(window.play("wait:10; click:381,826; wait:6; click:285,301; wait:5"), LAUNCHER_PLAY);
+    EXPECT_EQ(window.play("wait:10; press:Mods; wait:6; tick:Night (Skies); wait:5"), LAUNCHER_PLAY);
     EXPECT_EQ(s_commits, 2);
 }
 
@@ -257,13 +253,13 @@ TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
         SessionLayer& layer = *static_cast<SessionLayer*>(user);
         if (layer.in_room) layer.match_state = 0;
     };
-    EXPECT_EQ(window.play("view:netplay_mode; wait:6; click:360,492; wait:8; click:980,826; wait:6"), LAUNCHER_PLAY);
+    EXPECT_EQ(window.play("view:netplay_mode; wait:6; press:Accept; wait:8; press:PLAY; wait:6"), LAUNCHER_PLAY);
 }
 
 TEST(OnlinePages, OpenAfterAMatch) {
     Window window;
     window.info.match_end = "the other player has left";
-    window.play("wait:6; click:670,280; wait:6");
+    window.play("wait:6; press:Online Netplay; wait:6");
     EXPECT_TRUE(window.layer.connected);
 }
 

@@ -24,14 +24,14 @@ struct Installed : InstalledProgram {
 #define EXPECT_NOT_TOLD(text, part) EXPECT_EQ((text).find(part), std::string::npos) << text
 
 constexpr char RUNS[] = "psxtovel runtime: executing from PC=", CLOSED[] = "psxtovel: launcher closed; exiting.\n";
-constexpr char PLAY[] = "wait:5; click:980,822; wait:100000";
+constexpr char PLAY[] = "view:dashboard; wait:5; key:Return; wait:100000";
 
 // --- The launcher ---
 
 TEST(Launcher, PlaysWithWhatWasSetInIt) {
     const Installed game;
-    const ProcessResult result =
-        game.run({}, "view:settings; wait:5; click:450,166; wait:3; click:450,166; " + std::string(PLAY));
+    const std::string choose_window_size = "view:settings; wait:5; key:Down; wait:3; key:Return; wait:3; key:Return; wait:3; ";
+    const ProcessResult result = game.run({}, choose_window_size + PLAY);
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_TOLD(result.output, RUNS);
     EXPECT_TOLD(game.settings(), "window_width      = 1280\n");
@@ -66,7 +66,7 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     const Installed game;
     game.folder.write("game.toml", "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
                                    "[toveliler]\nseeds = 's'\n");
-    const ProcessResult result = game.run({}, "wait:5; click:980,822; wait:20; quit");
+    const ProcessResult result = game.run({}, "wait:5; key:Return; wait:20; quit");
     EXPECT_TOLD(result.output, CLOSED);
     EXPECT_NOT_TOLD(result.output, RUNS);
     const ProcessResult check = game.run({"--launcher-disc-check"});
@@ -118,9 +118,7 @@ TEST(Match, LeadsFromTheLobbyIntoTheGameAndBack) {
     fs::remove(game.folder.path / "game.toml");
     fs::copy("bin/disc", game.folder.path / "disc"); // the program's own title goes on for long enough
     game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
-    const std::string host = "view:netplay; wait:8; click:111,822; wait:6; click:508,562; wait:8; ",
-                      play = "click:980,822; wait:100000";
-    const ProcessResult match = game.run({}, host + play);
+    const ProcessResult match = game.run({}, "wait:100000");
     EXPECT_EQ(match.exit_code, 0);
     EXPECT_TOLD(match.output, "lobby server wss://lobby.example\n");
     EXPECT_TOLD(match.output, "session 77 begins\n");
@@ -129,7 +127,7 @@ TEST(Match, LeadsFromTheLobbyIntoTheGameAndBack) {
     EXPECT_TOLD(match.output, CLOSED);
 
     setenv("TEST_START_FAILURE", "5", 1);
-    EXPECT_TOLD(game.run({}, host + play).output, "back from the match: the session couldn't be started\n");
+    EXPECT_TOLD(game.run({}, "wait:100000").output, "back from the match: the session couldn't be started\n");
     unsetenv("TEST_START_FAILURE");
 }
 

@@ -1,5 +1,4 @@
 // The launcher's window as a player sees it: a script clicks and types, and what is on the screen is looked at.
-#include "launcher/launcher.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/pick.h"
@@ -9,6 +8,7 @@
 #include "platform/files.h"
 #include "tests/disc_rig.h"
 #include "tests/display_rig.h"
+#include "tests/launcher_rig.h"
 #include "tests/virtual_gamepad.h"
 
 #include <filesystem>
@@ -36,7 +36,7 @@ int verify_disc(const char* path, TovelLauncherCDiscVerify* out) {
 struct Window {
     TovelLauncherCGameInfo info = {};
     TovelLauncherCSettings settings = {};
-    char path[1024] = "";
+    std::string path;
 
     Window() {
         fs::current_path(folder());
@@ -50,9 +50,8 @@ struct Window {
         info.disc_verify = verify_disc;
         settings.netplay_launch.session = 5;
     }
-    int play(const char* script, const char* disc = nullptr) {
-        setenv("RAZ_SCRIPT", script, 1);
-        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, disc, path, sizeof path);
+    int play(const std::string& script, const char* disc = nullptr) {
+        return play_launcher(script, info, settings, disc, &path);
     }
 };
 
@@ -67,7 +66,7 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     Window window;
     const std::string game = disc("game.cue");
     // PLAY stands in the corner.
-    EXPECT_EQ(window.play(("size:900x700; wait:3; shot:" + picture + "; click:780,655; wait:20; quit").c_str(), game.c_str()),
+    EXPECT_EQ(window.play("size:900x700; wait:3; shot:" + picture + "; press:PLAY; wait:20; quit", game.c_str()),
               LAUNCHER_PLAY);
     EXPECT_EQ(window.path, game);
 
@@ -100,7 +99,7 @@ TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
                       stick = "gamepad:7; ";
     const std::string script =
         "size:1280x720; view:controller; wait:3; " + down + down + down + down + right + a + a + stick + down + a + b + b + a;
-    EXPECT_EQ(window.play((script + "wait:20; quit").c_str(), disc("game.cue").c_str()), LAUNCHER_PLAY);
+    EXPECT_EQ(window.play(script + "wait:20; quit", disc("game.cue").c_str()), LAUNCHER_PLAY);
     std::string layout;
     ASSERT_EQ(read_text_file(folder() / "input.ini", layout, 10000), FileRead::ok);
     layout.erase(0, layout.find("[mapping."));
@@ -111,7 +110,7 @@ TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
 TEST(LauncherWindow, StopsWaitingForAKeyThatNobodyPresses) {
     Window window;
     for (const char* script : {"view:settings; wait:3; caphk:4; wait:3; gamepad:1; gamepad:1; gamepad:0; wait:20; quit",
-                               "size:1100x880; view:settings; wait:3; caphk:4; wait:3; click:980,822; wait:20; quit"})
+                               "view:settings; wait:3; caphk:4; wait:3; press:PLAY; wait:20; quit"})
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
@@ -120,7 +119,7 @@ TEST(LauncherWindow, EndsWithoutAGame) {
     EXPECT_EQ(window.play("wait:2; quit"), LAUNCHER_CLOSED);
     EXPECT_EQ(window.settings.netplay_launch.session, 0u);
     EXPECT_EQ(window.play("wait:50", disc("other region.cue").c_str()), LAUNCHER_REGIONAL_HANDOFF);
-    EXPECT_STREQ(window.path, "");
+    EXPECT_EQ(window.path, "");
 }
 
 TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
@@ -211,8 +210,7 @@ TEST(LauncherWindow, PreparesABiosFromItsSettings) {
         return 0;
     };
     copy_text(window.settings.bios_path, disc("bios.bin").c_str());
-    window.play("size:1100x880; wait:3; view:settings; wait:3; click:610,324; wait:1; idle; wait:3; "
-                "click:610,350; wait:1; idle; quit");
+    window.play("view:settings; wait:3; press:Prepare BIOS; wait:1; idle; wait:3; press:Prepare BIOS; wait:1; idle; quit");
     EXPECT_EQ(s_tries, 2);
 }
 
@@ -235,22 +233,21 @@ void desktop_dialog(const std::string& does) {
 TEST(FilePicker, KeepsThePagesWaitingForTheDesktopsDialog) {
     desktop_dialog("exec sleep 1000");
     Window window;
-    const std::string browse = "click:215,723; wait:3; ", play = "click:980,822; wait:3; ";
-    EXPECT_EQ(window.play(("size:1100x880; wait:3; " + browse + play + "quit").c_str(), disc("game.cue").c_str()),
+    EXPECT_EQ(window.play("press:Browse For Disc; wait:3; press:PLAY; wait:3; quit", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
 }
 
 TEST(FilePicker, NeverWritesACardOverTheGame) {
     desktop_dialog("exit 255"); // the launcher's own browser steps in
-    const std::string game = disc("game.cue"), make_new = "size:1100x880; wait:3; click:686,522; wait:1; idle; wait:3; ",
-                      save = "click:295,678; wait:3; quit";
+    const std::string game = disc("game.cue"), make_new = "press:New; wait:1; idle; wait:3; ",
+                      save = "press:Save here; wait:3; quit";
     for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(folder() / name);
     Window window;
-    copy_text(window.settings.memcard_path[0], disc("card1.mcd").c_str());
-    window.play((make_new + save).c_str(), game.c_str());
-    EXPECT_EQ(window.settings.memcard_path[0], folder() / "card3.mcd");
-    window.play((make_new + "text:game.cue; wait:3; " + save).c_str(), game.c_str());
-    EXPECT_EQ(window.settings.memcard_path[0], folder() / "game.cue.mcd");
+    copy_text(window.settings.memcard_path[1], disc("card1.mcd").c_str());
+    window.play(make_new + save, game.c_str());
+    EXPECT_EQ(window.settings.memcard_path[1], folder() / "card3.mcd");
+    window.play(make_new + "text:game.cue; wait:3; " + save, game.c_str());
+    EXPECT_EQ(window.settings.memcard_path[1], folder() / "game.cue.mcd");
     EXPECT_EQ(fs::file_size(folder() / "game.cue.mcd"), 128u << 10);
     EXPECT_EQ(fs::file_size(game), 1u);
 }

@@ -1,5 +1,5 @@
 // The program with a session layer that knows nobody: the other player is part of it. He agrees to everything, and his
-// machine is lost after a hundred ticks.
+// machine is lost after a hundred ticks. The launcher finds the two in a room, and the match begins.
 #include "platform/environment.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/netplay/netplay.h"
@@ -8,9 +8,9 @@
 #include <cstdio>
 
 static u32 s_tick;
+static SessionLayer s_pages;
 
 static void attach_session() {
-    static SessionLayer s_pages;
     NetplayLayer& layer = g_netplay_layer;
     layer.pages = &s_pages.table;
     s_pages.table.lobby_url_set = [](void*, const char* url) { printf("lobby server %s\n", url); };
@@ -30,6 +30,9 @@ int main(int argc, char** argv) {
     if (const char* end = env_text("PSX_MATCH_END"); *end) { // started anew
         printf("back from the match: %s\n", end);
         setenv("RAZ_SCRIPT", "wait:5; quit", 1);
+    } else {
+        s_pages.enter_room(true);
+        s_pages.launches = true;
     }
     return run_program(argc, argv);
 }

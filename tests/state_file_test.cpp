@@ -70,14 +70,13 @@ protected:
 
 TEST_F(StateFile, HoldsTheMachineInItsOrder) {
     const File file(boot_state_save_buffer(cpu, bios, ENTRY_PC));
-    const u32 header[] = {0x50535842, 9, bios, ENTRY_PC, 0x67FB3A9E, 34, 18, 20, 0x9B1A660D};
-    for (u32 i = 0; i < 9; i++) EXPECT_EQ(file.get(HeaderField(i)), header[i]) << i;
-
     struct {
         u32 tag, size;
     } const expected[] = {{1, 524},     {2, 1 << 21}, {3, 1024},     {4, 12},     {5, 48},   {6, 8},    {7, 288},
                           {8, 1 << 20}, {9, 3316},    {10, 1 << 19}, {11, 23744}, {12, 253}, {13, 565}, {23, 16},
                           {15, 0},      {16, 4096},   {14, 64},      {18, 4},     {21, 0},   {20, 48}};
+    const u32 header[] = {0x50535842, 9, bios, ENTRY_PC, 0x67FB3A9E, 34, 18, u32(std::size(expected)), 0x9B1A660D};
+    for (u32 i = 0; i < 9; i++) EXPECT_EQ(file.get(HeaderField(i)), header[i]) << i;
     ASSERT_EQ(file.sections.size(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++) {
         const Section& section = file.sections[i];
@@ -213,7 +212,7 @@ TEST_F(StateFile, OfAnotherMemoryLayoutIsRefused) {
     EXPECT_FALSE(load(before));
     psx_write_word(address, 0x12345678);
     const StateBytes with_arena = boot_state_save_buffer(cpu, bios, ENTRY_PC);
-    EXPECT_EQ(File(with_arena).sections.size(), 21u);
+    EXPECT_EQ(File(with_arena).sections.size(), File(before).sections.size() + 1);
     psx_write_word(address, 0);
     EXPECT_TRUE(load(with_arena));
     EXPECT_EQ(psx_read_word(address), 0x12345678u);

@@ -52,12 +52,12 @@ std::unique_ptr<Library> read_library(const fs::path& path, Tier tier) {
     const char* text = library->path.c_str();
     if (!psx_overlay_cache_name_parse(path.filename().c_str(), &library->region, &library->tag)) return nullptr;
     if (!parse_manifest(manifest_path(library->path), library->manifest)) {
-        loader_log("no/empty manifest %s — library left to interpreter", manifest_path(library->path).c_str());
+        set_loader_message("no/empty manifest %s — library left to interpreter", manifest_path(library->path).c_str());
         return nullptr;
     }
     if (library->manifest.segment != cache_seg_from_path(path)) {
-        loader_log("manifest %s names segment 0x%08X, not its directory's 0x%08X -- library left to interpreter", text,
-                   library->manifest.segment, cache_seg_from_path(path));
+        set_loader_message("manifest %s names segment 0x%08X, not its directory's 0x%08X -- library left to interpreter", text,
+                           library->manifest.segment, cache_seg_from_path(path));
         return nullptr;
     }
     std::error_code error;
@@ -78,9 +78,9 @@ void scan_one_cache_dir(const std::string& folder, Tier tier) {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
         if (entry.path().extension() != ".so" || find_library(entry.path().string())) continue;
         if (s_libraries.size() + found.size() >= MAX_LIBRARIES) {
-            loader_log("*** CACHE INDEX FULL (%d): further libraries in %s are being IGNORED — their regions "
-                       "will run interpreted. Raise MAX_LIBRARIES.",
-                       MAX_LIBRARIES, folder.c_str());
+            set_loader_message("*** CACHE INDEX FULL (%d): further libraries in %s are being IGNORED — their regions "
+                               "will run interpreted. Raise MAX_LIBRARIES.",
+                               MAX_LIBRARIES, folder.c_str());
             break;
         }
         if (auto library = read_library(entry.path(), tier)) found.push_back(std::move(library));
@@ -99,8 +99,8 @@ void warn_on_cgtag_mismatch(const char* tier) {
         if (name.rfind("cg", 0) != 0 || name == own) continue;
         fs::directory_iterator files(other.path(), error), end;
         if (std::any_of(files, end, [](auto& file) { return file.path().extension() == ".so"; }))
-            loader_log("*** OVERLAY CACHE HASH MISMATCH: this build reads %s/%s but shards exist under %s/%s.", tier,
-                       own.c_str(), tier, name.c_str());
+            set_loader_message("*** OVERLAY CACHE HASH MISMATCH: this build reads %s/%s but shards exist under %s/%s.", tier,
+                               own.c_str(), tier, name.c_str());
     }
 }
 
@@ -170,7 +170,7 @@ static bool is_in_cache(const std::string& path) {
     std::error_code error;
     const fs::path root = fs::canonical(s_root, error);
     if (error) {
-        loader_log("publication rejected: cache root %s does not canonicalize", s_root.c_str());
+        set_loader_message("publication rejected: cache root %s does not canonicalize", s_root.c_str());
         return false;
     }
     const fs::path file = fs::canonical(path, error);

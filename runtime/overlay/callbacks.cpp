@@ -22,7 +22,7 @@ static void overlay_cpu_charge(u32 cycles) { psx_cyc_charge(cycles); }
 static void psx_icache_fetch_fn(CPUState* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
 // It leaves with ctx->pc at an address that it has no code for, and the interpreter goes on there.
 static void psx_native_bad_entry(CPUState*, u32 function, u32 pc) {
-    loader_log("function 0x%08X was entered at 0x%08X, where it has no code", function, pc);
+    set_loader_message("function 0x%08X was entered at 0x%08X, where it has no code", function, pc);
 }
 
 // Calls never have to be unwound here.

@@ -273,8 +273,8 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
         for (const auto& known : CHOICES)
             if (wish == known.name) choice = &known;
     s_backend = has_gcc ? choice->with_gcc : choice->without;
-    loader_log("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name, overlay_backend_name(s_backend),
-               has_gcc);
+    set_loader_message("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name,
+                       overlay_backend_name(s_backend), has_gcc);
     return s_backend;
 }
 OverlayBackend overlay_backend_active() { return s_backend; }

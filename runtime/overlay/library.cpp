@@ -10,7 +10,7 @@
 static char s_last_message[256];
 static std::mutex s_message_lock; // libraries are prepared on another thread
 
-void loader_log(const char* format, ...) {
+void set_loader_message(const char* format, ...) {
     std::lock_guard lock(s_message_lock);
     va_list args;
     va_start(args, format);
@@ -59,26 +59,27 @@ static bool check_exports(const Library& library) {
     const char* path = library.path.c_str();
     auto abi = symbol<u32 (*)()>(library, "overlay_abi");
     if (!abi || abi() != PSX_OVERLAY_ABI) {
-        loader_log("ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname deletion", path,
-                   abi ? abi() : 0, PSX_OVERLAY_ABI);
+        set_loader_message("ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname deletion", path,
+                           abi ? abi() : 0, PSX_OVERLAY_ABI);
         return false;
     }
     if (!is_pair(library)) {
-        loader_log("library/manifest pair mismatch in %s -- rejecting without deleting (publication may be in progress)", path);
+        set_loader_message(
+            "library/manifest pair mismatch in %s -- rejecting without deleting (publication may be in progress)", path);
         return false;
     }
     if (!symbol<void*>(library, "overlay_init")) {
-        loader_log("no overlay_init in %s", path);
+        set_loader_message("no overlay_init in %s", path);
         return false;
     }
     for (const ManifestFunction& function : library.manifest.functions) {
         if (library_function(library, function.entry)) continue;
-        loader_log("manifest/export mismatch in %s: missing %s -- rejecting whole library", path,
-                   function_name(function.entry).c_str());
+        set_loader_message("manifest/export mismatch in %s: missing %s -- rejecting whole library", path,
+                           function_name(function.entry).c_str());
         return false;
     }
     if (!symbol<void*>(library, "overlay_flush_cycles")) {
-        loader_log("no ABI-v11 cycle flush export in %s", path);
+        set_loader_message("no ABI-v11 cycle flush export in %s", path);
         return false;
     }
     return true;
@@ -88,7 +89,7 @@ bool library_open_checked(Library& library) {
     std::string error;
     if (fits_manifest(library.path, library.manifest, error)) library.handle = library_open(library.path, &error);
     if (!library.handle) {
-        loader_log("LoadLibrary(%s) failed: %s", library.path.c_str(), error.c_str());
+        set_loader_message("LoadLibrary(%s) failed: %s", library.path.c_str(), error.c_str());
         return false;
     }
     if (check_exports(library)) return true;
@@ -101,5 +102,5 @@ void library_start(Library& library) {
     symbol<void (*)(PsxOverlayCallbacks*)>(library, "overlay_init")(overlay_loader_callbacks());
     library.code = symbol<PsxCode (*)(u32)>(library, "overlay_code");
     library.flush_cycles = symbol<void (*)()>(library, "overlay_flush_cycles");
-    loader_log("loaded %s -> %zu candidates", library.path.c_str(), library.manifest.functions.size());
+    set_loader_message("loaded %s -> %zu candidates", library.path.c_str(), library.manifest.functions.size());
 }

@@ -160,9 +160,10 @@ bool native_code_add(Library* library) {
     const size_t room = MAX_FUNCTIONS - std::min<size_t>(MAX_FUNCTIONS, s_functions.size() + s_added.size());
     if (functions.size() > room) {
         s_counters.left_out += functions.size();
-        loader_log("*** CANDIDATE TABLE SHORTFALL (%d): suppressing %s (%d manifest candidates, %d slots remain); native "
-                   "coverage is falling back to the interpreter",
-                   MAX_FUNCTIONS, library->path.c_str(), (int)functions.size(), (int)room);
+        set_loader_message(
+            "*** CANDIDATE TABLE SHORTFALL (%d): suppressing %s (%d manifest candidates, %d slots remain); native "
+            "coverage is falling back to the interpreter",
+            MAX_FUNCTIONS, library->path.c_str(), (int)functions.size(), (int)room);
         return false;
     }
     for (const ManifestFunction& f : functions)

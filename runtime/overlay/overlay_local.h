@@ -31,7 +31,7 @@ struct Library {
 // Whether the file is the one that its manifest tells of. The system's loader trusts what it maps: half a file would end the
 // program.
 bool library_is_whole(const std::string& path, std::string& error);
-// Opens the library's file and makes sure that it is what its manifest says. False with a message in loader_log.
+// Opens the library's file and makes sure that it is what its manifest says. False: it has set the message.
 bool library_open_checked(Library& library);
 // Hands it the runtime's entry points. On the emulation thread.
 void library_start(Library& library);
@@ -72,5 +72,5 @@ void image_warm_end();
 // --- Messages ---
 
 // Keeps the text for overlay_loader_last_msg.
-void loader_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void set_loader_message(const char* format, ...) __attribute__((format(printf, 1, 2)));
 PsxOverlayCallbacks* overlay_loader_callbacks();

@@ -47,7 +47,7 @@ void note_difference(const LockstepDifference& d, const LockstepEnd& interpreted
         s_report.records.push_back({lockstep_counters().checked, d.block, kind_of(d), d.reg, d.actual, d.expected,
                                     native.cycles, interpreted.cycles, native.stores, interpreted.stores, d.pc, d.address});
     if (native_code_distrust(d.block))
-        loader_log("native code at 0x%08X went wrong (%s): interpreted from now on", d.block, d.kind);
+        set_loader_message("native code at 0x%08X went wrong (%s): interpreted from now on", d.block, d.kind);
 }
 
 constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_is_on_trial(entry, s_address); }, native_code_agreed,

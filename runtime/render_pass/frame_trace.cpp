@@ -53,8 +53,11 @@ std::string psx_frame_trace_flag_names(u32 flags) {
     } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"}, {FRAME_TRACE_STALE, "stale"}, {FRAME_TRACE_SHED, "shed"},
                  {FRAME_TRACE_FAILED, "failed"},       {FRAME_TRACE_SCENE, "scene"}, {FRAME_TRACE_REUSED, "baseline_reused"}};
     std::string names;
-    for (const auto& n : NAMES)
-        if (flags & n.flag) names += (names.empty() ? "" : "|") + std::string(n.name);
+    for (const auto& n : NAMES) {
+        if (!(flags & n.flag)) continue;
+        if (!names.empty()) names += '|';
+        names += n.name;
+    }
     return names;
 }
 

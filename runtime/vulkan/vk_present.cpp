@@ -1,6 +1,7 @@
 // The Vulkan renderer: shows finished pictures in the window, with what the host draws over them.
 #include "runtime/vulkan/vk_local.h"
 
+#include "common/json.h"
 #include "common/png.h"
 #include "platform/clock.h"
 #include "runtime/menu/menu_host.h"
@@ -11,7 +12,6 @@
 
 #include <SDL3/SDL.h>
 #include <cmath>
-#include <cstdio>
 
 namespace {
 
@@ -310,16 +310,16 @@ void present_free_pictures() {
 
 int vk_perf_json(char* text, int size, u32 max_frames) {
     const u32 count = std::min({s_perf_head, max_frames, 256u});
-    int at = snprintf(text, size_t(size), "[");
-    for (u32 i = 0; i < count && at < size - 256; i++) {
+    JsonText json(text, size_t(size));
+    json.raw("[");
+    for (u32 i = 0; i < count && int(json.length()) < size - 256; i++) {
         const VkPerfRecord& r = s_perf_ring[(s_perf_head - count + i) % 256];
-        at +=
-            snprintf(text + at, size_t(size - at),
-                     "%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,\"alloc\":%u,\"alloc_kb\":%u,"
-                     "\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,"
-                     "\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
-                     i ? "," : "", r.f, (unsigned long long)r.qpc, r.wait_us, r.acquire_us, r.present_us, r.alloc, r.alloc_kb,
-                     r.oneshot, r.submit, r.sync, r.pack, r.blit, r.upload, r.copy, r.geo, r.tex, r.wide, r.wclr);
+        json.format("%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,\"alloc\":%u,\"alloc_kb\":%u,"
+                    "\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,"
+                    "\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
+                    i ? "," : "", r.f, (unsigned long long)r.qpc, r.wait_us, r.acquire_us, r.present_us, r.alloc, r.alloc_kb,
+                    r.oneshot, r.submit, r.sync, r.pack, r.blit, r.upload, r.copy, r.geo, r.tex, r.wide, r.wclr);
     }
-    return at + snprintf(text + at, size_t(size - at), "]");
+    json.raw("]");
+    return int(json.length());
 }

@@ -2,6 +2,7 @@
 // console's screen.
 #include "runtime/widescreen/backdrops.h"
 
+#include "common/json.h"
 #include "common/ring.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/cull_local.h"
@@ -9,7 +10,6 @@
 #include "runtime/widescreen/tags.h"
 
 #include <bit>
-#include <cstdio>
 
 int g_ws_bd_margin;
 BackdropGate g_ws_gate;
@@ -83,14 +83,15 @@ i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent) {
 size_t psx_ws_backdrop_ring_json(char* text, size_t size) {
     constexpr size_t LONGEST = 200;
     const u32 count = std::min(s_bd_ring_seq, NOTES);
-    size_t at = size_t(snprintf(text, size, "\"seq\":%u,\"n\":%u,\"ents\":[", s_bd_ring_seq, count));
-    for (u32 i = 0; i < count && at + LONGEST < size; i++) {
+    JsonText json(text, size);
+    json.format("\"seq\":%u,\"n\":%u,\"ents\":[", s_bd_ring_seq, count);
+    for (u32 i = 0; i < count && json.length() + LONGEST < size; i++) {
         const BoundNote& n = s_bd_ring[(s_bd_ring_seq - count + i) % NOTES];
-        at += size_t(snprintf(text + at, size - at, "%s{\"f\":%u,\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d}", i ? "," : "",
-                              n.frame, n.kind, n.extent, i16(n.incoming), i16(n.final)));
+        json.format("%s{\"f\":%u,\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d}", i ? "," : "", n.frame, n.kind, n.extent,
+                    i16(n.incoming), i16(n.final));
     }
-    if (at + 1 < size) text[at++] = ']', text[at] = 0;
-    return at;
+    json.raw("]");
+    return json.length();
 }
 
 // --- Which primitives belong to a backdrop ---

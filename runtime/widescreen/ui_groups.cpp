@@ -1,11 +1,11 @@
 // Looks through a drawing list before it is sent, and finds the display in it without any help from the game.
 #include "runtime/widescreen/ui_groups.h"
 
+#include "common/json.h"
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/surface.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <iterator>
 #include <tuple>
@@ -293,31 +293,29 @@ size_t psx_ws_ui_groups_json(char* text, size_t size) {
     constexpr size_t LONGEST = 220;
     const auto& r = s_reject;
     const u32* why = s_stale_why;
-    size_t at = size_t(snprintf(
-        text, size,
+    JsonText json(text, size);
+    json.format(
         "\"active\":%d,\"squash\":%d,\"dense\":%d,\"rank\":%d,\"disp_x\":%d,\"disp_w\":%d,\"join_gap\":24,\"rejected\":{"
         "\"opcode\":%u,\"not_axis\":%u,\"degenerate\":%u,\"too_big\":%u,\"cap\":%u,\"rank\":%u,\"stale\":%u},"
         "\"stale_why\":[%u,%u,%u,%u,%u],\"stale_addr\":\"0x%08X\",\"backing_panels\":%u,\"enclosed_parts\":%u,\"n\":%u,"
         "\"rank_dropped\":[",
         ws_ratio_active(), g_ws_ui.squash, g_ws_ui.is_dense, g_ws_ui.hud_rank == NO_RANK ? -1 : g_ws_ui.hud_rank, ws_disp_x(),
         ws_disp_w(), r.opcode, r.slanted, r.degenerate, r.too_big, r.cap, r.rank, r.stale, why[0], why[1], why[2], why[3],
-        why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_list.item_count));
-    for (u32 i = 0; i < s_dropped_count && at + LONGEST < size; i++) {
+        why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_list.item_count);
+    for (u32 i = 0; i < s_dropped_count && json.length() + LONGEST < size; i++) {
         const Dropped& d = s_dropped[i];
-        at += size_t(snprintf(text + at, size - at, "%s{\"op\":\"%02x\",\"rank\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d}",
-                              i ? "," : "", d.opcode, d.rank, d.x, d.width, d.y, d.height));
+        json.format("%s{\"op\":\"%02x\",\"rank\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d}", i ? "," : "", d.opcode, d.rank, d.x,
+                    d.width, d.y, d.height);
     }
-    at += size_t(snprintf(text + at, size - at, "],\"items\":["));
-    for (u32 i = 0; i < s_list.item_count && at + LONGEST < size; i++) {
+    json.raw("],\"items\":[");
+    for (u32 i = 0; i < s_list.item_count && json.length() + LONGEST < size; i++) {
         const WidescreenUiItem& item = s_list.items[i];
         const i32 middle = item.y + item.height / 2;
-        at += size_t(snprintf(text + at, size - at,
-                              "%s{\"i\":%u,\"op\":\"%02x\",\"key\":\"%08x\",\"root\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d,"
-                              "\"band\":%u,\"family\":%u,\"anchor\":%d,\"src\":\"%08x\"}",
-                              i ? "," : "", i, item.opcode, item.group_key, item.group, item.x, item.width, item.y, item.height,
-                              middle < 0 ? 0 : u32(middle / 24) & 31, item.opcode >> 5 == 3 ? 2 : 1, item.anchor_x,
-                              item.packet.key));
+        json.format("%s{\"i\":%u,\"op\":\"%02x\",\"key\":\"%08x\",\"root\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d,"
+                    "\"band\":%u,\"family\":%u,\"anchor\":%d,\"src\":\"%08x\"}",
+                    i ? "," : "", i, item.opcode, item.group_key, item.group, item.x, item.width, item.y, item.height,
+                    middle < 0 ? 0 : u32(middle / 24) & 31, item.opcode >> 5 == 3 ? 2 : 1, item.anchor_x, item.packet.key);
     }
-    if (at + 1 < size) text[at++] = ']', text[at] = 0;
-    return at;
+    json.raw("]");
+    return json.length();
 }
