@@ -1,6 +1,7 @@
 // The account that every run leaves of its end.
 #include "platform/clock.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
+#include "runtime/reports/crash_report.h"
 #include "tests/disc_rig.h"
 
 #include <csignal>

@@ -9,11 +9,11 @@ FLOORS = [  # from the ground up
     "common platform runtime/include",
     "config mods runtime/disc",
     "launcher",
-    "runtime/core runtime/memory runtime/interpreter runtime/hooks runtime/gte runtime/gpu runtime/precision"
-    " runtime/widescreen runtime/render runtime/diagnostics runtime/devices"
-    " runtime/board",
+    "runtime/core runtime/memory runtime/interpreter runtime/hooks runtime/diagnostics",
+    "runtime/gte runtime/gpu runtime/precision runtime/widescreen runtime/render",
+    "runtime/devices runtime/board",
     "textures runtime/opengl runtime/vulkan runtime/present runtime/frame_generation",
-    "runtime/state runtime/overlay runtime/translation runtime/openxr runtime/render_pass",
+    "runtime/state runtime/overlay runtime/translation runtime/openxr runtime/render_pass runtime/reports",
     "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",
     "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
 ]
@@ -36,8 +36,12 @@ EXCEPTIONS = {  # who may know something above, and why
     "runtime/menu/canvas.h": ("runtime/present", "the same"),
     "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was hurried through"),
     "runtime/frame/cadence.h": ("runtime", "whether the display waits"),
-    "runtime/overlay/compiler.h": ("runtime/diagnostics", "a crash report looks everywhere"),
-    "runtime/overlay/overlay.h": ("runtime/diagnostics", "the same"),
+    "runtime/precision/precision.h": ("runtime", "one flag, tested where guest words move"),
+    "runtime/gte/enhancements.h": ("runtime/interpreter", "a comparison runs code twice, and only one run counts"),
+    "runtime/devices/dma/dma.h": ("runtime/hooks", "nothing can be remembered while words move"),
+    "runtime/devices/cdrom/cdrom.h": ("runtime/hooks", "waiting is cut short while the disc loads"),
+    "runtime/devices/mdec/mdec.h": ("runtime/widescreen", "movies keep their shape"),
+    "runtime/board/vblank.h": ("runtime/gpu", "a session's frame waits for a card's exchange"),
 }
 
 FLOOR_OF = {folder: floor for floor, folders in enumerate(FLOORS) for folder in folders.split()}

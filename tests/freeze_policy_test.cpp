@@ -1,5 +1,5 @@
 // When a run counts as hung, and how many files it may leave.
-#include "runtime/diagnostics/freeze_policy.h"
+#include "runtime/reports/freeze_policy.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 // What hangs is told, but only while there is a game to hang.
 #include "platform/clock.h"
-#include "runtime/diagnostics/crash_report.h"
-#include "runtime/diagnostics/freeze_watch.h"
+#include "runtime/reports/crash_report.h"
+#include "runtime/reports/freeze_watch.h"
 #include "tests/disc_rig.h"
 
 #include <csignal>

@@ -1,6 +1,6 @@
 // What the OpenGL renderer draws beside VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
 // draws on a thread of its own, by depth, or with other textures.
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"

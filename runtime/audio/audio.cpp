@@ -4,7 +4,7 @@
 #include "platform/environment.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
-#include "runtime/core/events.h"
+#include "runtime/board/vblank.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/audio_trace.h"
 

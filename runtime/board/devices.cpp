@@ -1,7 +1,7 @@
 // The board: which devices there are, and where the processor finds them.
 #include "runtime/core/devices.h"
+#include "runtime/board/vblank.h"
 #include "runtime/core/cycles.h"
-#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -162,13 +162,11 @@ constexpr Device DEVICES[] = {
                       {0x108, 8, 3, BY_ACCESS}},
     },
     {
-        // picture chip
-        .power_on = gpu_init,
+        // vertical blank
+        .power_on = vblank_init,
         .advance = interrupts_advance_cycles,
         .cycles_to_event = interrupts_cycles_to_event,
         .cycles_to_irq = interrupts_cycles_to_vblank_irq,
-        .widths = {.word = {read_picture_chip, write_picture_chip}},
-        .registers = {{0x810, 4, 1, BY_ACCESS, true}, {0x814, 4, 1, AT_EVENTS}},
     },
     {
         // sound chip
@@ -178,6 +176,12 @@ constexpr Device DEVICES[] = {
         .cycles_to_irq = psx_spu_sample_event_cycles_to_irq,
         .widths = {.half = SOUND, .word = SOUND},
         .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // mixes up to now itself
+    },
+    {
+        // picture chip
+        .power_on = gpu_init,
+        .widths = {.word = {read_picture_chip, write_picture_chip}},
+        .registers = {{0x810, 4, 1, BY_ACCESS, true}, {0x814, 4, 1, AT_EVENTS}},
     },
     {
         // movie decoder

@@ -5,7 +5,6 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/core/traps.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/guest_tty.h"
 #include "runtime/interpreter/interpreter.h"

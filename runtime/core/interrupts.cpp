@@ -273,13 +273,11 @@ void interrupts_reset_after_escape() {
 void interrupts_resync_after_restore() {
     interrupts_reset_after_escape();
     s_cooldown = s_next_poll = 0;
-    interrupts_events_resync();
     psx_irq_refresh_cause_ip2();
 }
 
 void interrupts_init() {
     i_stat = i_mask = 0;
     s_stats = {};
-    interrupts_events_init();
     interrupts_resync_after_restore();
 }

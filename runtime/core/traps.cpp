@@ -1,23 +1,44 @@
 #include "runtime/core/traps.h"
 
+#include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"
 #include "runtime/core/threads.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
 
-#include "platform/environment.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 enum : u32 { SR_MODE_STACK = 0x3F, SR_INTERRUPTS_ON = 1, SR_IM2 = 0x400, SR_ROM_VECTORS = 1 << 22 };
 enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_COPROCESSOR = 3 << 28, CAUSE_CODE = 0x7C };
+
+const CPUState* debug_cpu_ptr;
+
+// --- Ends ---
+
+const char* g_psx_fatal_reason;
+void (*g_psx_report_halt)(const char* reason);
+void (*g_psx_stop_drawing)();
+
+void psx_fatal_halt(const char* message) {
+    static bool s_halted;
+    if (!s_halted) {
+        s_halted = true;
+        g_psx_fatal_reason = message ? message : "(fatal)";
+        log_error("%s", g_psx_fatal_reason);
+        if (g_psx_report_halt) g_psx_report_halt(g_psx_fatal_reason);
+        if (g_psx_stop_drawing) g_psx_stop_drawing();
+    }
+    exit(1);
+}
 
 void trap_crash(const char* text) {
     if (FILE* file = fopen("psx_crash.txt", "w")) {
@@ -40,6 +61,8 @@ void trap_jump_to_null(const CPUState* ctx) {
     g_debug_block_pc = 0; // reports say where the guest is
     trap_crashf("jump to address 0, ra 0x%08X", ctx->gpr[31]);
 }
+
+// --- Exceptions ---
 
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot) {
     u32 &sr = ctx->cop0[COP0_SR], &cause = ctx->cop0[COP0_CAUSE];
@@ -224,7 +247,6 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
     }
     psx_unknown_dispatch_record(address, physical, r[31], r[4], r[5]);
     if (unknown_addresses_are_fatal()) {
-        psx_crash_trace_dump("fail_fast_unknown_dispatch");
         static char text[512];
         snprintf(text, sizeof text,
                  "FAIL-FAST unknown dispatch: addr=0x%08X phys=0x%08X ra=0x%08X a0=0x%08X a1=0x%08X — see "

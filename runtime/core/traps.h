@@ -4,12 +4,23 @@
 
 #include "runtime/include/guest_runtime.h"
 
+extern const CPUState* debug_cpu_ptr; // the guest's processor, for whoever asks from outside; null before there is one
+
+// --- Ends ---
+extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
+// Reports the reason and ends the process with exit code 1.
+[[noreturn]] void psx_fatal_halt(const char* message);
+extern void (*g_psx_report_halt)(const char* reason); // null: only the log tells
+// Then, if set: ends the threads that draw. A graphics driver that is still drawing crashes while the process exits.
+extern void (*g_psx_stop_drawing)();
+
 // Writes the text to psx_crash.txt and halts.
 [[noreturn]] void trap_crash(const char* text);
 [[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
 // For a guest whose run ended there: a call of a function pointer that nobody set.
 [[noreturn]] void trap_jump_to_null(const CPUState* ctx);
 
+// --- Exceptions ---
 enum ExceptionCode : u32 {
     INTERRUPT = 0,
     ADDRESS_ERROR_LOAD = 4,

@@ -16,13 +16,13 @@
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/loading.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
+#include "runtime/reports/crash_report.h"
+#include "runtime/reports/freeze_watch.h"
 
 #include <cstring>
 

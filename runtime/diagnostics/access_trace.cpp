@@ -4,8 +4,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/devices/dma/dma.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>

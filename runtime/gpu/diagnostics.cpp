@@ -2,7 +2,7 @@
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/include/guest_memory.h"

@@ -2,7 +2,7 @@
 #include "platform/environment.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"

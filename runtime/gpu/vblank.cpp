@@ -1,4 +1,5 @@
 // The vertical blank as the picture chip sees it, and the point where the host's frame hangs in the guest's.
+#include "runtime/board/vblank.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/diagnostics/stack_profile.h"

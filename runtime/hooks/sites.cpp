@@ -1,7 +1,7 @@
 #include "runtime/hooks/sites.h"
 
 #include "runtime/core/translated_code.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/interpreter/interpreter.h"
 
 namespace {

@@ -6,12 +6,13 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/frame/state_hooks.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
+#include "runtime/reports/crash_report.h"
 
 #include <cstring>
 
@@ -46,6 +47,7 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     devices_power_on();
     reset_processor();
     debug_cpu_ptr = &s_cpu;
+    g_psx_report_halt = psx_crash_trace_halt;
     fntrace_init();
     parity_trace_init();
     g_state_hooks = &FRONTEND_STATE_HOOKS;

@@ -3,13 +3,13 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/menu/menu.h"
 #include "runtime/render/backend.h"
+#include "runtime/reports/crash_report.h"
 
 #include <SDL3/SDL.h>
 #include <cstring>

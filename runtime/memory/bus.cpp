@@ -3,7 +3,6 @@
 
 #include "common/bytes.h"
 #include "runtime/core/icache.h"
-#include "runtime/devices/dma/dma.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/compat_guards.h"
@@ -24,7 +23,7 @@ u32 g_psx_ram_size = 0x200000;
 u32 g_psx_slow_access;
 u8 g_psx_block_watch[WATCH_BLOCKS];
 u32 g_debug_last_store_pc;
-int g_host_store_depth;
+int g_host_store_depth, g_dma_exec_depth;
 int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 const MemoryGuard* g_memory_guard;
 

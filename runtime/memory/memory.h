@@ -80,3 +80,4 @@ extern u64 g_vblank_ack_count;
 extern u64 g_guest_store_count, g_mmio_access_count;
 extern u8* g_guest_changed_word; // by the latest of these stores; null when it was no whole word
 extern int g_host_store_depth;
+extern int g_dma_exec_depth; // above 0 while DMA moves words

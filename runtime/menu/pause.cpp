@@ -4,7 +4,6 @@
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
@@ -19,6 +18,7 @@
 #include "runtime/menu/osd.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/netplay/session.h"
+#include "runtime/reports/freeze_watch.h"
 #include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>

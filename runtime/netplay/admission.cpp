@@ -4,7 +4,6 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
-#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
@@ -21,6 +20,7 @@
 #include "runtime/netplay/rollback.h"
 #include "runtime/netplay/session.h"
 #include "runtime/netplay/start_trace.h"
+#include "runtime/reports/freeze_watch.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

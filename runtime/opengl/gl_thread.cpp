@@ -1,7 +1,7 @@
 // The renderer on a thread of its own.
 #include "runtime/opengl/gl_thread.h"
 
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_draw.h"

@@ -2,7 +2,7 @@
 #include "runtime/present/gl_present_local.h"
 
 #include "runtime/core/cycles.h"
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
 

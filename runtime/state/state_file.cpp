@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "runtime/board/vblank.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
@@ -313,6 +314,7 @@ void CheckedState::apply(CPUState* cpu) const {
     interrupts_set_vblank_count(psx_cycle_count / g_psx_vblank_cycles);
     psx_cycles_resync_after_restore(cpu, timing_restored);
     interrupts_resync_after_restore();
+    vblank_resync();
     gpu_vblank_clear_deferred_present();
     overlay_watch_invalidate_after_ram_restore();
 }

@@ -1,8 +1,8 @@
 // Picture and sound as files.
 #include "common/bytes.h"
 #include "common/png.h"
+#include "runtime/core/traps.h"
 #include "runtime/devices/spu/spu.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/render/backend.h"
 #include "tools/run_exe/run_exe.h"

@@ -1,11 +1,11 @@
 // DMA controller: registers, start and completion of transfers, interrupts.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/interrupts.h"
+#include "runtime/core/traps.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/code_tracking.h"
@@ -15,7 +15,6 @@
 
 DmaState g_dma;
 bool g_dma_exact_stepping;
-int g_dma_exec_depth;
 
 namespace {
 

@@ -29,7 +29,6 @@ bool dma_snapshot_validate(const u8* data, u32 size);
 bool dma_snapshot_read(const u8* data, u32 size);
 
 // --- For neighbours ---
-extern int g_dma_exec_depth; // above 0 while words move
 bool dma_gpu_linked_list_active();
 bool dma_cdrom_transfer_active();
 bool dma_transfer_in_progress(); // words move as guest time passes

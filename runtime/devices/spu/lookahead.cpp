@@ -1,5 +1,10 @@
 // What the mix will touch in sound RAM, told beforehand from the voices' blocks.
+#include "platform/environment.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/devices/spu/spu_local.h"
+
+#include <cstring>
 
 static bool is_written_by_mix(u32 block) {
     return block < 4 * CAPTURE_BYTES ||
@@ -91,4 +96,26 @@ u64 spu_next_irq_cycle() {
         s_next_irq = frames == NEVER ? ~u64{0} : spu_clock() + (u64{frames} + 1) * SPU_CYCLES_PER_FRAME;
     }
     return s_next_irq;
+}
+
+// --- the next interrupt as an event
+// The chip mixes when someone looks. A guest that waits for its interrupt doesn't look.
+
+static bool is_waited_for() {
+    static const bool enabled = strcmp(env_text("PSX_SPU_SAMPLE_EVENTS"), "0") != 0;
+    return enabled && (spu_ctrl_read() & CONTROL_IRQ);
+}
+
+u32 psx_spu_sample_event_cycles_to_next() {
+    if (!is_waited_for()) return NEVER;
+    const u64 next = spu_next_irq_cycle(), now = g_psx_devices_synced_cycle;
+    return next <= now ? 1 : u32(std::min<u64>(next - now, NEVER));
+}
+
+void psx_spu_sample_event_service(u32) {
+    if (is_waited_for() && g_psx_devices_synced_cycle >= spu_next_irq_cycle()) spu_catch_up();
+}
+
+u32 psx_spu_sample_event_cycles_to_irq(u32 mask) {
+    return mask & 1u << IRQ_SPU ? psx_spu_sample_event_cycles_to_next() : NEVER;
 }

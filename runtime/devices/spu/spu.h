@@ -27,6 +27,11 @@ void spu_catch_up();
 // Catch up then: a guest that waits for the interrupt doesn't look.
 u64 spu_next_irq_cycle();
 
+// --- Guest time: that cycle, while the guest waits for the interrupt ---
+void psx_spu_sample_event_service(u32 cycles);
+u32 psx_spu_sample_event_cycles_to_next(); // all ones when it doesn't
+u32 psx_spu_sample_event_cycles_to_irq(u32 mask);
+
 // Mixed sound waits here for the host. When nobody takes it, the oldest frames make room.
 int spu_output_available();
 int spu_output_pop(i16* frames, int max); // returns the frames taken, oldest first

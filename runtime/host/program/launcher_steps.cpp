@@ -9,7 +9,6 @@
 #include "launcher/text.h"
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
@@ -23,6 +22,7 @@
 #include "runtime/menu/video_settings.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/reports/crash_report.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -7,7 +7,6 @@
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
-#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
@@ -18,6 +17,7 @@
 #include "runtime/host/machine.h"
 #include "runtime/host/messages.h"
 #include "runtime/render/backend.h"
+#include "runtime/reports/freeze_watch.h"
 
 int register_bios_images(Start& start) {
     psx_use_code_tables(start.code); // they bring the BIOS that they belong to

@@ -8,11 +8,11 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/debug_server/debug_server.h"
-#include "runtime/diagnostics/crash_report.h"
-#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/host/file_hash.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
+#include "runtime/reports/crash_report.h"
+#include "runtime/reports/freeze_watch.h"
 
 #include <csignal>
 #include <cstdio>

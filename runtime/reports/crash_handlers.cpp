@@ -1,8 +1,9 @@
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/core/traps.h"
+#include "runtime/reports/crash_report.h"
 
 #include "common/log.h"
 #include "platform/crash_signals.h"
-#include "runtime/diagnostics/freeze_watch.h"
+#include "runtime/reports/freeze_watch.h"
 
 #include <csignal>
 #include <cstdio>
@@ -10,22 +11,12 @@
 #include <initializer_list>
 #include <unistd.h>
 
-const char* g_psx_fatal_reason;
 void (*g_psx_post_mortem)(const char* reason);
-void (*g_psx_stop_drawing)();
 
-void psx_fatal_halt(const char* message) {
-    static bool s_halted;
-    if (!s_halted) {
-        s_halted = true;
-        g_psx_fatal_reason = message ? message : "(fatal)";
-        log_error("%s", g_psx_fatal_reason);
-        psx_crash_trace_dump(g_psx_fatal_reason);
-        freeze_heartbeat_fatal_dump(false);
-        if (g_psx_post_mortem) g_psx_post_mortem(g_psx_fatal_reason);
-        if (g_psx_stop_drawing) g_psx_stop_drawing();
-    }
-    exit(1);
+void psx_crash_trace_halt(const char* reason) {
+    psx_crash_trace_dump(reason);
+    freeze_heartbeat_fatal_dump(false);
+    if (g_psx_post_mortem) g_psx_post_mortem(reason);
 }
 
 // --- The user asks for the end ---
@@ -91,6 +82,7 @@ static void handle(int number, void (*handler)(int)) {
 }
 
 void psx_crash_trace_install_handlers() {
+    g_psx_report_halt = psx_crash_trace_halt;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) handle(number, psx_soft_exit_handler);
     handle(SIGALRM, end_without_reaction);
     handle(SIGABRT, psx_signal_handler);

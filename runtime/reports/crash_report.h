@@ -9,17 +9,13 @@ struct CrashInfo;
 // --- Start-up ---
 // Host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported from now on. Once, on the main thread.
 void psx_crash_trace_install_handlers();
-extern const CPUState* debug_cpu_ptr; // the guest's processor; null before there is one
-extern const char* g_psx_build;       // which build of the program this is; stays valid
+extern const char* g_psx_build; // which build of the program this is; stays valid
 
 // --- Ends ---
-extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
-// Reports the reason and ends the process with exit code 1.
-[[noreturn]] void psx_fatal_halt(const char* message);
-// In between, if set: answers questions about the halted machine.
+// A guest that can't go on: what psx_fatal_halt reports (runtime/core/traps.h).
+void psx_crash_trace_halt(const char* reason);
+// Then, if set: answers questions about the halted machine.
 extern void (*g_psx_post_mortem)(const char* reason);
-// Then, if set: ends the threads that draw. A graphics driver that is still drawing crashes while the process exits.
-extern void (*g_psx_stop_drawing)();
 // Why the process is about to exit; a string that stays valid.
 void psx_crash_trace_set_exit_origin(const char* origin);
 

@@ -1,17 +1,18 @@
-#include "runtime/diagnostics/crash_report.h"
+#include "runtime/reports/crash_report.h"
+#include "runtime/core/traps.h"
 
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/misses.h"
-#include "runtime/diagnostics/crash_report_local.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/stack_profile.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/overlay/overlay.h"
+#include "runtime/reports/crash_report_local.h"
 
 #include <algorithm>
 #include <chrono>
@@ -20,7 +21,6 @@
 #include <span>
 #include <unistd.h>
 
-const CPUState* debug_cpu_ptr;
 const char* g_psx_build = __DATE__ " " __TIME__;
 
 static const char* s_exit_origin = "unknown";

@@ -2,7 +2,7 @@
 #include "platform/crash_signals.h"
 #include "platform/fibres.h"
 #include "platform/native_stack.h"
-#include "runtime/diagnostics/crash_report_local.h"
+#include "runtime/reports/crash_report_local.h"
 
 #include <algorithm>
 #include <csignal>

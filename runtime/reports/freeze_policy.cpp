@@ -1,4 +1,4 @@
-#include "runtime/diagnostics/freeze_policy.h"
+#include "runtime/reports/freeze_policy.h"
 
 const char* wedge_kind_name(int kind) {
     constexpr const char* NAMES[] = {"unknown", "hard_freeze", "reentry_storm", "slow_frames", "fatal", "spin_freeze"};

@@ -1,4 +1,4 @@
-#include "runtime/diagnostics/freeze_watch.h"
+#include "runtime/reports/freeze_watch.h"
 
 #include "common/json.h"
 #include "platform/files.h"
@@ -7,19 +7,19 @@
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
+#include "runtime/core/traps.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/sio/sio_debug.h"
-#include "runtime/diagnostics/crash_report.h"
-#include "runtime/diagnostics/crash_report_local.h"
 #include "runtime/diagnostics/cycle_profile.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/diagnostics/freeze_policy.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
+#include "runtime/reports/crash_report_local.h"
+#include "runtime/reports/freeze_policy.h"
 
 #include <algorithm>
 #include <atomic>
