@@ -37,6 +37,19 @@ bool is_file_or_drive(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (S_ISREG(info.st_mode) || S_ISBLK(info.st_mode));
 }
+
+i64 file_size_on_drive(const std::string& path) {
+    const int file = is_file_or_drive(path) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    if (file < 0) return -1;
+    constexpr off_t FORGOTTEN = 1 << 20; // whole pages only
+    const i64 size = lseek(file, 0, SEEK_END);
+    char first;
+    posix_fadvise(file, 0, FORGOTTEN, POSIX_FADV_DONTNEED);
+    const bool is_there = pread(file, &first, 1, 0) == 1;
+    close(file);
+    return is_there ? size : -1;
+}
+
 bool folder_is_writable(const std::string& path) { return access(path.c_str(), W_OK | X_OK) == 0; }
 
 // Reads into `out` from the open file. Gives the reason when that fails.

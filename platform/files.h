@@ -9,6 +9,9 @@ bool file_exists(const std::string& path); // a regular file, symbolic links fol
 i64 file_size(const std::string& path);    // -1 unless it is a regular file
 // Else opening it may wait for somebody, and reading it never end.
 bool is_file_or_drive(const std::string& path);
+// Its size, as file or drive. -1 unless its beginning can be read from where it lies: of a drive that was pulled out, the system
+// remembers files for a while.
+i64 file_size_on_drive(const std::string& path);
 bool folder_is_writable(const std::string& path);
 
 // "missing" is told apart because a file that is there but couldn't be read must never be written over.

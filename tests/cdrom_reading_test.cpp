@@ -167,6 +167,71 @@ TEST_F(CdromReading, FillsATransferThatIsLongerThanASector) {
     EXPECT_EQ(wait_for(DATA_READY), 225792u - 511);
 }
 
+std::filesystem::path s_lost, s_safe; // an image's file, and where it is meanwhile
+
+void lose(const std::filesystem::path& file, const std::filesystem::path& to) {
+    s_lost = file;
+    s_safe = to;
+    std::filesystem::copy_file(file, to);
+    std::filesystem::resize_file(file, 0); // who has it open finds nothing more
+    std::filesystem::remove(file);
+}
+
+bool bring_back() {
+    EXPECT_EQ(cdrom_missing_file(), s_lost.string());
+    std::filesystem::rename(s_safe, s_lost);
+    cdrom_look_for_file();
+    return true;
+}
+
+TEST_F(CdromReading, GoesOnWhenALostImageIsBack) {
+    const std::string cooked = folder.path / "disc.iso", packed = folder.path / "disc.chd";
+    write_iso(data_disc(), cooked);
+    write_chd(data_disc(), packed, {{"cdzl"}, 4});
+    for (const std::string& path : {image, cooked, packed}) {
+        SCOPED_TRACE(path);
+        const std::string file = path == image ? folder.path / "disc.bin" : std::filesystem::path(path);
+        u64 cycles[2];
+        for (const bool is_lost : {false, true}) {
+            power_on(path);
+            start(DOUBLE_SPEED);
+            listen();
+            g_cdrom_wait_for_file = bring_back;
+            if (is_lost) lose(file, folder.path / "safe");
+            for (u32 i = 1; i < 8; i++) {
+                listen();
+                EXPECT_EQ(take_sector(), sector(i)) << i;
+            }
+            cycles[is_lost] = psx_cycle_count;
+        }
+        EXPECT_EQ(cycles[0], cycles[1]) << "the guest hasn't noticed anything";
+        EXPECT_FALSE(cdrom_found_damage());
+    }
+
+    lose(packed, folder.path / "safe");
+    g_cdrom_wait_for_file = nullptr; // nobody is there to help
+    Said said;
+    do said = listen();
+    while (said.kind == DATA_READY); // what had been unpacked already
+    EXPECT_EQ(said.kind, FAILED);
+    EXPECT_EQ(said.answer, (Bytes{0x07, 0x04}));
+}
+
+TEST_F(CdromReading, FailsWhereTheImageWasCutOff) {
+    constexpr u32 LEFT = 3;
+    std::filesystem::resize_file(folder.path / "disc.bin", (DATA_LBA + LEFT) * 2352);
+    power_on(image);
+    start(DOUBLE_SPEED);
+    for (u32 i = 0; i + 1 < LEFT; i++) listen();
+    wait_for(DATA_READY);
+    psx_advance_cycles(2 * 225792);
+    EXPECT_EQ(flag(), DATA_READY) << "it is heard first";
+    EXPECT_EQ(take_sector(), sector(LEFT - 1));
+    acknowledge();
+    EXPECT_LE(wait_for(FAILED), 225792u);
+    EXPECT_TRUE(cdrom_found_damage());
+}
+
 TEST_F(CdromReading, HurriesAlongTheTitlesOwnWays) {
     power_on(image);
     const i32 lbas[] = {60, 70};

@@ -1,5 +1,6 @@
 #include "runtime/disc/chd_disc.h"
 
+#include "platform/files.h"
 #include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd_format.h"
 
@@ -131,6 +132,7 @@ CHDState::~CHDState() {
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks) {
     auto chd = std::make_unique<CHDState>();
     if (chd_open(path.c_str(), CHD_OPEN_READ, nullptr, &chd->file) != CHDERR_NONE) return nullptr;
+    chd->file_size = file_size(path);
     const chd_header& header = *chd_get_header(chd->file);
     if (header.hunkbytes == 0 || header.hunkbytes % CHD_FRAME_SIZE || header.hunkbytes > CHD_MAX_HUNK_SIZE) return nullptr;
     chd->frames_per_hunk = header.hunkbytes / CHD_FRAME_SIZE;

@@ -19,6 +19,7 @@ struct CHDSpan {
 
 struct CHDState {
     chd_file* file = nullptr;
+    i64 file_size = 0;
     u32 frames_per_hunk = 0;
     i64 cached_hunk = -1; // the one in `hunk`
     u32 total_frames = 0; // the disc's length in LBAs

@@ -14,6 +14,7 @@ IsoHandle iso_open(const char* path) {
 }
 
 void iso_close(IsoHandle disc) { delete disc; }
+std::string iso_open_anew(IsoHandle disc) { return disc ? disc->OpenAnew() : ""; }
 
 const IsoContent* g_iso_content;
 
@@ -56,6 +57,7 @@ u32 iso_sector_count(IsoHandle disc) {
     const u32 count = disc->GetSectorCount();
     return g_iso_content ? g_iso_content->sector_count(count) : count;
 }
+u32 iso_missing_sectors(IsoHandle disc) { return disc ? disc->MissingSectors() : 0; }
 int iso_track_count(IsoHandle disc) { return disc ? disc->TrackCount() + (extent_start() != 0) : 1; }
 u32 iso_track_start_lba(IsoHandle disc, int track) {
     if (!disc) return 0;

@@ -5,6 +5,8 @@
 
 #include "common/types.h"
 
+#include <string>
+
 namespace PS1 {
 class ISOReader;
 }
@@ -13,6 +15,9 @@ using IsoHandle = PS1::ISOReader*;
 // A cue sheet, a single image file or a CHD image; null when it can't be mounted.
 IsoHandle iso_open(const char* path);
 void iso_close(IsoHandle disc);
+
+// After a read that failed, see ISOReader::OpenAnew.
+std::string iso_open_anew(IsoHandle disc);
 
 // The 2048 user bytes of a data sector; `length` is the room in the buffer.
 int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length);
@@ -23,6 +28,7 @@ int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length);
 
 // The table of contents. Tracks are numbered from 1; a track that isn't there starts at 0.
 u32 iso_sector_count(IsoHandle disc);
+u32 iso_missing_sectors(IsoHandle disc); // that the disc has behind the image's last
 int iso_track_count(IsoHandle disc);
 u32 iso_track_start_lba(IsoHandle disc, int track);
 u32 iso_track_pregap_lba(IsoHandle disc, int track);

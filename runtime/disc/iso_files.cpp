@@ -96,6 +96,7 @@ bool ISOReader::ParseVolumeDescriptor() {
     for (u32 i = 40; i < 72; i++)
         if (sector[i] != 0 && sector[i] != ' ') volume_id_ += static_cast<char>(sector[i]);
     root_ = root_of(sector);
+    volume_sectors_ = Read733(sector + 80);
     return true;
 }
 

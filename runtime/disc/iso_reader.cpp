@@ -96,7 +96,7 @@ void ISOReader::Close() {
     tracks_.clear();
     segments_.clear();
     spans_.clear();
-    total_sectors_ = 0;
+    total_sectors_ = volume_sectors_ = 0;
     chd_.reset();
 }
 
@@ -113,10 +113,25 @@ bool ISOReader::OpenFiles(const CueSheet& cue) {
         if (!open_track_file(cue.files[i].path, cue, i, file)) return false;
         const u64 count = file.size / (file.raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE);
         if (count > MAX_DISC_SECTORS) return false;
-        segments_.push_back({cue.files[i].path.string(), std::move(file.stream), 0, static_cast<u32>(count), file.raw});
+        segments_.push_back({cue.files[i].path.string(), std::move(file.stream), static_cast<i64>(file.size), 0,
+                             static_cast<u32>(count), file.raw});
     }
     path_ = segments_.front().path;
     return BuildMap(cue);
+}
+
+std::string ISOReader::OpenAnew() {
+    if (chd_) {
+        std::vector<CDTrack> tracks;
+        auto chd = file_size_on_drive(path_) == chd_->file_size ? open_chd(path_, tracks) : nullptr;
+        if (!chd || chd->total_frames != chd_->total_frames) return path_;
+        chd_ = std::move(chd);
+    }
+    for (BinSegment& segment : segments_) {
+        if (file_size_on_drive(segment.path) != segment.size) return segment.path;
+        segment.stream = std::ifstream(segment.path, std::ios::binary);
+    }
+    return {};
 }
 
 // Lays the files out one behind the other. Where the sheet asks for silence that no file holds, a gap comes
@@ -203,6 +218,13 @@ bool ISOReader::ReadRawSector(u32 lba, u8* buffer) {
 }
 
 u32 ISOReader::GetSectorCount() const { return chd_ ? chd_->total_frames : total_sectors_; }
+
+u32 ISOReader::MissingSectors() const {
+    constexpr u32 GAP = 150; // behind a data track: images may lack it
+    const u32 there = GetSectorCount();
+    const bool is_cut = volume_sectors_ > there + GAP && volume_sectors_ <= MAX_DISC_SECTORS;
+    return is_cut ? volume_sectors_ - there : 0;
+}
 
 const CDTrack* ISOReader::FindTrack(int number) const {
     for (const CDTrack& track : tracks_)

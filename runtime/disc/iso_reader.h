@@ -59,6 +59,9 @@ public:
     bool Open(const std::string& path);
     void Close();
     bool IsOpen() const { return open_; }
+    // After a read that failed: opens the files anew, as a drive that was unplugged and comes back wants it. Returns the first
+    // that can't be reached or isn't what it was; "" when all are there.
+    std::string OpenAnew();
     // The file that holds the beginning of the disc.
     std::string GetBinPath() const { return path_; }
 
@@ -68,6 +71,7 @@ public:
 
     // The table of contents; tracks are named by their number, from 1.
     u32 GetSectorCount() const;
+    u32 MissingSectors() const; // the disc goes on behind the image's last: its copy broke off
     i32 TrackCount() const { return static_cast<i32>(tracks_.size()); }
     u32 TrackStartLBA(int track) const;
     u32 TrackPregapLBA(int track) const;
@@ -90,6 +94,7 @@ private:
     struct BinSegment {
         std::string path;
         std::ifstream stream;
+        i64 size;
         u32 start_lba;
         u32 sector_count;
         bool raw;
@@ -119,6 +124,7 @@ private:
     std::vector<BinSegment> segments_;
     std::vector<BinSpan> spans_; // ascending, without holes
     u32 total_sectors_ = 0;
+    u32 volume_sectors_ = 0; // as the file system has it
     std::unique_ptr<CHDState> chd_;
 };
 

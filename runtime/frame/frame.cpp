@@ -1,6 +1,7 @@
 #include "runtime/frame/frame.h"
 
 #include "common/host_spans.h"
+#include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/events.h"
@@ -77,6 +78,15 @@ static void tell_of_texture_dumps() {
     if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping ended: a file can't be written.", SHOWN_MS);
 }
 
+// Games take it for an empty drive, or hang.
+static void tell_of_damaged_disc() {
+    constexpr int SHOWN_MS = 10000;
+    static bool s_told;
+    if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
+    log_warn("the game wants a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
+    host_osd_warn("Part of this disc can't be read:\nits image is incomplete or damaged.", SHOWN_MS);
+}
+
 // Few games say more than that saving failed.
 static void tell_of_unsaved_cards() {
     constexpr int SHOWN_MS = 10000;
@@ -134,6 +144,7 @@ static bool host_frame(bool& hurried) {
     if (!g_headless) serve_disc_requests();
     tell_of_texture_dumps();
     tell_of_unsaved_cards();
+    tell_of_damaged_disc();
     if (!g_headless && !drain_host_events()) return false;
     if (!psx_netplay_active()) psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;

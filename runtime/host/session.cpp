@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
+#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
@@ -68,6 +69,7 @@ bool session_start(const SessionOptions& options) {
     s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
+    g_cdrom_wait_for_file = g_headless || options.window.hidden ? nullptr : host_pause_loops; // nobody would help
     if (has_window && !session_start_sdl()) return false;
     if (has_window && is_unseen(options)) {
         log_plain_error("SDL_Init failed: there is no display to show the game on");

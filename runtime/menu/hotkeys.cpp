@@ -219,7 +219,7 @@ bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     return true;
 }
 
-void hotkey_key_down(const SDL_KeyboardEvent& key) {
+void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
     // A key that did something here isn't also the game's.
     const auto use = [&](auto act, auto... arguments) {
@@ -229,6 +229,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     if (is(HOST_VOLUME_UP)) return use(change_volume, 1);
     if (is(HOST_VOLUME_DOWN)) return use(change_volume, -1);
     if (key.repeat) return;
+    if (guest_waits) return is(HOST_FULLSCREEN) ? use(switch_fullscreen) : void();
     if (is_menu_key(key, false) && psx_runtime_menu_open()) return;
     if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
     if (is(HOST_TURBO)) return use([] {}); // hotkeys_poll sees it while it is held

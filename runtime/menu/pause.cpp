@@ -3,6 +3,7 @@
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
+#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
@@ -23,6 +24,7 @@
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
+#include <filesystem>
 #include <iterator>
 
 // --- Menus of the provider, and whoever else holds the guest ----------------------------------------------------------
@@ -86,6 +88,28 @@ static void disc_menu_event(const SDL_Event& event) {
     if (is_key && is_menu_key(event.key, true)) psx_runtime_menu_close();
 }
 
+// --- A disc that has gone ---------------------------------------------------------------------------------------------
+
+static bool disc_is_missed() { return *cdrom_missing_file(); }
+
+// States are loaded and saved between two instructions, and the guest is in the middle of one.
+static void disc_wait_event(const SDL_Event& event) {
+    if (!psx_host_input_sink_dispatch(&event) && event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key, true);
+}
+
+static void look_for_disc() {
+    constexpr u64 EVERY_MS = 500;
+    static u64 s_last_look;
+    host_pause_service();
+    const u64 now = psx_host_mono_ms();
+    if (now - s_last_look < EVERY_MS) return;
+    s_last_look = now;
+    cdrom_look_for_file();
+    if (!disc_is_missed() || host_is_paused()) return; // the menu stands where messages do
+    const std::string name = std::filesystem::path(cdrom_missing_file()).filename();
+    host_osd_push(("The disc has gone. Waiting for\n" + name).c_str(), 2 * EVERY_MS);
+}
+
 // --- The loops --------------------------------------------------------------------------------------------------------
 
 struct PauseLoop {
@@ -95,12 +119,11 @@ struct PauseLoop {
 };
 
 // In this order: one may end in another.
-static const PauseLoop LOOPS[] = {
-    {psx_runtime_menu_is_open, disc_menu_event, nullptr},
-    {slots_are_open, slots_event, slots_poll_gamepad},
-    {psx_rewind_is_open, rewind_event, rewind_poll_nav},
-    {host_is_paused, offer_to_menu, host_pause_service},
-};
+static const PauseLoop LOOPS[] = {{psx_runtime_menu_is_open, disc_menu_event, nullptr},
+                                  {slots_are_open, slots_event, slots_poll_gamepad},
+                                  {psx_rewind_is_open, rewind_event, rewind_poll_nav},
+                                  {host_is_paused, offer_to_menu, host_pause_service},
+                                  {disc_is_missed, disc_wait_event, look_for_disc}};
 
 // While a key, a gamepad's button or its stick is held, a menu moves on without further events.
 static bool s_is_held;

@@ -28,7 +28,8 @@ void report_position(const i16* frames) {
 void play_sector() {
     u8 sector[2352];
     i16 frames[2 * SECTOR_FRAMES];
-    if (!cd_disc_read_audio(g_cd.cdda.lba, sector)) memset(sector, 0, sizeof sector);
+    if (!cd_disc_insist([&] { return cd_disc_read_audio(g_cd.cdda.lba, sector); })) memset(sector, 0, sizeof sector);
+    if (!g_cd.cdda.playing) return; // the player has changed the disc meanwhile
     for (i32 i = 0; i < 2 * SECTOR_FRAMES; i++) frames[i] = i16(load_le16(sector + 2 * i));
     report_position(frames);
     if (g_cd.muted) memset(frames, 0, sizeof frames);
@@ -75,6 +76,7 @@ void cd_play_advance(u32 cycles) {
     cdda.delay -= i32(cycles);
     if (cdda.delay > 0) return;
     play_sector();
+    if (!cdda.playing) return;
     cdda.lba++;
     cdda.delay += CYCLES_A_SECTOR;
     if (cdda.delay <= 0) cdda.delay = CYCLES_A_SECTOR; // what was missed stays missed

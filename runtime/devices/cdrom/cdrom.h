@@ -56,6 +56,12 @@ i32 cdrom_get_setloc_lba();      // where the guest sent the head last; -1: nowh
 i32 cdrom_get_delivered_lba();   // the last sector read; -1: none
 bool cdrom_found_damage();       // in the disc's image, since the start
 
+// --- An image whose file went away, with its drive perhaps ---
+// Called inside a read: holds the guest until the file is back or the player gives up. Null: the guest gets the drive's error.
+extern bool (*g_cdrom_wait_for_file)();
+const char* cdrom_missing_file(); // while that lasts; "": nobody has to wait
+void cdrom_look_for_file();
+
 // --- Savestates. A section that is refused changes nothing; the disc isn't in it ---
 u32 cdrom_snapshot_bytes();
 void cdrom_snapshot_write(u8* out);

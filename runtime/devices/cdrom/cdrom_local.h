@@ -180,6 +180,17 @@ void cd_play_advance(u32 cycles);
 
 // --- Disc and lid (discs.cpp) ---
 bool cd_disc_mounted();
+enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE };
+CdSearch cd_disc_search(); // opens the image anew, and waits for its files where they are gone
+// Reads until it works, the disc is gone or the place is damaged. The player may have changed the disc meanwhile.
+template <typename Read> bool cd_disc_insist(Read read) {
+    for (CdSearch before = DISC_BACK; !read();) {
+        const CdSearch found = cd_disc_search();
+        if (found == DISC_GONE || (found == DISC_THERE && before == DISC_THERE)) return false;
+        before = found;
+    }
+    return true;
+}
 bool cd_disc_read_raw(i32 lba, u8* sector);
 bool cd_disc_read_user(i32 lba, u8* data);
 bool cd_disc_read_audio(i32 lba, u8* sector);
@@ -189,6 +200,7 @@ bool cd_track_is_audio(int track);
 i32 cd_track_start(int track);
 i32 cd_track_pregap(int track);
 i32 cd_disc_end();
+bool cd_disc_has(i32 lba); // also if the image lacks it
 void cd_disc_init(const char* path);
 void cd_lid_advance();
 void cd_tell_lid_open();

@@ -6,6 +6,7 @@
 #include "runtime/state/savestate.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -15,6 +16,7 @@ struct Mounted {
     IsoHandle image;
     char region[5]; // as the disc's own wobble spells it
 } s_disc;
+std::string s_missing_file;
 
 struct Roster {
     char paths[MOST_DISCS][1024];
@@ -29,6 +31,7 @@ const char* spell_region(const char* path) {
 bool mount(const char* path) {
     iso_close(s_disc.image);
     s_disc = {iso_open(path), ""};
+    s_missing_file.clear();
     if (s_disc.image) strcpy(s_disc.region, spell_region(path));
     return s_disc.image != nullptr;
 }
@@ -63,6 +66,17 @@ void debug_force_cd_reinsert() { open_lid(); }
 
 // --- The disc in the drive ------------------------------------------------------------------------------------
 
+bool (*g_cdrom_wait_for_file)();
+const char* cdrom_missing_file() { return s_missing_file.c_str(); }
+void cdrom_look_for_file() { s_missing_file = iso_open_anew(s_disc.image); }
+
+CdSearch cd_disc_search() {
+    cdrom_look_for_file();
+    if (s_missing_file.empty()) return DISC_THERE;
+    if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
+    return std::exchange(s_missing_file, "").empty() ? DISC_BACK : DISC_GONE; // nobody waits any more
+}
+
 void cd_disc_init(const char* path) {
     if (path) mount(path);
 }
@@ -80,6 +94,7 @@ bool cd_track_is_audio(int track) { return iso_cdda_track_is_audio(s_disc.image,
 i32 cd_track_start(int track) { return i32(iso_cdda_track_start_lba(s_disc.image, track)); }
 i32 cd_track_pregap(int track) { return i32(iso_cdda_track_pregap_lba(s_disc.image, track)); }
 i32 cd_disc_end() { return i32(iso_cdda_sector_count(s_disc.image)); }
+bool cd_disc_has(i32 lba) { return lba >= 0 && u32(lba) < iso_sector_count(s_disc.image) + iso_missing_sectors(s_disc.image); }
 
 u32 cdrom_mounted_sector_count() { return iso_sector_count(s_disc.image); }
 int cdrom_mounted_track_count() { return s_disc.image ? iso_track_count(s_disc.image) : 0; }

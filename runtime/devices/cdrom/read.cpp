@@ -46,16 +46,32 @@ struct Sector {
     const u8* user_data() const { return bytes + (bytes[15] == 1 ? 16 : 24); }
 };
 
-void fetch(i32 lba, Sector& sector) {
+bool try_to_fetch(i32 lba, Sector& sector) {
     sector.raw = cd_disc_read_raw(lba, sector.bytes);
-    if (sector.raw) return;
+    if (sector.raw) return true;
     memset(sector.bytes, 0, sizeof sector.bytes);
     const CdTime time = cd_disc_time(lba);
     const u8 header[4] = {time.minute, time.second, time.sector, 2};
     memcpy(sector.bytes + 12, header, sizeof header);
-    if (cd_disc_read_user(lba, sector.bytes + 24)) return;
+    if (cd_disc_read_user(lba, sector.bytes + 24)) return true;
     memset(sector.bytes + 24, 0, 2048);
-    s_unreadable |= lba < cd_disc_end(); // who reads a file's end is soon behind the last one
+    return false;
+}
+
+// Around the disc there are zeros: who reads a file's end is soon behind the last one.
+bool fetch(i32 lba, Sector& sector) {
+    const bool is_there = cd_disc_insist([&] { return try_to_fetch(lba, sector) || !cd_disc_has(lba); });
+    s_unreadable |= !is_there;
+    return is_there;
+}
+
+// Until the guest has heard what came before, the drive tries again.
+void give_up() {
+    enum { SEEK_FAILED = 0x04 };
+    if (g_cd.irq_flag || g_cd.deferred.waiting) return;
+    cd_stop();
+    g_cd.status &= ~STATUS_READING;
+    cd_interrupt(CD_FAILED, {u8(g_cd.status | STATUS_ERROR | STATUS_SEEK_ERROR), SEEK_FAILED});
 }
 
 void note_last_sector(i32 lba, const Sector& sector) {
@@ -95,10 +111,8 @@ void deliver(const Sector& sector) {
 
 // Whether the guest gets the sector: sound for the speakers doesn't reach it, nor does, with the filter on, sound of
 // other streams. The last sector of a sound also ends it.
-bool read_next_sector() {
+bool pass_on(const Sector& sector) {
     enum { AUDIO = 1 << 2, REAL_TIME = 1 << 6, END_OF_FILE = 1 << 7 };
-    static Sector sector;
-    fetch(g_cd.read.lba, sector);
     note_last_sector(g_cd.read.lba++, sector);
 
     const CdLastSector& last = g_cd.last;
@@ -131,8 +145,12 @@ void defer_interrupt() {
 }
 
 void sector_is_due() {
+    static Sector sector;
+    const bool is_there = fetch(g_cd.read.lba, sector);
+    if (!g_cd.read.active) return; // the player has changed the disc meanwhile
+    if (!is_there) return give_up();
     const bool to_dma = g_cd.irq_flag && dma_cdrom_transfer_active();
-    const bool delivered = read_next_sector();
+    const bool delivered = pass_on(sector);
     cd_timing_sector(delivered, to_dma ? TIMING_TO_DMA : g_cd.irq_flag ? TIMING_DEFERRED : 0);
     if (!delivered) return;
     if (to_dma) {
