@@ -285,8 +285,10 @@ TEST(Program, WithoutAUsableDiscSaysSo) {
     write_disc(half, {jr(RA), NOP});
     fs::resize_file(half, read_all(half).find("PS-X EXE")); // the copy ended there
     const ProcessResult incomplete = player.run({"--disc", "half.iso"});
-    EXPECT_NE(incomplete.output.find("The program that this disc starts can't be read."), std::string::npos)
-        << incomplete.output;
+    EXPECT_EQ(incomplete.exit_code, 1);
+    for (const char* told : {"The program that this disc starts can't be read.",
+                             "The Game Has Stopped: The game can't go on: parts of its disc image can't be read."})
+        EXPECT_NE(incomplete.output.find(told), std::string::npos) << incomplete.output;
     const ProcessResult result = player.run({"--disc", "missing.cue"});
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_NE(result.output.find("Disc Image Not Found: "), std::string::npos) << result.output;

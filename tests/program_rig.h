@@ -1,6 +1,7 @@
 // The player's program as it is installed, and the way through its title.
 #pragma once
 
+#include "platform/environment.h"
 #include "platform/process.h"
 #include "tests/disc_rig.h"
 
@@ -19,7 +20,7 @@ inline std::string output_until(Process& program, const std::string& text) {
     return output;
 }
 
-// In a folder of its own, with a game whose guest soon ends.
+// In a folder of its own, with a game whose guest soon ends. Its messages find somebody who presses OK at once.
 struct InstalledProgram {
     TempFolder folder;
     std::filesystem::path program = folder.path / "psxtovel";
@@ -31,6 +32,7 @@ struct InstalledProgram {
         std::filesystem::copy_file("guest/test_disc.iso", folder.path / "game.iso");
         std::filesystem::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
         folder.write(".gitignore", "");
+        std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\n"), std::filesystem::perms::all);
         describe("");
     }
     // game.toml: what it needs, and the rest.
@@ -44,6 +46,7 @@ struct InstalledProgram {
         start.arguments = std::move(arguments);
         start.folder = folder.path.string();
         start.environment = std::move(environment);
+        start.environment.push_back("PATH=" + (folder.path / "reader").string() + ":" + env_text("PATH"));
         return process_run(start, 600000);
     }
 };

@@ -27,6 +27,7 @@ const CPUState* debug_cpu_ptr;
 const char* g_psx_fatal_reason;
 void (*g_psx_report_halt)(const char* reason);
 void (*g_psx_stop_drawing)();
+void (*g_psx_tell_player)();
 
 void psx_fatal_halt(const char* message) {
     static bool s_halted;
@@ -36,6 +37,7 @@ void psx_fatal_halt(const char* message) {
         log_error("%s", g_psx_fatal_reason);
         if (g_psx_report_halt) g_psx_report_halt(g_psx_fatal_reason);
         if (g_psx_stop_drawing) g_psx_stop_drawing();
+        if (g_psx_tell_player) g_psx_tell_player();
     }
     exit(1);
 }

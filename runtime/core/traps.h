@@ -13,6 +13,7 @@ extern const char* g_psx_fatal_reason; // the first fatal event; null while the 
 extern void (*g_psx_report_halt)(const char* reason); // null: only the log tells
 // Then, if set: ends the threads that draw. A graphics driver that is still drawing crashes while the process exits.
 extern void (*g_psx_stop_drawing)();
+extern void (*g_psx_tell_player)(); // last, if set: he may read it for as long as he likes
 
 // Writes the text to psx_crash.txt and halts.
 [[noreturn]] void trap_crash(const char* text);

@@ -5,19 +5,25 @@
 #include "config/names.h"
 #include "openbios_symbols.h"
 #include "platform/environment.h"
+#include "runtime/audio/audio.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/host/disc_choice.h"
 #include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/messages.h"
 #include "runtime/render/backend.h"
 #include "runtime/reports/freeze_watch.h"
+
+#include <cstring>
+#include <exception>
 
 int register_bios_images(Start& start) {
     psx_use_code_tables(start.code); // they bring the BIOS that they belong to
@@ -33,16 +39,36 @@ static bool is_pal_disc(Start& start) {
     return disc.region == "PAL";
 }
 
-static void program_has_ended(CPUState* cpu, void*) {
-    if (disc_is_damaged()) { // the window would close without a word
-        freeze_heartbeat_set_paused(true);
-        launcher_warning("Disc Image Warning", "The game has ended by itself: parts of its disc image can't be read.");
+static std::filesystem::path s_disc;
+
+// The window would close without a word. `text` holds where nothing better is known.
+static void tell_of_end(std::string text) {
+    if (session_quit_requested()) return; // he wished it himself
+    freeze_heartbeat_set_paused(true);
+    audio_pause();
+    window_hide(); // in fullscreen it would cover the text
+    if (std::current_exception()) {
+        text = "The game can't go on: this computer has too little memory left, or the program has a fault.";
+    } else if (disc_is_damaged()) {
+        const std::string cut = validate_disc_image(s_disc, "").cut;
+        text = "The game can't go on: parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
     }
+    if (g_psx_fatal_reason)
+        text += "\n\nThe exact reason:\n" + std::string(g_psx_fatal_reason, strcspn(g_psx_fatal_reason, "\n"));
+    launcher_warning("The Game Has Stopped", text);
+}
+
+static void tell_of_halt() { tell_of_end("The game can't go on: it did something that no console survives."); }
+
+static void program_has_ended(CPUState* cpu, void*) {
     kernel_fault_report(cpu);
+    tell_of_end("The game has ended by itself.");
     psx_stop_guest(); // a console would hang
 }
 
-int watch_own_kernel(Start&) {
+int watch_own_kernel(Start& start) {
+    s_disc = start.disc;
+    g_psx_tell_player = tell_of_halt;
     if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     kernel_fault_watch(OPENBIOS_system_error);
