@@ -1,5 +1,6 @@
 #include "platform/files.h"
 #include "platform/environment.h"
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -10,10 +11,21 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <mutex>
+#include <new>
 #include <set>
 #include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
+
+// Whoever started us may have closed standard streams. The next file to be opened, or the way to the display, would get their
+// numbers, and with them what we print.
+__attribute__((constructor)) static void fill_standard_streams() {
+    int file;
+    do {
+        file = open("/dev/null", O_RDWR);
+    } while (file >= 0 && file <= STDERR_FILENO);
+    if (file >= 0) close(file);
+}
 
 static bool fail(std::string* error, const char* what, const std::string& path, const char* why) {
     if (error) *error = std::string(what) + " " + path + ": " + why;
@@ -95,26 +107,26 @@ FileRead read_text_file(const std::string& path, std::string& out, u64 limit, st
     return read_whole(path, out, limit, error);
 }
 
-static bool write_all(int file, const void* data, size_t size) {
-    const auto* from = static_cast<const u8*>(data);
-    while (size > 0) {
-        const ssize_t count = write(file, from, size);
+static bool write_all(int file, std::string_view data) {
+    while (!data.empty()) {
+        const ssize_t count = write(file, data.data(), data.size());
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return false;
-        from += count;
-        size -= count;
+        data.remove_prefix(size_t(count));
     }
     return true;
 }
 
-// A new, empty file that nobody else has. Its name doesn't depend on the target's, which may be as long as
-// names get.
-static int create_temporary(const std::string& folder, mode_t mode, std::string& path) {
+// A new, empty file that nobody else has, in the target's folder. Its name doesn't depend on the target's, which may be as long
+// as names get.
+static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
     static std::atomic<u32> s_count;
+    const char* slash = strrchr(target, '/');
+    const int folder = slash ? int(slash + 1 - target) : 0;
     int file;
     do {
-        path = folder + "/.psxtovel-" + std::to_string(getpid()) + "-" + std::to_string(s_count++) + ".tmp";
-        file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        snprintf(path, sizeof path, "%.*s.psxtovel-%d-%u.tmp", folder, target, int(getpid()), s_count++);
+        file = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     } while (file < 0 && errno == EEXIST);
     return file;
 }
@@ -150,24 +162,24 @@ static bool rename_to_new(const char* from, const char* to) {
     return link(from, to) == 0 && unlink(from) == 0; // where the file system doesn't know the flag
 }
 
-static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk, std::string* error,
-                         bool (*put_in_place)(const char*, const char*) = rename_over) {
-    // A player's symbolic link stays one: the file behind it is replaced.
-    char resolved[PATH_MAX];
-    const std::string target = realpath(path.c_str(), resolved) ? resolved : path;
+// A player's symbolic link stays one: the file behind it is replaced.
+static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
+static constexpr int NOT_A_FILE = -1; // beside errno's reasons
+
+// Writes beside the target and puts the result in its place. Allocates nothing and takes no locks: dying programs come here,
+// too. Answers 0, or errno's reason.
+static int replace(const char* target, std::initializer_list<std::string_view> parts, bool wait_for_disk,
+                   bool (*put_in_place)(const char*, const char*)) {
     struct stat old;
-    const bool exists = stat(target.c_str(), &old) == 0;
-    if (exists && !S_ISREG(old.st_mode)) return fail(error, "can't write", path, "not a regular file");
-    if (exists && access(target.c_str(), W_OK) != 0) return fail(error, "can't write", path, strerror(errno));
+    const bool exists = stat(target, &old) == 0;
+    if (exists && !S_ISREG(old.st_mode)) return NOT_A_FILE;
+    if (exists && access(target, W_OK) != 0) return errno;
+    char temporary[PATH_MAX];
+    const int file = create_temporary(target, temporary);
+    if (file < 0) return errno;
 
-    const std::string folder = folder_of(target);
-    clean_up_after_others(folder);
-    std::string temporary;
-    const int file = create_temporary(folder, 0666, temporary);
-    if (file < 0) return fail(error, "can't write", path, strerror(errno));
-
-    bool written = write_all(file, data, size);
+    bool written = std::ranges::all_of(parts, [file](std::string_view part) { return write_all(file, part); });
     if (written && exists) written = fchmod(file, old.st_mode & 07777) == 0;
     if (written && wait_for_disk) written = fsync(file) == 0;
     int reason = errno;
@@ -175,14 +187,22 @@ static bool replace_file(const std::string& path, const void* data, size_t size,
         written = false;
         reason = errno;
     }
-    if (written && !put_in_place(temporary.c_str(), target.c_str())) {
+    if (written && !put_in_place(temporary, target)) {
         written = false;
         reason = errno;
     }
-    if (!written) {
-        unlink(temporary.c_str());
-        return fail(error, "can't write", path, strerror(reason));
-    }
+    if (!written) unlink(temporary);
+    return written ? 0 : reason;
+}
+
+static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk, std::string* error,
+                         bool (*put_in_place)(const char*, const char*) = rename_over) {
+    char resolved[PATH_MAX];
+    const char* target = resolve(path.c_str(), resolved);
+    const std::string folder = folder_of(target);
+    clean_up_after_others(folder);
+    const int reason = replace(target, {{static_cast<const char*>(data), size}}, wait_for_disk, put_in_place);
+    if (reason) return fail(error, "can't write", path, reason == NOT_A_FILE ? "not a regular file" : strerror(reason));
     if (wait_for_disk) flush_folder(folder);
     return true;
 }
@@ -201,6 +221,24 @@ bool write_file_fast(const std::string& path, const void* data, size_t size, std
 
 bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error) {
     return replace_file(path, data, size, false, error, rename_to_new);
+}
+
+bool write_report_file(const char* path, std::initializer_list<std::string_view> parts) {
+    char resolved[PATH_MAX];
+    return replace(resolve(path, resolved), parts, false, rename_over) == 0;
+}
+
+PrintedReport::PrintedReport() : stream_(open_memstream(&text_, &size_)) {
+    if (!stream_) throw std::bad_alloc();
+}
+
+PrintedReport::~PrintedReport() {
+    fclose(stream_);
+    free(text_);
+}
+
+bool PrintedReport::write(const std::string& path) {
+    return fflush(stream_) == 0 && !ferror(stream_) && write_file_fast(path, text_, size_);
 }
 
 std::string program_path() {

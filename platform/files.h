@@ -2,7 +2,10 @@
 #pragma once
 
 #include "common/types.h"
+#include <cstdio>
+#include <initializer_list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 bool file_exists(const std::string& path); // a regular file, symbolic links followed
@@ -36,6 +39,26 @@ bool write_file_fast(const std::string& path, const void* data, size_t size, std
 
 // create_file_atomic in the same way, for files that can be made again.
 bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
+
+// write_file_fast for a program that may be dying: allocates nothing and takes no locks. The parts follow each other.
+bool write_report_file(const char* path, std::initializer_list<std::string_view> parts);
+
+// A report that is printed line by line, and becomes a file as a whole, by write_file_fast.
+class PrintedReport {
+public:
+    PrintedReport();
+    ~PrintedReport();
+    PrintedReport(const PrintedReport&) = delete;
+    PrintedReport& operator=(const PrintedReport&) = delete;
+
+    operator FILE*() { return stream_; }
+    bool write(const std::string& path);
+
+private:
+    char* text_ = nullptr;
+    size_t size_ = 0;
+    FILE* stream_; // never null
+};
 
 // The running program's file, and the folder that holds it. Packed as an AppImage, it is the image's file and
 // folder: what lies beside it is the player's.

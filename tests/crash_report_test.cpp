@@ -6,6 +6,8 @@
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -60,6 +62,18 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
             EXPECT_NE(report.find("  " + line + ",\n"), std::string::npos) << line << " in " << report.substr(0, 200);
         EXPECT_TRUE(report.ends_with("}\n"));
     }
+}
+
+TEST(CrashReport, WaitsForNobodyToReadIt) {
+    const TempFolder folder;
+    const auto end = [&] {
+        std::filesystem::current_path(folder.path);
+        mkfifo("psx_last_run_report.json", 0600);
+        mkfifo("psx_crash.txt", 0600);
+        psx_crash_trace_install_handlers();
+        trap_crash("a fault");
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(1), "a fault");
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "platform/process.h"
 #include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -123,6 +124,22 @@ TEST_F(Files, ReadingTellsMissingFromUnreadable) {
     EXPECT_FALSE(file_exists(path));
 }
 
+ProcessStart shell(const std::string& script) {
+    ProcessStart start;
+    start.arguments = {"sh", "-c", script};
+    return start;
+}
+
+// Also when it was started without.
+TEST(Program, HasItsStandardStreams) {
+    for (const int stream : {0, 1, 2}) ASSERT_NE(fcntl(stream, F_GETFD), -1) << stream;
+    if (env_is_there("PLATFORM_TEST_CLOSED")) return;
+    ProcessStart start = shell("exec \"$0\" --gtest_filter=Program.HasItsStandardStreams <&- >&- 2>&-");
+    start.arguments.push_back(program_path());
+    start.environment = {"PLATFORM_TEST_CLOSED=1"};
+    EXPECT_EQ(process_run(start, 10000).exit_code, 0);
+}
+
 TEST(Program, LiesWhereItsImageLies) {
     const std::string own = fs::read_symlink("/proc/self/exe");
     const struct {
@@ -141,12 +158,6 @@ TEST(Program, LiesWhereItsImageLies) {
     }
     unsetenv("APPIMAGE");
     unsetenv("APPDIR");
-}
-
-ProcessStart shell(const std::string& script) {
-    ProcessStart start;
-    start.arguments = {"sh", "-c", script};
-    return start;
 }
 
 TEST(Process, ArgumentsFolderAndEnvironmentArrive) {

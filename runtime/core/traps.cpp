@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/environment.h"
+#include "platform/files.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"
@@ -43,10 +44,7 @@ void psx_fatal_halt(const char* message) {
 }
 
 void trap_crash(const char* text) {
-    if (FILE* file = fopen("psx_crash.txt", "w")) {
-        fprintf(file, "%s\n", text);
-        fclose(file);
-    }
+    write_report_file("psx_crash.txt", {text, "\n"});
     psx_fatal_halt(text);
 }
 

@@ -1,6 +1,7 @@
 #include "runtime/diagnostics/cycle_profile.h"
 
 #include "platform/environment.h"
+#include "platform/files.h"
 #include "runtime/core/code_tables.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -33,8 +34,7 @@ u32 guest_cycle_profile_install() {
 }
 
 bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count, u64* weight_sum) {
-    FILE* file = fopen(path, "wb");
-    if (!file) return false;
+    PrintedReport file;
     u64 lines = 0, weight = 0;
     fputs("seq,cycle,frame,weight,phase,flags,block,fn,ra,native,disp\n", file);
     for (u64 n = s_samples.oldest(); n < s_samples.total(); n++) {
@@ -45,8 +45,7 @@ bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_f
         lines++;
         weight += s.weight;
     }
-    bool failed = ferror(file);
-    if (fclose(file) || failed) return false;
+    if (!file.write(path)) return false;
     if (count) *count = lines;
     if (weight_sum) *weight_sum = weight;
     return true;

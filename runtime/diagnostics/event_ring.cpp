@@ -1,5 +1,6 @@
 #include "runtime/diagnostics/event_ring.h"
 
+#include "platform/files.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -36,8 +37,7 @@ static int print_event(char* out, size_t size, const PsxEventRecord& e) {
 }
 
 int event_ring_dump_file(const char* path) {
-    FILE* file = fopen(path ? path : "event_ring.json", "w");
-    if (!file) return -1;
+    PrintedReport file;
     int count = 0;
     fputc('[', file);
     for (u64 n = g_event_ring.oldest(); n < g_event_ring.total(); n++) {
@@ -46,8 +46,7 @@ int event_ring_dump_file(const char* path) {
         fprintf(file, "%s%s", count++ ? ",\n" : "", text);
     }
     fputs("]\n", file);
-    bool failed = ferror(file);
-    return fclose(file) || failed ? -1 : count;
+    return file.write(path ? path : "event_ring.json") ? count : -1;
 }
 
 int event_ring_dump_json(char* buffer, i32 size, i32 count) {

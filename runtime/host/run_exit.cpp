@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/environment.h"
+#include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/run_loop.h"
@@ -51,8 +52,7 @@ static void write_stack(FILE* file, CPUState* cpu) {
 }
 
 static void write_exit_trace(CPUState* cpu) {
-    FILE* file = fopen("psx_cps_exit_trace.json", "wb");
-    if (!file) return;
+    PrintedReport file;
     fprintf(file,
             "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": \"0x%08X\",\n"
             "  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
@@ -61,7 +61,7 @@ static void write_exit_trace(CPUState* cpu) {
     fprintf(file, "  ],\n  \"stack\": [\n");
     write_stack(file, cpu);
     fprintf(file, "  ]\n}\n");
-    fclose(file);
+    file.write("psx_cps_exit_trace.json");
 }
 
 // --- The end ---

@@ -2,6 +2,7 @@
 #include "runtime/core/traps.h"
 
 #include "common/bytes.h"
+#include "platform/files.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -17,9 +18,7 @@
 #include <algorithm>
 #include <chrono>
 #include <ctime>
-#include <fcntl.h>
 #include <span>
-#include <unistd.h>
 
 const char* g_psx_build = __DATE__ " " __TIME__;
 
@@ -222,20 +221,7 @@ static void add_overlays(JsonText& out) {
 
 // --- The whole ---
 
-bool write_report(const char* path, std::initializer_list<std::string_view> parts) {
-    const int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0) return false;
-    bool written = true;
-    for (std::string_view part : parts)
-        while (written && !part.empty()) {
-            const ssize_t count = write(file, part.data(), part.size());
-            written = count > 0;
-            if (written) part.remove_prefix(size_t(count));
-        }
-    return close(file) == 0 && written;
-}
-
-static void write_last_run(const JsonText& out) { write_report("psx_last_run_report.json", {{out.text(), out.length()}}); }
+static void write_last_run(const JsonText& out) { write_report_file("psx_last_run_report.json", {{out.text(), out.length()}}); }
 
 void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
     JsonText out(s_buffer, sizeof s_buffer);

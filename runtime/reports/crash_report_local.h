@@ -3,9 +3,6 @@
 
 #include "common/json.h"
 
-#include <initializer_list>
-#include <string_view>
-
 struct CPUState;
 struct CrashInfo;
 
@@ -16,9 +13,6 @@ void report_text(JsonText& out, const char* text, size_t limit);
 
 // The guest's processor and what its registers point at; ends with a comma. The scratchpad is among that, or comes apart.
 void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart);
-
-// The parts become one file. Allocates nothing.
-bool write_report(const char* path, std::initializer_list<std::string_view> parts);
 
 // The host's part of the report (native_report.cpp).
 void report_fault(JsonText& out, const CrashInfo& crash);

@@ -256,8 +256,7 @@ bool write_dump(int kind, bool with_recorders) {
     char name[128];
     snprintf(name, sizeof name, "%s%s_%" PRId64 "_%u.json", DUMP_NAME, s_watch.backend, i64(time(nullptr)),
              s_watch.dumps_begun++);
-    const bool written = write_report(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
-    if (!written) unlink(name);
+    const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
     s_dumping = false;
     return written;
 }

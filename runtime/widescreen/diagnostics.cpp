@@ -1,6 +1,7 @@
 #include "runtime/widescreen/diagnostics.h"
 
 #include "common/ring.h"
+#include "platform/files.h"
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/primitives.h"
@@ -108,8 +109,7 @@ void ws_census_note() {
 
 int gpu_ws_census_dump(u32 first, u32 last, const char* path) {
     if (!s_census.capacity()) return 0;
-    FILE* file = fopen(path, "w");
-    if (!file) return -1;
+    PrintedReport file;
     fputs("frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n", file);
     int rows = 0;
     const u64 total = s_census.total();
@@ -120,6 +120,5 @@ int gpu_ws_census_dump(u32 first, u32 last, const char* path) {
                 r->x_min, r->x_max, r->base_x, r->opcode, r->tagged);
         rows++;
     }
-    fclose(file);
-    return rows;
+    return file.write(path) ? rows : -1;
 }
