@@ -1,5 +1,7 @@
 #include "platform/background.h"
 
+#include "platform/threads.h"
+
 #include <utility>
 #ifdef __linux__
 #include <sys/resource.h>
@@ -23,11 +25,14 @@ BackgroundJob::~BackgroundJob() {
 }
 
 void BackgroundJob::start(std::function<void(const GoesOn&)> work) {
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     latest_++;
+    if (!thread_.joinable() && !start_thread(thread_, [this] { run(); })) {
+        lock.unlock();
+        return work([] { return true; });
+    }
     busy_ = true;
     next_ = std::move(work);
-    if (!thread_.joinable()) thread_ = std::thread([this] { run(); });
     wake_.notify_all();
 }
 

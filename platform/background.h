@@ -12,7 +12,7 @@
 // This thread, and those it starts, only get the processor time that others leave.
 void thread_to_background();
 
-// One job at a time, on such a thread. A new one takes the place of the last.
+// One job at a time, on such a thread. A new one takes the place of the last. Where no thread is to be had, start() does it.
 class BackgroundJob {
 public:
     using GoesOn = std::function<bool()>; // false: the job is no longer wanted, and should end soon

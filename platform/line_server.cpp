@@ -1,6 +1,7 @@
 #include "platform/line_server.h"
 
 #include "platform/clock.h"
+#include "platform/threads.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
@@ -11,7 +12,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
-#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -246,7 +246,11 @@ LineServer* line_server_start(const LineServerOptions& options, std::string* err
         close_all(s);
         return nullptr;
     }
-    s->thread = std::thread([s] { serve(*s); });
+    if (!start_thread(s->thread, [s] { serve(*s); })) {
+        *error = "there is no thread for it";
+        close_all(s);
+        return nullptr;
+    }
     pthread_setname_np(s->thread.native_handle(), options.thread_name);
     return s;
 }

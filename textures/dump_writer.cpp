@@ -2,6 +2,7 @@
 
 #include "common/png.h"
 #include "platform/files.h"
+#include "platform/threads.h"
 
 #include <filesystem>
 #include <utility>
@@ -32,7 +33,10 @@ void DumpWriter::write(const std::string& path, TextureImage image) {
     constexpr u64 BYTES_MAX = 32 << 20;
     const u64 bytes = image.pixels.size();
     std::unique_lock lock(mutex_);
-    if (!worker_.joinable()) worker_ = std::thread([this] { run(); });
+    if (!worker_.joinable() && !start_thread(worker_, [this] { run(); })) {
+        error_ = write_dump(path, image);
+        return;
+    }
     changed_.wait(lock, [&] { return jobs_.empty() || waiting_bytes_ + bytes <= BYTES_MAX; });
     if (!error_.empty()) return;
     waiting_bytes_ += bytes;

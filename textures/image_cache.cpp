@@ -1,10 +1,10 @@
 #include "textures/image_cache.h"
 
 #include "platform/files.h"
+#include "platform/threads.h"
 
 #include <algorithm>
 #include <fstream>
-#include <system_error>
 
 static SharedImage load(const std::string& path, u64 budget) {
     auto image = std::make_shared<TextureImage>();
@@ -23,25 +23,14 @@ static bool read_size(const std::string& path, TextureImage* size) {
 }
 
 u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work) {
-    std::atomic<size_t> next = 0;
     std::atomic<u32> errors = 0;
-    const auto run = [&] {
-        for (size_t i; (i = next++) < count;) {
-            try {
-                work(i);
-            } catch (...) {
-                errors++;
-            }
+    share_work(count, std::min(threads, std::thread::hardware_concurrency()), [&](size_t i) {
+        try {
+            work(i);
+        } catch (...) {
+            errors++;
         }
-    };
-    const size_t useful = std::min<size_t>({std::max(threads, 1u), std::max(std::thread::hardware_concurrency(), 1u), count});
-    std::vector<std::thread> others;
-    try {
-        while (others.size() + 1 < useful) others.emplace_back(run);
-    } catch (const std::system_error&) { // those that run do it all
-    }
-    run();
-    for (std::thread& thread : others) thread.join();
+    });
     return errors;
 }
 
@@ -77,7 +66,7 @@ bool ImageCache::make_room(u64 incoming) {
 
 int ImageCache::request(u64 key, const std::string& path) {
     constexpr size_t QUEUE_MAX = 32, ITEMS_MAX = 512;
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (const auto known = items_.find(key); known != items_.end()) {
         known->second.last_use = ++clock_;
         return known->second.state == READY ? 1 : known->second.state == FAILED ? -1 : 0;
@@ -85,13 +74,14 @@ int ImageCache::request(u64 key, const std::string& path) {
     if (!budget_) return -1;
     if (queue_.size() >= QUEUE_MAX) return 0;
     if (items_.size() - pinned_ >= ITEMS_MAX && !evict_one(true)) return 0;
-    if (!worker_.joinable()) worker_ = std::thread([this] { run(); });
     Item& item = items_[key];
     item.path = path;
     item.last_use = ++clock_;
     queue_.push_back(key);
     wake_.notify_one();
-    return 0;
+    if (worker_.joinable() || start_thread(worker_, [this] { run(); })) return 0;
+    decode_next(lock);
+    return item.state == READY ? 1 : -1;
 }
 
 SharedImage ImageCache::acquire(u64 key) {
@@ -119,26 +109,30 @@ void ImageCache::run() {
     for (;;) {
         wake_.wait(lock, [&] { return stop_ || !queue_.empty(); });
         if (stop_) return;
-        const u64 key = queue_.front();
-        queue_.pop_front();
-        const auto asked = items_.find(key);
-        if (asked == items_.end() || asked->second.state != QUEUED) continue;
-        asked->second.state = DECODING;
-        const std::string path = asked->second.path;
-        const u64 budget = budget_;
-        lock.unlock();
-        SharedImage image = load(path, budget);
-        lock.lock();
-        const auto item = items_.find(key);
-        if (item == items_.end()) continue;
-        const bool fits = image && make_room(image->pixels.size());
-        item->second.state = fits ? READY : FAILED;
-        if (!fits) continue;
-        item->second.image = image;
-        item->second.last_use = ++clock_;
-        used_ += image->pixels.size();
-        images_++;
+        decode_next(lock);
     }
+}
+
+void ImageCache::decode_next(std::unique_lock<std::mutex>& lock) {
+    const u64 key = queue_.front();
+    queue_.pop_front();
+    const auto asked = items_.find(key);
+    if (asked == items_.end() || asked->second.state != QUEUED) return;
+    asked->second.state = DECODING;
+    const std::string path = asked->second.path;
+    const u64 budget = budget_;
+    lock.unlock();
+    SharedImage image = load(path, budget);
+    lock.lock();
+    const auto item = items_.find(key);
+    if (item == items_.end()) return;
+    const bool fits = image && make_room(image->pixels.size());
+    item->second.state = fits ? READY : FAILED;
+    if (!fits) return;
+    item->second.image = image;
+    item->second.last_use = ++clock_;
+    used_ += image->pixels.size();
+    images_++;
 }
 
 void ImageCache::keep(const Picture& picture, const SharedImage& image) {

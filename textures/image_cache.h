@@ -52,6 +52,7 @@ private:
     };
 
     void run();
+    void decode_next(std::unique_lock<std::mutex>& lock);
     void keep(const Picture& picture, const SharedImage& image);
     bool make_room(u64 incoming);
     bool evict_one(bool also_failed);

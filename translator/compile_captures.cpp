@@ -1,5 +1,6 @@
 #include "common/crc32.h"
 #include "platform/files.h"
+#include "platform/threads.h"
 #include "runtime/overlay/manifest.h"
 #include "translator/captures.h"
 #include "translator/library.h"
@@ -179,7 +180,7 @@ int compile_captures(const std::string& captures, const std::string& folder, con
             fprintf(stderr, "translate: %s\n", error.c_str());
         }
         const u32 failed_before = tally.failed;
-        for_all(jobs.size(), threads, [&](size_t i) { make(jobs[i], workshop, folder, tally); });
+        share_work(jobs.size(), threads, [&](size_t i) { make(jobs[i], workshop, folder, tally); });
         if (tally.failed != failed_before) continue; // the next run tries again
         done += file.filename().string() + "\n";
         write_file_fast(folder + DONE, done.data(), done.size());

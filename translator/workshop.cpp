@@ -3,6 +3,7 @@
 #include "common/crc32.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "platform/threads.h"
 #include "translator/library.h"
 #include "translator/text.h"
 
@@ -63,7 +64,7 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
     std::mutex lock;
     std::vector<std::string> link = {"-shared", "-s", "-o", work_ + "/" + name + ".so"};
     bool went_well = true;
-    for_all(sources.size(), jobs, [&](size_t i) {
+    share_work(sources.size(), jobs, [&](size_t i) {
         const std::string source = work_ + "/" + sources[i].name, object = source + ".o";
         std::string fault;
         // Common: each source of a library names what it gets from the runtime.

@@ -3,20 +3,6 @@
 
 #include "translator/tables.h"
 
-#include <atomic>
-#include <thread>
-
-// Calls work(0) to work(count - 1), some of them at a time.
-template <typename F> void for_all(size_t count, u32 jobs, F work) {
-    std::atomic<size_t> next = 0;
-    std::vector<std::thread> workers;
-    for (u32 i = 0; i < jobs && i < count; i++)
-        workers.emplace_back([&] {
-            for (size_t job; (job = next++) < count;) work(job);
-        });
-    for (std::thread& worker : workers) worker.join();
-}
-
 class Workshop {
 public:
     // The folder that the libraries go to, and the compiler; empty: whichever the machine has.

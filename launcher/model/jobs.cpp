@@ -1,11 +1,11 @@
 // Long work of the host, one job at a time on a thread of its own. A starter fills the job in, the thread calls the host,
 // and the poll of every frame shows how far it is and applies what came of it.
 #include "launcher/model/model_local.h"
+#include "platform/threads.h"
 
 #include <algorithm>
 #include <atomic>
 #include <mutex>
-#include <thread>
 
 namespace {
 
@@ -105,13 +105,10 @@ void start(LauncherModel* model, JobKind kind, const std::string& input, JobText
     model->status = texts.status;
     model->job.title = texts.title;
     model->job.progress = -1;
-    try {
-        job.thread = std::thread(job_thread);
-        model->job.running = true;
-    } catch (const std::system_error&) {
-        model->status.clear();
-        model->error = "Failed to start prepare thread.";
-    }
+    model->job.running = start_thread(job.thread, job_thread);
+    if (model->job.running) return;
+    model->status.clear();
+    model->error = "Failed to start prepare thread.";
 }
 
 } // namespace

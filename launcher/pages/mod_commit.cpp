@@ -1,6 +1,7 @@
 #include "launcher/pages/mod_commit.h"
 
 #include "launcher/text.h"
+#include "platform/threads.h"
 
 static constexpr char USUAL_ERROR[] = "The mod operation failed.";
 
@@ -52,12 +53,9 @@ void LauncherModCommitJob::start() {
         }
         done = true;
     };
-    try {
-        thread = std::thread(commit);
-    } catch (const std::system_error& error) {
-        error_text = text_or(error.what(), USUAL_ERROR);
-        done = true;
-    }
+    if (start_thread(thread, commit)) return;
+    error_text = USUAL_ERROR;
+    done = true;
 }
 
 // --- Ahead of PLAY ----------------------------------------------------------------------------------------------------

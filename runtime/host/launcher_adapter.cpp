@@ -4,6 +4,7 @@
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "platform/threads.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -13,7 +14,6 @@
 
 #include <atomic>
 #include <fmt/core.h>
-#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -116,7 +116,7 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     constexpr u64 LONGEST = 1 << 16;
     const std::string examined = examined_disc(path);
     if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined) return 1;
-    s_examination.thread = std::jthread([disc = std::string(path), examined](std::stop_token stop) {
+    start_thread(s_examination.thread, [disc = std::string(path), examined](std::stop_token stop) { // else it stays at that
         bool has_matched = false;
         s_examination.answer = judge_disc(disc, true, std::move(stop), &has_matched);
         if (has_matched) write_file_atomic(examined_file(), examined.data(), examined.size());

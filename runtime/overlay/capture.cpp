@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/threads.h"
 #include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -92,7 +93,7 @@ bool take(const char* reason) {
     if (capture.windows.empty()) return false;
     s_count++;
     std::lock_guard lock(s_lock);
-    if (!s_writer.joinable()) s_writer = std::thread(write_all);
+    if (!s_writer.joinable()) start_thread(s_writer, write_all); // else the next capture tries it again, or the end writes
     s_waiting.push_back(std::move(capture));
     s_changed.notify_all();
     return true;
@@ -165,7 +166,7 @@ void overlay_capture_wait_pending() {
         s_stops = true;
         s_changed.notify_all();
     }
-    if (s_writer.joinable()) s_writer.join();
+    s_writer.joinable() ? s_writer.join() : write_all();
     s_stops = false;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "platform/threads.h"
 #include "runtime/overlay/overlay_local.h"
 
 #include <algorithm>
@@ -338,9 +339,13 @@ bool autocompile_request() {
     if (!error)
         for (const char* name : {"TMPDIR=", "TEMP=", "TMP="}) start.environment.push_back(name + temporary);
     start.low_priority = true;
-    s_thread = std::thread(run_tool, start);
-    s_is_running = true;
     s_runs++;
+    if (!start_thread(s_thread, [start] { run_tool(start); })) {
+        s_run.tail = "there is no thread for it";
+        note_failure();
+        return false;
+    }
+    s_is_running = true;
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include "platform/files.h"
+#include "platform/threads.h"
 #include "runtime/overlay/overlay_local.h"
 
 #include <atomic>
@@ -20,7 +21,7 @@ public:
         s_pending = (u32)paths.size();
         s_loaded = 0;
         is_stopping_ = false;
-        thread_ = std::thread([this, paths = std::move(paths), delay_ms] { run(paths, delay_ms); });
+        if (!start_thread(thread_, [this, paths = std::move(paths), delay_ms] { run(paths, delay_ms); })) s_pending = 0;
     }
     void end() {
         {

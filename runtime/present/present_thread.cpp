@@ -1,12 +1,11 @@
 #include "runtime/present/present_thread.h"
 
 #include "platform/clock.h"
+#include "platform/threads.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include <system_error>
-#include <thread>
 
 enum SlotState { FREE, DRAWN_INTO, QUEUED, SHOWING };
 
@@ -93,11 +92,7 @@ bool pt_start(const PtConfig& config) {
     s.start = s.STARTING;
     s.stats = {};
     s.stats.slots = config.slots;
-    try {
-        s.thread = std::thread(present_main);
-    } catch (const std::system_error&) {
-        return false;
-    }
+    if (!start_thread(s.thread, present_main)) return false;
     s.changed.wait(guard, [&s] { return s.start != s.STARTING; });
     s.running = s.start == s.BOUND;
     guard.unlock();

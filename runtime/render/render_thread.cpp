@@ -1,6 +1,7 @@
 #include "runtime/render/render_thread.h"
 
 #include "platform/clock.h"
+#include "platform/threads.h"
 
 #include <algorithm>
 #include <atomic>
@@ -9,8 +10,6 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <mutex>
-#include <system_error>
-#include <thread>
 
 // One ring of bytes. Positions only grow; the producer alone moves `written`, the render thread alone `executed`. Each
 // sleeps only after it has said so and looked again, so neither misses the other's news.
@@ -320,15 +319,11 @@ bool rt_start(const RtConfig& config) {
     s_ring = &r;
     config.bind(config.context, false);
     r.running = true;
-    try {
-        r.thread = std::thread(render_main);
-        return true;
-    } catch (const std::system_error&) {
-        r.running = false;
-        free(bytes);
-        config.bind(config.context, true);
-        return false;
-    }
+    if (start_thread(r.thread, render_main)) return true;
+    r.running = false;
+    free(bytes);
+    config.bind(config.context, true);
+    return false;
 }
 
 void rt_stop() {

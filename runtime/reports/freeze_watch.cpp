@@ -1,8 +1,10 @@
 #include "runtime/reports/freeze_watch.h"
 
 #include "common/json.h"
+#include "common/log.h"
 #include "platform/files.h"
 #include "platform/native_stack.h"
+#include "platform/threads.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
@@ -28,8 +30,6 @@
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
-#include <thread>
-#include <unistd.h>
 #include <vector>
 
 namespace fs = std::filesystem;
@@ -291,9 +291,11 @@ void freeze_heartbeat_start(const char* backend) {
     snprintf(s_watch.backend, sizeof s_watch.backend, "%s", backend);
     s_watch.emulation_thread = current_thread_id();
     remove_old_dumps();
-    std::thread([] {
+    std::thread watch;
+    const auto run = [] {
         for (;; std::this_thread::sleep_for(TICK)) tick();
-    }).detach();
+    };
+    start_thread(watch, run) ? watch.detach() : log_warn("if the game hangs, nothing will tell: there is no thread for that");
 }
 
 void freeze_heartbeat_set_paused(bool paused) { s_paused = paused; }

@@ -99,7 +99,8 @@ void StateHistory::put(const void* data, size_t size) {
 }
 
 void StateHistory::end() {
-    if (has_latest_) differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::cref(changed_)), {}});
+    constexpr auto HOW = std::launch::async | std::launch::deferred; // the latter, when there is no thread for it
+    if (has_latest_) differences_.push_back({latest_.size, std::async(HOW, pack, std::cref(changed_)), {}});
     latest_.size = position_;
     has_latest_ = true;
     while (count() > limit_) differences_.pop_front();

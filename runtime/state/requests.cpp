@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/threads.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
@@ -18,7 +19,6 @@
 
 #include <atomic>
 #include <filesystem>
-#include <thread>
 
 const StateHooks* g_state_hooks;
 
@@ -49,12 +49,14 @@ public:
         thumbnail_path_ = state_thumbnail_path(slot);
         textures_path_ = state_textures_path(slot);
         done_ = false;
-        thread_ = std::thread([this] { run(); });
+        active_ = true;
+        if (!start_thread(thread_, [this] { run(); })) run();
     }
     void wait() {
         if (thread_.joinable()) thread_.join();
+        active_ = false;
     }
-    bool active() const { return thread_.joinable(); } // until somebody has waited for it
+    bool active() const { return active_; } // until somebody has waited for it
     bool done() const { return done_; }
 
     StateBytes raw; // what to write, filled by the emulation thread; keeps its memory
@@ -94,6 +96,7 @@ private:
     }
 
     std::thread thread_;
+    bool active_ = false;
     std::atomic<bool> done_;
     int slot_;
     u32 pc_;

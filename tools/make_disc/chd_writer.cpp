@@ -1,6 +1,7 @@
 // Compressed disc images (CHD version 5), as chd_format.h describes them.
 #include "common/sha1.h"
 #include "common/sha256.h"
+#include "platform/threads.h"
 #include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd_format.h"
 #include "tools/make_disc/chd_encoders.h"
@@ -9,13 +10,11 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <cstring>
 #include <map>
 #include <stdexcept>
-#include <thread>
 
 namespace {
 
@@ -203,13 +202,7 @@ struct Writer {
         for (u32 done = 0; done < hunk_count;) {
             std::vector<Packed> batch(std::min(hunk_count - done, threads * 16));
             for (Packed& hunk : batch) hunk.plain = next_hunk();
-            std::atomic<size_t> next = 0;
-            std::vector<std::jthread> workers;
-            for (u32 i = 0; i < threads; i++)
-                workers.emplace_back([&] {
-                    for (size_t at; (at = next++) < batch.size();) pack(batch[at]);
-                });
-            workers.clear();
+            share_work(batch.size(), threads, [&](size_t i) { pack(batch[i]); });
             for (const Packed& hunk : batch) store(hunk);
             done += static_cast<u32>(batch.size());
         }

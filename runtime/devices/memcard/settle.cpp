@@ -1,13 +1,14 @@
 #include "common/log.h"
 #include "platform/files.h"
 #include "platform/shared_files.h"
+#include "platform/threads.h"
 #include "runtime/devices/memcard/memcard_local.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <set>
-#include <thread>
 #include <utility>
 
 namespace {
@@ -15,15 +16,20 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr auto QUIET = std::chrono::milliseconds(500);
 
+void settle(const std::string& path) {
+    std::string error;
+    if (!flush_file(path, &error) && file_exists(path)) log_warn("a memory card may be lost with the power: %s", error.c_str());
+}
+
 class Settler {
 public:
     ~Settler() { finish(); }
 
     void add(const std::string& path) {
         std::lock_guard guard(lock_);
+        if (!thread_.joinable() && !start_thread(thread_, [this] { run(); })) return settle(path);
         written_.insert(path);
         due_ = Clock::now() + QUIET;
-        if (!thread_.joinable()) thread_ = std::thread([this] { run(); });
         changed_.notify_all();
     }
 
@@ -46,11 +52,7 @@ private:
             while (!ends_ && Clock::now() < due_) changed_.wait_until(lock, due_);
             const std::set<std::string> paths = std::exchange(written_, {});
             lock.unlock();
-            for (const std::string& path : paths) {
-                std::string error;
-                if (!flush_file(path, &error) && file_exists(path))
-                    log_warn("a memory card may be lost with the power: %s", error.c_str());
-            }
+            std::ranges::for_each(paths, settle);
             lock.lock();
         }
     }

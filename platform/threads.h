@@ -1,0 +1,36 @@
+// New threads, though the machine may have none to give: for lack of memory, or because there are too many already.
+#pragma once
+
+#include "common/types.h"
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <thread>
+#include <utility>
+#include <vector>
+
+// Lets `work` run on a thread of its own. False: there is none. Then the caller does the work itself, leaves it for later, or
+// says what can't be done; nobody else will.
+template <typename Thread, typename Work> bool start_thread(Thread& thread, Work&& work) {
+    try {
+        thread = Thread(std::forward<Work>(work));
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+// Calls work(0) to work(count - 1), some of them at a time: on this thread, and as many others as there are of `threads`.
+template <typename Work> void share_work(size_t count, u32 threads, const Work& work) {
+    std::atomic<size_t> next = 0;
+    const auto run = [&] {
+        for (size_t i; (i = next++) < count;) work(i);
+    };
+    std::vector<std::thread> others(std::min<size_t>(std::max(threads, 1u), std::max<size_t>(count, 1)) - 1);
+    for (std::thread& other : others)
+        if (!start_thread(other, run)) break;
+    run();
+    for (std::thread& other : others)
+        if (other.joinable()) other.join();
+}
