@@ -24,6 +24,18 @@ void interrupt_twice() {
     exit(heard && alarm(0) == 0 ? 0 : 1); // the end may take as long as it needs
 }
 
+void end_slowly() { // the player closed the window, and now the desktop ends the session
+    psx_exit_begins();
+    raise(SIGTERM);
+    exit(alarm(0) == 0 ? 0 : 1);
+}
+
+void run_out_of_memory() { throw std::bad_alloc(); }
+template <bool ON_MAIN_THREAD> void throw_in_vain() {
+    const auto work = []() noexcept { run_out_of_memory(); };
+    ON_MAIN_THREAD ? work() : std::thread(work).join();
+}
+
 __attribute__((noinline, no_sanitize("undefined", "address"))) int run_away(int depth) {
     volatile char frame[1000];
     frame[depth % 1000] = 1;
@@ -45,8 +57,11 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         {[] { g_psx_stop_drawing = [] { _exit(7); }, psx_fatal_halt("reported first"); }, exits(7), R"("reported first")",
          "\"unknown\""},
         {[] { abort(); }, killed(SIGABRT), "\"signal_6\"", "\"unknown\""},
+        {throw_in_vain<true>, exits(1), "\"there is no memory left\"", "\"unknown\""},
+        {throw_in_vain<false>, killed(SIGABRT), "\"there is no memory left\"", "\"unknown\""},
         {[] { run_away(0); }, killed(SIGSEGV), "\"seh\"", "\"unknown\""},
         {interrupt_twice, exits(0), "\"atexit\"", "\"signal_sigint\""},
+        {end_slowly, exits(0), "\"atexit\"", "\"signal_sigterm\""},
         {hang, exits(0), "\"no reaction\"", "\"signal_sigterm\""},
     };
     for (const auto& c : cases) {

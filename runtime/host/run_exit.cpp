@@ -17,6 +17,7 @@
 #include "runtime/mods/kept_options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/overlay/overlay.h"
+#include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -67,6 +68,7 @@ static void write_exit_trace(CPUState* cpu) {
 // --- The end ---
 
 void shutdown_runtime() {
+    psx_exit_begins();
     psx_netplay_shutdown();
     psx_rewind_shutdown();
     savestate_finish();

@@ -3,12 +3,15 @@
 
 #include "common/log.h"
 #include "platform/crash_signals.h"
+#include "platform/native_stack.h"
 #include "runtime/reports/freeze_watch.h"
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <initializer_list>
+#include <new>
 #include <unistd.h>
 
 void (*g_psx_post_mortem)(const char* reason);
@@ -21,7 +24,7 @@ void psx_crash_trace_halt(const char* reason) {
 
 // --- The user asks for the end ---
 
-static volatile sig_atomic_t s_exit_asked, s_exit_heard;
+static volatile sig_atomic_t s_exit_asked, s_exit_begun;
 enum { PATIENCE_SECONDS = 2 };
 
 static void psx_soft_exit_handler(int number) {
@@ -29,23 +32,29 @@ static void psx_soft_exit_handler(int number) {
                                     : number == SIGTERM ? "signal_sigterm"
                                                         : "console_close");
     s_exit_asked = 1;
-    if (!s_exit_heard) alarm(PATIENCE_SECONDS); // an end that has begun takes its time
+    if (!s_exit_begun) alarm(PATIENCE_SECONDS);
+    if (s_exit_begun) alarm(0); // just now, on another thread
 }
 
 static void end_without_reaction(int) {
-    psx_crash_trace_dump("no reaction");
+    if (!g_psx_fatal_reason) psx_crash_trace_dump("no reaction");
     _exit(0);
 }
 
+void psx_exit_begins() {
+    s_exit_begun = 1;
+    alarm(0);
+}
+
 bool psx_exit_requested() {
-    if (s_exit_asked && !s_exit_heard) {
-        s_exit_heard = 1;
-        alarm(0);
-    }
+    if (s_exit_asked && !s_exit_begun) psx_exit_begins();
     return s_exit_asked;
 }
 
 // --- Faults ---
+
+static int s_main_thread;
+static char s_abort_reason[256]; // empty: only the signal is known
 
 static void report_crash(const CrashInfo& crash) {
     static const char TEXT[] = "psxtovel: the program has crashed; see psx_last_run_report.json\n";
@@ -56,16 +65,35 @@ static void report_crash(const CrashInfo& crash) {
 }
 
 static void psx_signal_handler(int number) {
-    static char s_reason[64];
-    snprintf(s_reason, sizeof s_reason, "signal_%d", number);
-    psx_crash_trace_dump(s_reason);
-    if (!g_psx_fatal_reason) g_psx_fatal_reason = s_reason;
+    if (!*s_abort_reason) snprintf(s_abort_reason, sizeof s_abort_reason, "signal_%d", number);
+    psx_crash_trace_dump(s_abort_reason);
+    if (!g_psx_fatal_reason) g_psx_fatal_reason = s_abort_reason;
     freeze_heartbeat_fatal_dump(true);
     signal(number, SIG_DFL);
     raise(number);
 }
 
+// An exception that nobody caught. Mostly the machine has run out of memory.
+static void report_exception() {
+    try {
+        if (const std::exception_ptr exception = std::current_exception()) std::rethrow_exception(exception);
+    } catch (const std::bad_alloc&) {
+        snprintf(s_abort_reason, sizeof s_abort_reason, "there is no memory left");
+    } catch (const std::exception& e) {
+        snprintf(s_abort_reason, sizeof s_abort_reason, "%s", e.what());
+    } catch (...) {
+    }
+    if (!*s_abort_reason) abort();
+    if (current_thread_id() == s_main_thread) psx_fatal_halt(s_abort_reason);
+    log_error("%s", s_abort_reason);
+    g_psx_fatal_reason = s_abort_reason;
+    psx_crash_trace_dump(s_abort_reason);
+    if (g_psx_tell_player) g_psx_tell_player(); // meanwhile the game may go on, or end
+    abort();
+}
+
 static void psx_atexit_handler() {
+    psx_exit_begins(); // files may still be on their way
     if (!g_psx_fatal_reason) psx_crash_trace_dump("atexit");
 }
 
@@ -82,6 +110,8 @@ static void handle(int number, void (*handler)(int)) {
 }
 
 void psx_crash_trace_install_handlers() {
+    s_main_thread = current_thread_id();
+    std::set_terminate(report_exception);
     g_psx_report_halt = psx_crash_trace_halt;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) handle(number, psx_soft_exit_handler);
     handle(SIGALRM, end_without_reaction);

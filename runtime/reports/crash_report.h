@@ -22,6 +22,8 @@ void psx_crash_trace_set_exit_origin(const char* origin);
 // Ctrl-C or SIGTERM asks for an orderly end. The frame loop looks here; if it doesn't within two seconds, it hangs, and
 // the process ends with a report without it.
 bool psx_exit_requested();
+// The end has begun, whoever wished it: from now on nothing cuts it short.
+void psx_exit_begins();
 
 // --- The report alone ---
 // Allocates nothing and takes no locks: the program may be dying. `crash`: of a host fault, else null.
