@@ -5,7 +5,8 @@
 
 #ifdef jump_set
 
-void jump_to(const JumpPoint& point, int value) { _longjmp(const_cast<JumpPoint&>(point).saved, value); }
+// Not _longjmp: the thread sanitizer doesn't see that one, and the stack that it keeps itself overflows after some thousand jumps.
+void jump_to(const JumpPoint& point, int value) { longjmp(const_cast<JumpPoint&>(point).saved, value); }
 
 #else
 

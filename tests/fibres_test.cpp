@@ -111,7 +111,7 @@ void escape_on_fibre(void* param) {
 }
 
 TEST(Jump, LeavesDeepFramesOnAnyStack) {
-    EXPECT_EQ(escape_many_times(1000, 2), 1001);
+    EXPECT_EQ(escape_many_times(100000, 2), 100001) << "as in an hour of play: nothing may pile up";
 
     s_main = psx_fiber_convert_thread();
     int result = 0;
