@@ -78,6 +78,7 @@ void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns) {
 }
 
 int gl_renderer_frame_gen_json(char* text, size_t size) {
+    const ContextToRead still("frame_gen"); // else the numbers would be of several moments
     const FgReport& r = g_fg_report;
     const FgViewFit& view = r.fit.view[0];
     const FgPacing pacing = fg_pacing();

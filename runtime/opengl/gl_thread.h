@@ -5,6 +5,8 @@
 #include "runtime/opengl/gl_local.h"
 #include "runtime/render/wide_rules.h"
 
+#include <atomic>
+
 enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 31
     RTH_SEMI_TRANSPARENCY = 1,
     RTH_MASK_BITS,
@@ -63,7 +65,7 @@ void gl_replay(int op, const void* payload);
 void gl_replay_request(int op, const void* payload); // of those that aren't the chip's
 
 struct ReplayedPresents {
-    u64 all, stale; // stale: left out
+    std::atomic<u64> all, stale; // stale: left out
 };
 extern ReplayedPresents g_presents;
 
