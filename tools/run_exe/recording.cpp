@@ -7,7 +7,7 @@
 #include "runtime/render/backend.h"
 #include "tools/run_exe/run_exe.h"
 
-#include <cstdlib>
+#include <utility>
 
 static FILE* s_wav;
 
@@ -57,15 +57,18 @@ void end_recording() {
     if (s_wav && !has_written_wav()) refuse("cannot write", g_options.wav);
 }
 
-// What a program had drawn and played when the machine had to stop is worth most.
-static void save_what_a_fault_leaves() {
-    if (!g_psx_fatal_reason) return;
+static void (*s_report_halt)(const char* reason);
+
+// What a program had drawn and played when the machine had to stop is worth most. At exit it would be too late for the picture:
+// graphics drivers have taken parts of themselves down by then.
+static void save_what_a_fault_leaves(const char* reason) {
+    if (s_report_halt) s_report_halt(reason);
     if (g_options.vram) has_written_vram(g_options.vram);
     if (s_wav) has_written_wav();
 }
 
 int start_recording(Start&) {
-    atexit(save_what_a_fault_leaves);
+    s_report_halt = std::exchange(g_psx_report_halt, save_what_a_fault_leaves);
     if (!g_options.wav) return GO_ON;
     s_wav = fopen(g_options.wav, "wb");
     if (!s_wav) refuse("cannot write", g_options.wav);
