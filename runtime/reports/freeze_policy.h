@@ -11,7 +11,7 @@ struct WedgeSample {
     u64 exceptions; // taken so far
     u32 moves;      // outside of handlers: between places where the guest needed more than arithmetic and memory
     u32 current_func, last_store_pc;
-    u64 drawn; // commands that draw
+    u64 drawn; // commands that change the picture
 };
 // `functions`: how many different guest functions or places ran in that time, 9 for more than 8, -1 not known. `movie_plays`:
 // whether a movie was decoded within the last n frames; may be null.

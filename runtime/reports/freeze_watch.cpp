@@ -63,8 +63,8 @@ std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 // Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
 Sample look() {
     const u64 exceptions = psx_interrupt_stats().taken;
-    WedgeSample wedge = {g_frame_count,         exceptions,        g_guest_place.moves, g_guest_place.function,
-                         g_debug_last_store_pc, g_gpu_counts.draws};
+    const u64 drawn = g_gpu_counts.draws + g_gpu_counts.fills + g_gpu_counts.copies;
+    WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function, g_debug_last_store_pc, drawn};
     if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
         wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc, wedge.drawn};
