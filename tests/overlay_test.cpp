@@ -277,7 +277,8 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
     overlay_loader_set_native_exec(1);
     EXPECT_EQ(overlay_loader_native_block_add(CODE), 1);
-    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    for (int i = 0; i < 3; i++) EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    EXPECT_EQ(overlay_loader_native_block_hits(), 3u);
     overlay_loader_native_block_clear();
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
 

@@ -205,7 +205,7 @@ static bool row_may_run(u32 address) {
 bool has_translated_code(u32 address) { return s_has_row[word_of(address)] && row_may_run(address); }
 
 static __attribute__((noinline)) bool row_takes_over(const CPUState* ctx, u32 pc) {
-    if (!row_may_run(pc)) return false;
+    if (!row_may_run(pc)) return overlay_code_refused(pc);
     if (!is_uncached_ram(pc) || s_has_uncached_row) return true;
     if (translated_code_can_run(ctx)) note_other_segment(ctx, pc);
     return false;
@@ -226,7 +226,7 @@ static FoundCode code_for(u32 pc) {
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
     const FoundCode code = code_for(pc);
-    if (code.kind == FoundCode::NOT_NOW) return false;
+    if (code.kind == FoundCode::NOT_NOW) return overlay_code_refused(pc);
     const bool has_run = code.kind == FoundCode::CAN_RUN && translated_code_run(ctx, code.function, pc, return_pc);
     if (!has_run) note_other_segment(ctx, pc);
     g_dispatch_static_hits += has_run && !is_in_user_ram(pc);
@@ -277,7 +277,7 @@ int psx_game_address_in_text(u32 address) {
     u32 p = address & 0x1FFFFFFF;
     return s_program && p >= s_program->text_lo && p < s_program->text_hi;
 }
-bool program_code_covers(u32 address) {
+bool program_code_covers(u32 address, CodeSegment segment) {
     if (!psx_game_address_in_text(address)) return false;
     const u32 p = address & 0x1FFFFFFF;
     const auto has = [&](const PsxCodeRange& range) { return p - (range.start & 0x1FFFFFFF) < range.length; };
@@ -288,7 +288,8 @@ bool program_code_covers(u32 address) {
     // The rows of one function mostly follow each other, and its code begins at its first or soon behind.
     for (u32 looked_at = ~0u; row-- > first; looked_at = row->first_range) {
         const PsxCodeRange* ranges = s_program->ranges + row->first_range;
-        if (row->first_range != looked_at && std::any_of(ranges, ranges + row->range_count, has) &&
+        const bool may_run = segment == ANY_SEGMENT || (row->address ^ address) >> 29 == 0;
+        if (may_run && row->first_range != looked_at && std::any_of(ranges, ranges + row->range_count, has) &&
             dirty_ram_text_native_ok_ranges(ranges, row->range_count))
             return true;
     }

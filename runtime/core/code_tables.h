@@ -20,7 +20,9 @@ bool has_translated_code(u32 address);
 // reported as missed: it was made for cached addresses.
 bool translated_code_takes_over(const CPUState* ctx, u32 pc);
 // Whether a function of the program was made from the code at this address, in its middle or anywhere, and is still in memory.
-bool program_code_covers(u32 address);
+// It runs only in the segment that it was made for.
+enum CodeSegment { ANY_SEGMENT, SAME_SEGMENT };
+bool program_code_covers(u32 address, CodeSegment segment);
 // There is other translated code than before, or less.
 void code_tables_renew();
 // Whether host code has to see the guest pass somewhere in there.

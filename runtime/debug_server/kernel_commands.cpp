@@ -93,12 +93,18 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
 
 // --- Its state in memory ----------------------------------------------------------------------------------------------
 
-static void tell_events(const DebugRequest&, DebugReply& reply) {
+static void tell_events(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };
+    // Of the kernel that consoles have; tools know them by these names.
+    enum : u32 { COUNTER_7514 = 0x7514, FLAG_755A = 0x755A, FLAG_75C0 = 0x75C0 };
+    constexpr char TAKEN_BY_REQUEST[] = "\"seq\":18446744073709551615,\"fn_entry_seq\":18446744073709551615,\"tag\":\"entry\"";
     const u32 base = psx_guest_read_word(TABLE), bytes = psx_guest_read_word(BYTES);
     const u32 count = std::min<u32>(bytes / BLOCK_BYTES, MOST);
-    reply.object("snapshot").hex("evcb_base", base).number("evcb_total_bytes", bytes);
-    reply.number("entry_count", count).number("frame", i64(interrupts_vblank_count())).array("entries");
+    const u32* gpr = request.cpu->gpr;
+    reply.object("snapshot").members(TAKEN_BY_REQUEST).hex("evcb_base", base).number("evcb_total_bytes", bytes);
+    reply.number("entry_count", count).hex("a0", gpr[4]).hex("a1", gpr[5]).hex("v0", gpr[2]);
+    reply.number("counter_7514", psx_guest_read_word(COUNTER_7514)).hex("flag_755A", psx_guest_read_byte(FLAG_755A));
+    reply.hex("flag_75C0", psx_guest_read_word(FLAG_75C0)).number("frame", i64(interrupts_vblank_count())).array("entries");
     for (u32 i = 0; i < count; i++) {
         reply.object().number("i", i);
         u32 at = base + i * BLOCK_BYTES;

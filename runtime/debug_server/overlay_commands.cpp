@@ -36,7 +36,8 @@ static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     reply.array("candidates");
     for (const OverlayFunction& f : has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
         if (reply.is_full()) break;
-        reply.object().hex("addr", f.address).text("library", f.library.c_str()).hex("crc32", f.crc);
+        reply.object().hex("addr", f.address).text("library", f.library.c_str());
+        reply.hex("crc", f.crc).hex("live", f.live_crc).number("match", f.live_crc == f.crc);
         reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run).close();
     }
 }
@@ -199,7 +200,7 @@ static void block(const DebugRequest& request, DebugReply& reply) {
     u32 address;
     if (request.word("addr", &address) && overlay_loader_native_block_add(address) < 0) return reply.fail("too many functions");
     const std::vector<u32>& blocked = overlay_loader_native_blocked();
-    reply.number("count", i64(blocked.size())).array("blocked");
+    reply.number("count", i64(blocked.size())).number("hits", i64(overlay_loader_native_block_hits())).array("blocked");
     for (const u32 function : blocked) reply.hex(nullptr, function);
 }
 

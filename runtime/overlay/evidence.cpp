@@ -94,7 +94,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     if (s_seen.test(word)) return false;
     s_seen.set(word);
     // Translated code leaves a few instructions to the interpreter when an event is due in their midst.
-    if (program_code_covers(pc) || overlay_code_covers(pc)) return true;
+    if (program_code_covers(pc, ANY_SEGMENT) || overlay_code_covers(pc)) return true;
     const bool called = is_call(ctx, pc);
     if (called) s_called.set(word);
     if (s_executed.test(word) && !called) return true;

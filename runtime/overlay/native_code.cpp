@@ -32,6 +32,7 @@ std::vector<NativeFunction> s_added; // and not among them yet
 
 bool s_runs = true;
 std::vector<u32> s_blocked_addresses;
+u64 s_blocked_hits;
 OverlayCounters s_counters;
 Ring<OverlayEntry> s_trace;
 
@@ -94,11 +95,16 @@ u32 crc_in_memory(const NativeFunction& f) {
     return ~crc;
 }
 
+bool is_within_ram(const PsxCodeRange& r) {
+    const u32 start = physical(r.start);
+    return start < g_psx_ram_size && r.length <= g_psx_ram_size - start;
+}
+
 bool is_in_memory(NativeFunction& f) {
     u32 generation = 0;
     for (u32 i = 0; i < f.range_count; i++) {
         u32 start = physical(f.ranges[i].start), size = f.ranges[i].length;
-        if (start >= g_psx_ram_size || size > g_psx_ram_size - start || code_is_watched(start, size)) return false;
+        if (!is_within_ram(f.ranges[i]) || code_is_watched(start, size)) return false;
         code_tracking_watch_code(start, size);
         generation += overlay_watch_pagegen_sum(start, size);
     }
@@ -113,10 +119,12 @@ bool is_in_memory(NativeFunction& f) {
 
 // --- Functions of libraries -----------------------------------------------------------------------------------
 
+bool is_blocked(u32 address) {
+    return std::find(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical(address)) != s_blocked_addresses.end();
+}
+
 bool may_run(const NativeFunction& f) {
-    return !f.blocked &&
-           (!f.library || (s_runs && f.library->state != Library::REFUSED &&
-                           !std::count(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical(f.address))));
+    return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED && !is_blocked(f.address)));
 }
 
 // Stands in for a library's function that only knows the common form.
@@ -209,6 +217,11 @@ bool overlay_code_covers(u32 address) {
                        [&](NativeFunction& f) { return is_in_ranges(f, physical(address)) && may_run(f) && is_in_memory(f); });
 }
 
+bool overlay_code_refused(u32 address) {
+    s_blocked_hits += is_blocked(address);
+    return false;
+}
+
 void overlay_code_for_each_address(void (*visit)(u32 address)) {
     for (const NativeFunction& f : s_functions) visit(f.address);
 }
@@ -254,23 +267,26 @@ int overlay_loader_get_native_exec() { return s_runs; }
 int overlay_loader_native_block_add(u32 address) {
     enum : size_t { MOST = 64 };
     std::vector<u32>& list = s_blocked_addresses;
-    if (std::count(list.begin(), list.end(), physical(address))) return (int)list.size();
+    if (is_blocked(address)) return (int)list.size();
     if (list.size() == MOST) return -1;
     list.push_back(physical(address));
     translated_code_forbid_all();
     return (int)list.size();
 }
 const std::vector<u32>& overlay_loader_native_blocked() { return s_blocked_addresses; }
+u64 overlay_loader_native_block_hits() { return s_blocked_hits; }
 void overlay_loader_native_block_clear() {
     s_blocked_addresses.clear();
+    s_blocked_hits = 0;
     translated_code_forbid_all();
 }
 
 template <typename F> static std::vector<OverlayFunction> describe(F first, F last) {
     std::vector<OverlayFunction> functions;
     for (auto f = first; f != last; ++f)
-        functions.push_back({f->library ? f->library->path : "", f->address, f->crc, f->found,
-                             f->in_memory == NativeFunction::LOADED, may_run(*f)});
+        functions.push_back({f->library ? f->library->path : "", f->address, f->crc,
+                             std::all_of(f->ranges, f->ranges + f->range_count, is_within_ram) ? crc_in_memory(*f) : 0,
+                             f->found, f->in_memory == NativeFunction::LOADED, may_run(*f)});
     return functions;
 }
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address) {

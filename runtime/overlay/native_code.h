@@ -15,6 +15,9 @@ FoundCode overlay_code_find(u32 address);
 // Whether a function that can run now was made from the code at this address, in its middle or anywhere.
 bool overlay_code_covers(u32 address);
 
+// The guest came to an address whose translated code may not run. Counts those that somebody has blocked; answers false.
+bool overlay_code_refused(u32 address);
+
 // All addresses that overlay_code_find may have an answer for. Tells the dispatcher by itself when they change
 // (code_tables_renew).
 void overlay_code_for_each_address(void (*visit)(u32 address));

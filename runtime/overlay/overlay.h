@@ -60,6 +60,7 @@ int overlay_loader_get_native_exec();
 int overlay_loader_native_block_add(u32 address); // how many there are now; -1 when there are too many
 void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
+u64 overlay_loader_native_block_hits(); // times that the guest came to one of them
 
 // Functions in the common form check for interrupts at no block end, or at each `rate`th. Never what a player wants.
 void overlay_loader_set_irq_suppress(int on, u32 rate);
@@ -70,9 +71,10 @@ void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's int
 // The functions that were made for a guest address, in the order in which they are tried; or all of them, by address.
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
-    u32 address, crc;
-    u32 found;      // times that the dispatcher asked and got it
-    bool in_memory; // the guest's code was this one when it was compared last
+    u32 address;
+    u32 crc, live_crc; // of the code that it was made from, and of what lies there now
+    u32 found;         // times that the dispatcher asked and got it
+    bool in_memory;    // the guest's code was this one when it was compared last
     bool may_run;
 };
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
