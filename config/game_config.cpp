@@ -34,7 +34,7 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
 
 // Returns the program's file name as written.
 static std::string read_game(const Table& game, const std::string& path, GameConfig& config) {
-    const auto anchored = [&](const std::string& file) { return host_resolve(config.project_root, file); };
+    const auto anchored = [&](const std::string& file) { return find_named_file(config.config_path, file); };
     config.name = game.get<std::string>("name");
     game.read("id", config.id);
     game.read("region", config.region);
@@ -142,7 +142,7 @@ static void read_toveliler(const Table& root, const std::string& path, const std
     const Table toveliler = root.table("toveliler");
     const auto read_path = [&](const char* key, fs::path& out) {
         std::string text;
-        if (toveliler.read(key, text)) out = host_resolve(config.project_root, text);
+        if (toveliler.read(key, text)) out = find_named_file(config.config_path, text);
     };
     if (!toveliler.has("seeds")) fail("{}: [toveliler] missing 'seeds' field", path);
     read_path("seeds", config.seeds_path);
@@ -191,7 +191,7 @@ GameConfig load_game_config(const fs::path& file) {
     read_toveliler(root, path, program, config);
     read_load_accel(root, config);
     read_widescreen(root, config);
-    config.runtime = parse_runtime_block(root, config.project_root);
+    config.runtime = parse_runtime_block(root, config.config_path);
     config.draw_distance_clamps = parse_draw_distance_clamps(root, path);
     if (root.has("quality"))
         fail("{}: [quality.*] graphics presets are no longer supported; delete the [quality] tables (the "

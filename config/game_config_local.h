@@ -11,8 +11,8 @@ namespace PSXTovelV4 {
 void read_load_accel(const Table& root, GameConfig& config);
 void read_widescreen(const Table& root, GameConfig& config);
 void read_widescreen_cull(const Table& widescreen, GameConfig& config);
-RuntimeConfig parse_runtime_block(const Table& root, const std::filesystem::path& project_root);
-void read_video(const Table& video, const std::filesystem::path& project_root, RuntimeConfig& runtime);
+RuntimeConfig parse_runtime_block(const Table& root, const std::filesystem::path& config_path);
+void read_video(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& runtime);
 void read_controller(const Table& controller, RuntimeConfig& runtime);
 std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, const std::string& path);
 std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const std::string& path);

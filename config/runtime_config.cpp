@@ -1,7 +1,6 @@
 // [localization], [runtime], [kadenzo_timing] and [timing]. What players see and hear: video_config.cpp.
 #include "common/text.h"
 #include "config/game_config_local.h"
-#include "config/host_paths.h"
 #include "config/values.h"
 
 #include <algorithm>
@@ -93,7 +92,7 @@ static void read_region_floor(const Table& runtime, RuntimeConfig& out) {
     if (physical < LOWEST || physical > HIGHEST) fail("{}0x{:08X}", TEXT, out.overlay_region_floor);
 }
 
-static void read_runtime(const Table& table, const std::filesystem::path& project_root, RuntimeConfig& out) {
+static void read_runtime(const Table& table, const std::filesystem::path& config_path, RuntimeConfig& out) {
     table.read("language", out.language);
     out.has_debug_port = table.read_range("debug_port", out.debug_port, 0, 65535);
     out.has_window_title = table.read("window_title", out.window_title);
@@ -183,13 +182,13 @@ static void read_audio(const Table& audio, RuntimeConfig& out) {
     audio.read("spu_hq", out.spu_hq);
 }
 
-RuntimeConfig parse_runtime_block(const Table& root, const std::filesystem::path& project_root) {
+RuntimeConfig parse_runtime_block(const Table& root, const std::filesystem::path& config_path) {
     RuntimeConfig out;
     if (root.has("localization")) read_localization(root.table("localization"), out);
-    if (root.has("runtime")) read_runtime(root.table("runtime"), project_root, out);
+    if (root.has("runtime")) read_runtime(root.table("runtime"), config_path, out);
     if (root.has("kadenzo_timing")) read_kadenzo_timing(root.table("kadenzo_timing"), out);
     if (root.has("timing")) read_timing(root.table("timing"), out);
-    if (root.has("video")) read_video(root.table("video"), project_root, out);
+    if (root.has("video")) read_video(root.table("video"), config_path, out);
     if (root.has("launcher")) root.table("launcher").read("quick_controls", out.quick_controls);
     if (root.has("audio")) read_audio(root.table("audio"), out);
     if (root.has("controller")) read_controller(root.table("controller"), out);

@@ -75,6 +75,12 @@ fs::path find_project_root(const fs::path& config_path) {
     return own;
 }
 
+fs::path find_named_file(const fs::path& config_path, const std::string& name) {
+    const fs::path named = host_resolve(find_project_root(config_path), name), beside = host_resolve(config_path.parent_path(), name);
+    std::error_code ignored;
+    return !fs::exists(named, ignored) && fs::exists(beside, ignored) ? beside : named;
+}
+
 std::string derive_out_stem(const std::string& name) {
     if (name.size() < 4) return name;
     const std::string stem = name.substr(0, name.size() - 4), suffix = lowered(name.substr(stem.size()));

@@ -19,9 +19,11 @@ int pad_mode_from_settings_string(const std::string& text, int fallback);
 int pad_mode_from_string(const std::string& text, int fallback);
 const char* pad_mode_to_string(int mode);
 
-// The folder that relative paths in the file start from: the one of a packaged program, else that of the project around
-// it, else its own.
+// The folder that relative paths in the file start from: the one of a packaged program, else that of the project around it, else
+// its own.
 std::filesystem::path find_project_root(const std::filesystem::path& config_path);
+// What the file names by a path. It may also lie beside the file: a player's folder is seldom a project of its own.
+std::filesystem::path find_named_file(const std::filesystem::path& config_path, const std::string& name);
 
 // A program's file name without .bin or .exe.
 std::string derive_out_stem(const std::string& name);

@@ -1,7 +1,6 @@
 // [video] and [controller] of game.toml.
 #include "common/text.h"
 #include "config/game_config_local.h"
-#include "config/host_paths.h"
 #include "config/names.h"
 #include "config/values.h"
 
@@ -69,7 +68,7 @@ static void read_sizes(const Table& video, RuntimeConfig& out) {
     video.read_range("window_width", out.window_width, 640, 7680);
 }
 
-static void read_picture(const Table& video, const std::filesystem::path& project_root, RuntimeConfig& out) {
+static void read_picture(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& out) {
     video.read("antialiasing", out.antialiasing);
     video.read_word("antialiasing_mode", out.antialiasing_mode, {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}},
                     "\"off\", \"fxaa\" or \"fxaa_hq\": {}");
@@ -77,7 +76,7 @@ static void read_picture(const Table& video, const std::filesystem::path& projec
     if (read_factor(video, "bloom", factor, 0, 2)) out.bloom = float(factor);
     std::string shader;
     video.read("post_shader", shader);
-    if (!shader.empty()) out.post_shader = host_resolve(project_root, shader);
+    if (!shader.empty()) out.post_shader = find_named_file(config_path, shader);
     if (read_factor(video, "supersample", factor, 1, 4)) out.supersample = i32(factor * 1000 + 0.5);
     video.read_word("texture_filtering", out.texture_filtering, {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}},
                     "\"nearest\", \"bilinear\" or \"xbr\": {}");
@@ -151,10 +150,10 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
              aspect);
 }
 
-void read_video(const Table& video, const std::filesystem::path& project_root, RuntimeConfig& out) {
+void read_video(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& out) {
     video.has("fov_scale"); // the geometry engine reads it
     read_sizes(video, out);
-    read_picture(video, project_root, out);
+    read_picture(video, config_path, out);
     read_precision(video, out);
     read_screen(video, out);
     read_movies(video, out);

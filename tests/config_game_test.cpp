@@ -63,6 +63,9 @@ TEST(ConfigValues, ProjectRootAndStem) {
     top.write(".git", "");
     top.write("a/b/game.toml", "");
     EXPECT_EQ(find_project_root(top.path / "a/b/game.toml"), top.path);
+    EXPECT_EQ(find_named_file(top.path / "a/b/game.toml", "game.cue"), top.path / "game.cue");
+    const std::filesystem::path beside = top.write("a/b/game.cue", "");
+    EXPECT_EQ(find_named_file(top.path / "a/b/game.toml", "game.cue"), beside);
     top.write("other/.git", "");
     EXPECT_EQ(find_project_root(top.path / "other/../a/b/game.toml"), top.path);
     top.write("1/2/3/4/5/6/7/8/game.toml", "");
