@@ -123,6 +123,8 @@ TEST(DiscIdentity, WhatIsNoDisc) {
     EXPECT_TRUE(junk.opened && !junk.iso_found && !junk.crc_computed);
     EXPECT_EQ(junk.region, "PAL");
     EXPECT_EQ(junk.message, "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
+    EXPECT_EQ(identify_disc(folder.write("a.zip", "PK\3\4....")).message.substr(0, 23), "This is a ZIP archive. ");
+    EXPECT_EQ(identify_disc(folder.write("a.m3u", "disc 1.cue\n")).message.substr(0, 24), "This is a list of discs.");
     EXPECT_EQ(identify_disc(folder.path / "gone.bin").message, "Could not open the disc image or its CUE-referenced BIN file.");
     EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38), "The cue sheet \"gone.cue\" could not be ");
     const DiscIdentity lost = identify_disc(folder.write("lost.cue", "FILE \"gone.bin\" BINARY\n"));

@@ -61,18 +61,6 @@ static std::span<const u8> without_header(std::span<const u8> file) {
     return file;
 }
 
-static const char* archive_kind(std::span<const u8> file) {
-    static constexpr struct {
-        std::string_view start;
-        const char* kind;
-    } archives[] = {{"PK\3\4", "ZIP"}, {"PK\5\6", "ZIP"},       {"PK\7\x8", "ZIP"},
-                    {"Rar!", "RAR"},   {"7z\xBC\xAF", "7-Zip"}, {"\x1F\x8B", "gzip"}};
-    for (const auto& archive : archives)
-        if (file.size() >= archive.start.size() && !memcmp(file.data(), archive.start.data(), archive.start.size()))
-            return archive.kind;
-    return nullptr;
-}
-
 static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& info, const LauncherGameFile& game) {
     const TovelLauncherCKnownDump* found = nullptr;
     for (int i = 0; i < info.known_dump_count; i++) {

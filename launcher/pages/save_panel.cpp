@@ -48,6 +48,8 @@ static PickRequest card_request(const LauncherModel* model, int slot, PickKind k
 
 static void browse(LauncherModel* model, int slot) {
     PickRequest request = card_request(model, slot, PickKind::open_file, "Select memory card image");
+    request.patterns = {"*.mcd", "*.mcr", "*.mc", "*.psx", "*.gme", "*.vmp"}; // the panel says what to do with the last two
+    request.label = "PS1 memory card";
     request.chosen = [=](const char* path) {
         if (path) launcher_model_set_memcard_path(model, slot, path);
     };

@@ -1,5 +1,6 @@
 #include "runtime/disc/disc_identity.h"
 
+#include "common/archive_kind.h"
 #include "common/crc32.h"
 #include "common/text.h"
 #include "runtime/disc/chd.h"
@@ -178,6 +179,13 @@ void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& 
                    expected_serial, crc);
 }
 
+std::string describe_other_file(const fs::path& path, std::span<const u8> start) {
+    if (const char* kind = archive_kind(start))
+        return "This is a " + std::string(kind) + " archive. Unpack it, then choose the disc image that was inside.";
+    if (path_has_extension_ci(path, ".m3u")) return "This is a list of discs. Choose one of the images that it names.";
+    return "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+}
+
 // Looks at the file itself, so that a disc is recognised even when its cue sheet is unusable.
 void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution, const std::string& expected_serial, Crc crc) {
     std::error_code error;
@@ -198,11 +206,11 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
     Sector descriptor;
     for (const u64 at : {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
         if (!identity.iso_found && read(at, descriptor)) take_descriptor(identity, descriptor);
+    u8 start[8] = {};
+    read(0, start);
+    const std::string no_header = describe_other_file(resolution.requested, start);
     constexpr char NO_SCAN[] = "The ISO header is present, but the image could not be scanned.";
-    identify_image(
-        identity,
-        {size, size, read, read, "No ISO9660 CD001 header was found at the standard PS1 disc locations.", NO_SCAN, NO_SCAN},
-        expected_serial, crc);
+    identify_image(identity, {size, size, read, read, no_header.c_str(), NO_SCAN, NO_SCAN}, expected_serial, crc);
     if (resolution.cue_problem.empty()) return;
     if (identity.iso_found)
         identity.missing = resolution.cue_problem + " CD audio tracks will not be available.";

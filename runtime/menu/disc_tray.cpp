@@ -40,7 +40,10 @@ const char* psx_disc_tray_origin_name(int origin) {
 static int change_disc(int disc, int before, int* discarded) {
     const bool mounted = cdrom_disc_select(disc);
     if (!mounted || disc != before) *discarded = psx_rewind_discard_history();
-    if (!mounted) return DISC_TRAY_OPEN_FAILED;
+    if (!mounted) {
+        if (before) cdrom_disc_select(before); // the game can go on with that one
+        return DISC_TRAY_OPEN_FAILED;
+    }
     psx_savestate_menu_note_slots_changed(); // each disc has its own
     if (disc != before && s_hook) s_hook(s_hook_context, disc, cdrom_disc_roster_path(disc), before);
     return DISC_TRAY_OK;

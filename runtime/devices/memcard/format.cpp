@@ -49,7 +49,7 @@ static bool begins_with_a_header(const std::vector<u8>& file) {
 
 const char* card_problem(const std::vector<u8>& file) {
     if (file.size() < CARD_BYTES) return "Not a memory card (too short)";
-    return begins_with_a_header(file) ? "Not a memory card (another program's header)" : nullptr;
+    return begins_with_a_header(file) ? "Another program's: save it there as .mcr" : nullptr;
 }
 
 const char* missing_card_problem(const std::string& path) {

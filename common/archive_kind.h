@@ -1,0 +1,20 @@
+// Tells players that what they chose has to be unpacked first.
+#pragma once
+
+#include "common/types.h"
+
+#include <span>
+#include <string_view>
+
+// "ZIP", or null for anything else than an archive. The file's first bytes are enough.
+inline const char* archive_kind(std::span<const u8> file) {
+    static constexpr struct {
+        std::string_view start;
+        const char* kind;
+    } archives[] = {{"PK\3\4", "ZIP"}, {"PK\5\6", "ZIP"},       {"PK\7\x8", "ZIP"},
+                    {"Rar!", "RAR"},   {"7z\xBC\xAF", "7-Zip"}, {"\x1F\x8B", "gzip"}};
+    const std::string_view bytes = {reinterpret_cast<const char*>(file.data()), file.size()};
+    for (const auto& archive : archives)
+        if (bytes.starts_with(archive.start)) return archive.kind;
+    return nullptr;
+}
