@@ -22,7 +22,7 @@ struct TovelLauncherCNetplayCallbacks; /* netplay_layer.h */
 
 /* --- Answers of the host's callbacks ------------------------------------------------------------------------------ */
 
-enum { DISC_VERDICT_NONE, DISC_VERDICT_VERIFIED, DISC_VERDICT_WARNINGS, DISC_VERDICT_REJECTED };
+enum { DISC_VERDICT_NONE, DISC_VERDICT_VERIFIED, DISC_VERDICT_WARNINGS, DISC_VERDICT_REJECTED, DISC_VERDICT_INCOMPLETE };
 
 typedef struct TovelLauncherCDiscVerify {
     char serial[16], region[8];

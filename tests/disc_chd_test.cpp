@@ -222,7 +222,7 @@ TEST(Chd, ImagesThatCantBeOpened) {
         return PSXTovelV4::identify_disc(folder.write("a.chd", image)).message;
     };
     const std::string failed = "Could not open or decode the CHD disc image.";
-    EXPECT_EQ(message(good.substr(0, 400)), failed);
+    EXPECT_EQ(message(good.substr(0, 430)), failed);
     const std::string old = message(good.substr(0, 12) + number(4, 4) + good.substr(16));
     EXPECT_TRUE(old.starts_with(failed)) << old; // our own reader, which knows only version 5, says more
 }

@@ -117,6 +117,27 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     }
 }
 
+// Copies that broke off.
+TEST(DiscIdentity, TellsHowMuchIsMissing) {
+    const TempFolder folder;
+    Disc disc = small_disc(3 << 20);
+    disc.tracks.resize(1);
+    write_cue(disc, folder.path / "a.cue");
+    write_iso(disc, folder.path / "a.iso");
+    write_chd(disc, folder.path / "a.chd", {{"cdzl"}, 8});
+    EXPECT_EQ(identify_disc(folder.path / "a.cue").cut, "");
+    for (const char* file : {"a.bin", "a.iso", "a.chd"}) {
+        const fs::path image = folder.path / file;
+        const u64 size = fs::file_size(image);
+        for (const u64 left : {70, 40, 10}) {
+            fs::resize_file(image, size * left / 100);
+            const DiscIdentity identity = identify_disc(image);
+            const std::string text = "The disc image is incomplete: " + std::to_string(100 - left) + "% of it is missing.";
+            EXPECT_EQ(identity.opened ? identity.cut : identity.message, text) << file;
+        }
+    }
+}
+
 TEST(DiscIdentity, WhatIsNoDisc) {
     const TempFolder folder;
     const DiscIdentity junk = identify_disc(folder.write("a.bin", std::string(40000, 'x')), "SCES-00001", 0, true, true);

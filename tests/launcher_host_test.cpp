@@ -131,6 +131,8 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
     folder.write("text.iso", "no disc at all");
+    write_iso(small_disc(3 << 20), path("cut.iso"));
+    std::filesystem::resize_file(path("cut.iso"), std::filesystem::file_size(path("cut.iso")) * 7 / 10);
     const struct {
         const char *disc, *serial;
         bool has_crc;
@@ -143,6 +145,8 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
          "This is Our Game, but not the edition that it was made for. It may not work."},
         {"game.iso", "SLES-54321", false, DISC_VERDICT_REJECTED,
          "This is another game's disc (SLUS-12345). Our Game needs SLES-54321. To play it, start psxtovel --disc FILE."},
+        {"cut.iso", "SLUS-12345", false, DISC_VERDICT_INCOMPLETE,
+         "The disc image is incomplete: 30% of it is missing. The game stops where it needs that: copy the image again."},
         {"text.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
         {"missing.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
     };

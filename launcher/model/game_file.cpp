@@ -14,8 +14,9 @@ bool game_is_identified(const LauncherModel* model) {
 }
 
 bool disc_is_accepted(const LauncherModel* model) {
-    return !model->profile->disc_media || (model->disc_checked && (model->disc.verdict == DISC_VERDICT_VERIFIED ||
-                                                                   model->disc.verdict == DISC_VERDICT_WARNINGS));
+    const i32 verdict = model->disc.verdict;
+    return !model->profile->disc_media ||
+           (model->disc_checked && verdict != DISC_VERDICT_NONE && verdict != DISC_VERDICT_REJECTED);
 }
 
 // --- Cartridges: what they are held against ---------------------------------------------------------------------------

@@ -98,18 +98,19 @@ static void draw_verdict(const LauncherModel* model, const LauncherTheme& theme,
                     {"Disc verified", g_pictures.verdict_ok, theme.good},
                     {"Disc verified (warnings)", g_pictures.verdict_warning, theme.warning},
                     {"Disc verification failed", g_pictures.verdict_bad, BAD_COLOR},
+                    {"Disc incomplete", g_pictures.verdict_warning, theme.warning},
                     {"No disc selected", g_pictures.verdict_none, theme.faint}};
     const int code = model->disc.verdict;
-    const auto& verdict = verdicts[!model->disc_checked ? 4 : code >= 1 && code <= 3 ? code : 0];
+    const auto& verdict = verdicts[!model->disc_checked ? 5 : code >= 1 && code <= 4 ? code : 0];
     const float size = 1.35f * ImGui::GetTextLineHeight();
     const float wide = size + 6 + ImGui::CalcTextSize(tr(verdict.text)).x;
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((width - wide) / 2, 0.f));
     if (verdict.icon.id)
         image_fit(verdict.icon, size, size);
     else if (model->disc_checked)
-        state_mark(code == DISC_VERDICT_VERIFIED   ? Mark::good
-                   : code == DISC_VERDICT_WARNINGS ? Mark::warning
-                                                   : Mark::bad,
+        state_mark(code == DISC_VERDICT_VERIFIED                                      ? Mark::good
+                   : code == DISC_VERDICT_WARNINGS || code == DISC_VERDICT_INCOMPLETE ? Mark::warning
+                                                                                      : Mark::bad,
                    theme);
     else
         ImGui::Dummy({size, size});
@@ -145,11 +146,12 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         kv_row("File", elide_left(model->game.name, width - 140), theme);
         // Discs without a serial are no worse where any will do.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
-        kv_row("Serial", text_or(disc.serial, "—"), theme, checked && (rejected || has_text(disc.serial)),
+        const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // what is right there doesn't help
+        kv_row("Serial", text_or(disc.serial, "—"), theme, marked && (rejected || has_text(disc.serial)),
                has_text(disc.serial) && !(disc.identified && rejected));
-        kv_row("Region", text_or(disc.region, "—"), theme, checked && (rejected || has_text(disc.region)),
+        kv_row("Region", text_or(disc.region, "—"), theme, marked && (rejected || has_text(disc.region)),
                has_text(disc.region));
-        kv_row("ISO header", !checked ? "—" : disc.identified ? "OK" : "Mismatch", theme, checked, disc.identified);
+        kv_row("ISO header", !checked ? "—" : disc.identified ? "OK" : "Mismatch", theme, marked, disc.identified);
         if (tells_tracks && checked && (disc.track_count > 0 || has_text(disc.message)))
             kv_row("Tracks", disc.track_count > 0 ? std::to_string(disc.track_count) : "—", theme, true, disc.fingerprint_ok);
         ImGui::EndTable();

@@ -4,6 +4,7 @@
 #include "common/crc32.h"
 #include "common/text.h"
 #include "runtime/disc/chd.h"
+#include "runtime/disc/chd_format.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
@@ -59,6 +60,11 @@ std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
     return sha256_text(text);
 }
 
+std::string describe_cut(u64 missing, u64 whole) {
+    const u64 percent = std::max<u64>((missing * 100 + whole / 2) / whole, 1);
+    return "The disc image is incomplete: " + std::to_string(percent) + "% of it is missing.";
+}
+
 // What the mounted disc tells.
 void fill_toc_from_mount(DiscIdentity& identity, PS1::ISOReader& disc) {
     if (!disc.IsOpen()) {
@@ -74,6 +80,7 @@ void fill_toc_from_mount(DiscIdentity& identity, PS1::ISOReader& disc) {
     identity.track_count = std::max(disc.TrackCount(), 1);
     identity.leadout_lba = disc.GetSectorCount();
     identity.toc_fingerprint = toc_fingerprint(disc, identity.track_count);
+    if (const u32 missing = disc.MissingSectors()) identity.cut = describe_cut(missing, missing + identity.leadout_lba);
 }
 
 bool contains_serial(std::span<const u8> scanned, const DiscIdentity& identity, const std::string& expected) {
@@ -154,11 +161,24 @@ bool is_old_chd(const fs::path& path) {
     return error == CHDERR_UNSUPPORTED_VERSION;
 }
 
+// The map of a compressed image stands behind all that it leads to.
+std::string describe_cut_chd(const fs::path& path) {
+    constexpr u64 MAP_OFFSET = 40;
+    u8 header[CHD_HEADER_SIZE];
+    std::ifstream file(path, std::ios::binary);
+    if (!file.read(reinterpret_cast<char*>(header), sizeof header) || std::memcmp(header, "MComprHD", 8) != 0) return {};
+    const u64 size = file.seekg(0, std::ios::end).tellg(), map = chd_get(header + MAP_OFFSET, 8);
+    return size < map && map <= CHD_MAX_LOGICAL_SIZE ? describe_cut(map - size, map) : "";
+}
+
 void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& path, const std::string& expected_serial,
                   Crc crc) {
     if (!disc.IsOpen()) {
         identity.message = "Could not open or decode the CHD disc image.";
-        if (is_old_chd(path)) identity.message += " It has an old format: convert it to CHD version 5.";
+        if (is_old_chd(path))
+            identity.message += " It has an old format: convert it to CHD version 5.";
+        else if (const std::string cut = describe_cut_chd(path); !cut.empty())
+            identity.message = cut;
         return;
     }
     const auto by_sectors = [&](u32 size, bool (PS1::ISOReader::*read)(u32, u8*)) {

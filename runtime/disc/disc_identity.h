@@ -33,6 +33,7 @@ struct DiscIdentity {
     std::string netplay_message; // why netplay_ok is false
     std::string message;         // the last failure, for the player
     std::string missing;         // what a disc that can be played lacks
+    std::string cut;             // how much of the disc isn't in the image, whose copy broke off; empty: all is there
 };
 
 // What everyone's disc must look like before a title plays over the net.

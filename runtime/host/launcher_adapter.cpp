@@ -23,11 +23,13 @@ LauncherAdapter g_launcher_adapter;
 
 static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
     if (!disc.opened || !disc.iso_found || (disc.has_expected_serial && !disc.serial_match)) return DISC_VERDICT_REJECTED;
+    if (!disc.cut.empty()) return DISC_VERDICT_INCOMPLETE;
     return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
     const std::string& game = g_launcher_adapter.name;
+    if (!disc.cut.empty()) return disc.cut + " The game stops where it needs that: copy the image again.";
     if (verdict == DISC_VERDICT_VERIFIED) return disc.netplay_ok ? disc.missing : disc.netplay_message;
     if (verdict == DISC_VERDICT_WARNINGS)
         return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
