@@ -1,6 +1,7 @@
 #include "runtime/host/events.h"
 
 #include "runtime/host/session.h"
+#include "runtime/host/window.h"
 #include "runtime/input/input.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/menu/hotkeys.h"
@@ -11,6 +12,7 @@
 
 void take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_QUIT) session_quit("sdl_window_close");
+    if (event.type == SDL_EVENT_MOUSE_MOTION) pointer_moved();
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
 }
@@ -26,5 +28,6 @@ void take_host_event(const SDL_Event& event) {
 bool drain_host_events() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) take_host_event(event);
+    hide_still_pointer();
     return !session_quit_requested();
 }

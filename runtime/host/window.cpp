@@ -1,6 +1,7 @@
 #include "runtime/host/window.h"
 
 #include "common/log.h"
+#include "platform/clock.h"
 #include "runtime/frame/present.h"
 
 #include <SDL3/SDL.h>
@@ -43,6 +44,20 @@ int psx_sdl_display_pixel_height(SDL_Window* window) {
     const SDL_DisplayMode* mode = SDL_GetCurrentDisplayMode(display);
     if (!mode || mode->h <= 0) return 0;
     return int(std::lround(float(mode->h) * (mode->pixel_density > 0 ? mode->pixel_density : 1)));
+}
+
+// --- The pointer: fullscreen hides it altogether ---
+
+static u64 s_pointer_moved_ms;
+
+void pointer_moved() {
+    s_pointer_moved_ms = psx_host_mono_ms();
+    if (!g_window_fullscreen.mode && !SDL_CursorVisible()) SDL_ShowCursor();
+}
+
+void hide_still_pointer() {
+    constexpr u64 STILL_MS = 2000;
+    if (psx_host_mono_ms() - s_pointer_moved_ms > STILL_MS && SDL_CursorVisible()) SDL_HideCursor();
 }
 
 // --- Opening and closing ---

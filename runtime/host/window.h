@@ -25,6 +25,9 @@ struct PsxWindowFullscreen {
 extern PsxWindowFullscreen g_window_fullscreen;
 int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // 0, or -1: failed
 
+void pointer_moved();      // it is seen while it moves
+void hide_still_pointer(); // once per frame of the game: else it would lie on the picture
+
 const char* psx_window_icon_path(); // "" when there is no icon
 void psx_apply_window_icon(SDL_Window* window);
 
