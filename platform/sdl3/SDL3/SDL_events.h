@@ -9,6 +9,7 @@
 
 enum {
     SDL3_EVENT_QUIT = 0x100, /* also when the last window was closed, or a signal asked the program to end */
+    SDL3_EVENT_WINDOW_EXPOSED = 0x204,
     SDL3_EVENT_KEY_DOWN = 0x300,
     SDL3_EVENT_KEY_UP,
     SDL3_EVENT_TEXT_INPUT = 0x303,
