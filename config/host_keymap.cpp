@@ -183,5 +183,5 @@ std::string host_keymap_label(int action) {
 
 std::string host_keymap_way_back(int action) {
     const std::string key = uppered(host_keymap_label(action));
-    return key.empty() ? "ESC: BACK" : "ESC / " + key + ": BACK";
+    return key.empty() ? "ESC / CIRCLE: BACK" : "ESC / " + key + " / CIRCLE: BACK";
 }

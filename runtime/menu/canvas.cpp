@@ -51,7 +51,7 @@ static void add_font(const std::string& file, float size) {
 }
 
 static void make_letters(float scale, const std::string& folder) {
-    constexpr float SIZES[UI_FONTS] = {18, 14, 26};
+    constexpr float SIZES[UI_FONTS] = {18, 16, 26};
     ImGui::GetIO().Fonts->Clear();
     const std::string file = font_file(folder);
     for (const float size : SIZES) add_font(file, size * scale);

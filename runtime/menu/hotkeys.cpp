@@ -180,9 +180,18 @@ static void toggle_rewind() {
     psx_rewind_toggle();
 }
 
+// Who has nothing but a gamepad hears it here.
+static void tell_menu_chord() {
+    static bool s_told;
+    if (s_told || !g_players[0].gamepad) return;
+    s_told = true;
+    host_osd_push("Menu: Select + L3 (press the left stick)", 6000);
+}
+
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
+    tell_menu_chord();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();

@@ -98,12 +98,13 @@ void move(int direction) {
 
 // A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
 void draw_browser(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 104, PITCH = 70, FILM_TOP = 32, MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
+    constexpr int WIDTH = 640, HEIGHT = 130, PITCH = 70, FILM_TOP = 32, MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
-    draw::text_centered(picture, HEIGHT - 14, 1, GRAY,
-                        "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE    " + host_keymap_way_back(HOST_REWIND));
+    draw::text(picture, 120, 8, 2, GRAY, "LEFT / RIGHT");
+    draw::text_centered(picture, HEIGHT - 42, 2, GRAY, "ENTER / CROSS: CONTINUE FROM HERE");
+    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_way_back(HOST_REWIND));
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 

@@ -26,29 +26,30 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
 
     char label[32];
     snprintf(label, sizeof label, "%d", slot + 1);
-    draw::text(picture, x, y + HEIGHT + 6, 1, WHITE, label);
+    draw::text(picture, x, y + HEIGHT + 6, 2, WHITE, label);
     const time_t saved = time_t(savestate_slot_mtime(slot));
     tm when;
     if (used && localtime_r(&saved, &when))
         strftime(label, sizeof label, "%d %b %H:%M", &when);
     else
         snprintf(label, sizeof label, "EMPTY");
-    draw::text(picture, x + 24, y + HEIGHT + 6, 1, GRAY, label);
+    draw::text(picture, x + 36, y + HEIGHT + 6, 1, GRAY, label);
     const SlotFault* fault = used ? savestate_slot_fault(slot) : nullptr;
     const std::string note = fault ? fault->mark : used ? "" : savestate_slot_elsewhere(slot);
-    draw::text(picture, x, y + HEIGHT + 17, 1, fault ? FAULT : GRAY, note);
+    draw::text(picture, x + 36, y + HEIGHT + 16, 1, fault ? FAULT : GRAY, note);
 }
 
 static void draw_menu(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 64, COLUMN = 151, ROW = 128;
+    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 40, COLUMN = 151, ROW = 126;
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     const int disc = savestate_disc_scope();
-    draw::text_centered(picture, 40, 2, WHITE, disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES");
+    draw::text_centered(picture, 14, 2, WHITE, disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES");
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
-    draw::text_centered(picture, HEIGHT - 24, 1, GRAY,
-                        "ENTER / CROSS: LOAD    SHIFT + ENTER / SQUARE: SAVE    " + host_keymap_way_back(HOST_SAVE_STATE_MENU));
+    draw::text_centered(picture, HEIGHT - 60, 2, GRAY, "ENTER / CROSS: LOAD");
+    draw::text_centered(picture, HEIGHT - 41, 2, GRAY, "SHIFT + ENTER / SQUARE: SAVE");
+    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_way_back(HOST_SAVE_STATE_MENU));
 }
 
 void psx_savestate_menu_set_state(bool open, int slot) {
