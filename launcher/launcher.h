@@ -221,6 +221,7 @@ typedef struct TovelLauncherCGameInfo {
     const char* regional_artwork;
     i32 quick_controls;
     i32 settings_kept_on_close; /* and not at once */
+    i32 on_television;          /* the window fills the screen, as it does for who plays so */
 
     /* Other consoles. */
     const char *password_text_path, *password_label, *password_record_label, *password_save_path;

@@ -12,6 +12,7 @@
 #include "launcher/pages/pick.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/gl_functions.h"
@@ -30,12 +31,12 @@ struct FrontEnd {
     LauncherPlatform* shell;
     LauncherModel* model;
     LauncherModPreparation preparation;
-    float font_scale = 0;       // for which the letters were made
-    bool pad_nav_armed = false; // gamepads move through the pages once one of their buttons was pressed
-    int frames_left = 0;        // of a run that only tries whether all works; 0: there is no limit
-    int still_frames = 0;       // since something last happened
-    SDL_Event next = {};        // held back for the next frame; type 0: none
+    float font_scale = 0; // for which the letters were made
+    int frames_left = 0;  // of a run that only tries whether all works; 0: there is no limit
+    int still_frames = 0; // since something last happened
+    SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
+    bool writes = false; // in a text field
 };
 
 // --- Events -----------------------------------------------------------------------------------------------------------
@@ -60,15 +61,24 @@ void take_event(FrontEnd& f, SDL_Event event) {
     if (event.type == SDL_EVENT_QUIT) return request_close(f);
     const bool captures = !f.preparation.job.running && f.model->capture.any() && !is_release(event);
     if (captures && capture_event(f.model, event)) return;
-    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
     imgui_input_event(event);
 }
 
 // Without an event the next picture may differ from this one.
 bool is_moving(const FrontEnd& f) {
-    return f.preparation.job.running || f.model->job.running || f.model->capture.any() || picker_is_open(false) ||
-           picker_is_open(true) || is_netplay_view(f.model->view) || imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() ||
-           launcher_debug_active() || f.frames_left > 0;
+    const bool awaits_gamepad = f.model->capture.active && f.model->capture.pad; // whose buttons may bring no event
+    return f.preparation.job.running || f.model->job.running || awaits_gamepad || is_netplay_view(f.model->view) ||
+           imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() || launcher_debug_active() || f.frames_left > 0;
+}
+
+bool wait_for_event(SDL_Event& event, int patience) {
+    constexpr int LOOK_MS = 100; // the desktop's dialog brings none when it closes
+    while (launcher_file_dialog().state() == DialogState::open && patience > LOOK_MS) {
+        if (SDL_WaitEventTimeout(&event, LOOK_MS)) return true;
+        if (launcher_file_dialog().state() != DialogState::open) return false;
+        patience -= LOOK_MS;
+    }
+    return SDL_WaitEventTimeout(&event, patience);
 }
 
 void take_events(FrontEnd& f) {
@@ -78,7 +88,7 @@ void take_events(FrontEnd& f) {
     if (has_to_close) request_close(f);
     f.still_frames = has_to_close || is_moving(f) ? 0 : f.still_frames + 1;
     SDL_Event event = std::exchange(f.next, {});
-    if (!event.type && !SDL_WaitEventTimeout(&event, f.still_frames > SETTLED ? STILL_MS : FRAME_MS)) return;
+    if (!event.type && !wait_for_event(event, f.still_frames > SETTLED ? STILL_MS : FRAME_MS)) return;
     f.still_frames = 0;
     // The pages see states, not events: what is pressed stays so for one frame.
     bool pressed = false;
@@ -96,7 +106,7 @@ void poll_gamepads(FrontEnd& f) {
     g_pad_count = launcher_input_poll(g_pads, LAUNCHER_PLAYERS, f.model->info.motion_offered);
     launcher_binds_sync_psx_pad_sources(f.model, g_pads, g_pad_count);
     launcher_binds_hydrate_snes_pad_names(f.model, g_pads, g_pad_count);
-    capture_held_buttons(f.model);
+    capture_held_buttons(f.model, ImGui::GetTime());
 }
 
 // --- The mods' commit -------------------------------------------------------------------------------------------------
@@ -155,7 +165,7 @@ bool is_done(FrontEnd& f) {
 
 void draw(FrontEnd& f) {
     ImGui_ImplOpenGL3_NewFrame();
-    imgui_input_new_frame(*f.shell, f.pad_nav_armed);
+    imgui_input_new_frame(*f.shell);
     ImGui::NewFrame();
     f.model->job.closes_after = f.shell->close_requested;
     if (f.preparation.job.running)
@@ -180,6 +190,13 @@ void show(FrontEnd& f) {
     f.presented = true;
 }
 
+// Only while someone writes: it may bring a keyboard on the screen.
+void follow_text_field(FrontEnd& f) {
+    if (f.writes == ImGui::GetIO().WantTextInput) return;
+    f.writes = !f.writes;
+    (f.writes ? SDL_StartTextInput : SDL_StopTextInput)(f.shell->window);
+}
+
 void follow_window(FrontEnd& f) {
     const LauncherPlatform before = *f.shell;
     launcher_platform_refresh_metrics(f.shell);
@@ -200,6 +217,7 @@ void run_frame(FrontEnd& f) {
     launcher_model_poll_disc(f.model);
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
+    follow_text_field(f);
     start_commit(f);
     show(f);
 }
@@ -214,7 +232,7 @@ void set_up(FrontEnd& f, const LauncherTheme* theme) {
     ImGui::GetIO().IniFilename = nullptr;
     imgui_input_init();
     ImGui_ImplOpenGL3_Init("#version 330");
-    SDL_StartTextInput(f.shell->window);
+    SDL_StopTextInput(f.shell->window); // SDL 2 begins with it
     launcher_boot_timing_mark("tui:imgui_gl_ready");
     load_pictures(*f.model);
     launcher_boot_timing_mark("tui:textures_loaded");

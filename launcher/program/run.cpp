@@ -90,6 +90,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     read_window_size(file, width, height);
     LauncherPlatform shell;
     if (!launcher_platform_open(&shell, title, width, height)) return LAUNCHER_CANNOT_START;
+    if ((info && info->on_television) || (settings && settings->fullscreen)) launcher_platform_fill_screen(&shell);
     launcher_platform_set_icon(&shell, info ? info->window_icon_path : nullptr);
 
     const auto model = std::make_unique<LauncherModel>(); // too large for the stack
@@ -103,7 +104,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     const LauncherAction action = launcher_backend_run(&shell, model.get(), &theme);
     launcher_jobs_finish();
     if (model->info.disc_examined) model->info.disc_examined(nullptr);
-    write_window_size(file, shell);
+    if (!shell.fills_screen) write_window_size(file, shell);
     launcher_platform_close(&shell);
     launcher_boot_timing_mark("tui:platform_closed");
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;

@@ -16,10 +16,12 @@ struct LauncherPlatform {
     i32 pixel_width = 0, pixel_height = 0;
     float content_scale = 1; // of letters
     float pointer_scale = 1; // the mouse's units for a logical one
+    bool fills_screen = false;
     bool close_requested = false;
 };
 
 bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height);
+void launcher_platform_fill_screen(LauncherPlatform* shell); // and make all so large that it can be read from a sofa
 void launcher_platform_set_icon(LauncherPlatform* shell, const char* path);
 void launcher_platform_refresh_metrics(LauncherPlatform* shell);
 void launcher_platform_present(LauncherPlatform* shell);

@@ -49,10 +49,12 @@ static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
     return SDL_GetDisplayUsableBounds(display, &area) && area.w > 0 && area.h > 0;
 }
 
-static float content_scale(SDL_Window* window) {
+static float content_scale(const LauncherPlatform& shell) {
+    constexpr float LINES_FROM_SOFA = 800; // letters are a 44th of the screen's height then
     const float forced = strtof(env_text("RAZ_FORCE_SCALE"), nullptr);
     if (forced > 1 && forced <= 4) return forced;
-    const float scale = SDL_GetWindowDisplayScale(window);
+    if (shell.fills_screen) return std::max(float(shell.pixel_height) / LINES_FROM_SOFA, 1.f);
+    const float scale = SDL_GetWindowDisplayScale(shell.window);
     return scale > 0 ? scale : 1;
 }
 
@@ -61,12 +63,12 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
     int width = 0, height = 0;
     SDL_GetWindowSize(shell->window, &width, &height);
     SDL_GetWindowSizeInPixels(shell->window, &shell->pixel_width, &shell->pixel_height);
-    const float scale = shell->content_scale = content_scale(shell->window);
+    const float scale = shell->content_scale = content_scale(*shell);
     shell->width = width;
     shell->height = height;
     shell->pointer_scale = 1;
     // Some desktops count windows in pixels whatever the display's scale is: then the scaling is ours.
-    if (width <= 0 || scale <= 1 || width != shell->pixel_width) return;
+    if (width <= 0 || scale <= 1 || (width != shell->pixel_width && !shell->fills_screen)) return;
     shell->width = int(float(shell->pixel_width) / scale);
     shell->height = int(float(shell->pixel_height) / scale);
     if (shell->width > 0) shell->pointer_scale = float(width) / float(shell->width);
@@ -109,6 +111,19 @@ static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
            too_large ? LauncherWindowSize{std::min(target.width, room.width), std::min(target.height, room.height)} : target);
     center_in(window, area, top, left, bottom, right);
     if (too_large) SDL_MaximizeWindow(window);
+    launcher_platform_refresh_metrics(shell);
+}
+
+void launcher_platform_fill_screen(LauncherPlatform* shell) {
+    SDL_Window* window = shell->window;
+    SDL_Rect screen;
+    if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) { // there may be no desktop to make it larger
+        SDL_SetWindowPosition(window, screen.x, screen.y);
+        resize(window, {screen.w, screen.h});
+    }
+    SDL_SetWindowFullscreen(window, true);
+    SDL_SyncWindow(window);
+    shell->fills_screen = true;
     launcher_platform_refresh_metrics(shell);
 }
 
