@@ -91,6 +91,12 @@ TEST(LauncherWindow, PlaysWithoutAMouse) {
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
+TEST(LauncherWindow, IsLeftWithAGamepad) { // left of PLAY
+    Window window;
+    EXPECT_EQ(window.play("wait:5; gamepad:13; gamepad:0; wait:20; press:PLAY; wait:20", disc("game.cue").c_str()),
+              LAUNCHER_CLOSED);
+}
+
 TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
     Window window;
     window.settings.source[0] = SOURCE_GAMEPAD;
@@ -160,6 +166,24 @@ TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
     }
 }
 
+TEST(LauncherWindow, WaitsForAGamepadNotForever) {
+    const auto model = std::make_unique<LauncherModel>();
+    const LauncherCapture& capture = model->capture;
+    model->profile = launcher_profile_by_name("PLAYSTATION");
+    model->settings.source[0] = SOURCE_GAMEPAD;
+    copy_text(model->settings.guid[0], "gamepad");
+    launcher_model_begin_map_all(model.get());
+    for (const double seconds : {1., 5.9}) capture_held_buttons(model.get(), seconds);
+    EXPECT_EQ(capture.step, 0u);
+    capture_held_buttons(model.get(), 6.1);
+    EXPECT_EQ(capture.step, 1u);
+    capture_held_buttons(model.get(), 7);
+    EXPECT_FALSE(capture.wait_for_release);
+    model->capture.wait_for_release = true; // the last button is held on to
+    capture_held_buttons(model.get(), 9.1);
+    EXPECT_FALSE(capture.active);
+}
+
 TEST(LauncherWindow, TakesATriggerThatIsPressedAllAtOnce) {
     SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
     ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
@@ -171,7 +195,7 @@ TEST(LauncherWindow, TakesATriggerThatIsPressedAllAtOnce) {
     model->info.host_shortcut_count = 1;
     model->settings.pad_id[0] = int(gamepad.id);
     launcher_model_begin_assist_capture(model.get(), 0, true);
-    capture_held_buttons(model.get());
+    capture_held_buttons(model.get(), 1);
     gamepad.push(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 32767);
     SDL_UpdateGamepads();
     for (SDL_Event event; SDL_PollEvent(&event);) capture_event(model.get(), event);
@@ -235,6 +259,17 @@ TEST(FilePicker, KeepsThePagesWaitingForTheDesktopsDialog) {
     Window window;
     EXPECT_EQ(window.play("press:Browse For Disc; wait:3; press:PLAY; wait:3; quit", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
+}
+
+TEST(FilePicker, IsUsedWithAGamepadAlone) {
+    const fs::path home = folder() / "home";
+    fs::create_directories(home / "discs");
+    const std::string game = disc("home/discs/game.cue"), a = "gamepad:0; ", up = "gamepad:11; ", b = "gamepad:1; ";
+    setenv("HOME", home.c_str(), 1);
+    Window window;
+    // A opens the folder, marks the disc and takes it.
+    EXPECT_EQ(window.play("wait:5; " + up + a + "wait:3; " + a + a + a + "wait:3; " + b + a + "wait:20; quit"), LAUNCHER_PLAY);
+    EXPECT_EQ(window.path, game);
 }
 
 TEST(FilePicker, NeverWritesACardOverTheGame) {

@@ -98,6 +98,7 @@ struct LauncherCapture { // of the next key or button
     bool map_all = false;          // all rows in turn
     u32 step = 0;                  // of map_all
     bool wait_for_release = false; // what is held was meant for the row before
+    double began = 0;              // seconds; 0: nobody has looked yet
     int axes_of = 0;               // a gamepad whose axes stood so when the capture began
     int axes[6] = {};
     bool hotkey = false, camera = false;

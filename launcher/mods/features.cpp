@@ -116,7 +116,9 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     const std::string about = feature.has_diagnostic ? feature.diagnostic
                               : alone                ? feature.package_version
                                                      : source_of(feature);
-    if (mod_row(feature.name, about, item.index == model->mods.feature, HEIGHT)) model->mods.feature = item.index;
+    bool switched;
+    if (mod_row(feature.name, about, item.index == model->mods.feature, HEIGHT, &switched)) model->mods.feature = item.index;
+    if (switched) change_mod_feature(model, feature, !feature.enabled);
     if (model->mods.feature_is_new && item.index == model->mods.feature) {
         ImGui::SetScrollHereY();
         model->mods.feature_is_new = false;
@@ -237,7 +239,7 @@ void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& fe
 }
 
 void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
-    constexpr float LIST_WIDTH = 330;
+    constexpr float LIST_WIDTH = 350; // a mod for another game says for which
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     draw_mod_toolbar(model, "Search features, groups, packages...");
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {12, 7});

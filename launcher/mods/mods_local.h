@@ -19,8 +19,9 @@ bool tells_features(const TovelLauncherCModProvider& mods); // else it has packa
 // --- Parts of the pages -----------------------------------------------------------------------------------------------
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
 void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on
-// An entry of a list: a name, and something about it below. True: it is to be selected.
-bool mod_row(const char* name, const std::string& about, bool selected, float height);
+// An entry of a list: a name, and something about it below. True: it is to be selected. `switched`, where it has a switch: keys
+// or a gamepad pressed it.
+bool mod_row(const char* name, const std::string& about, bool selected, float height, bool* switched = nullptr);
 // A button that removes a version once the player agrees; `obstacle`, if any, says why it can't.
 void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle);
 void mod_heading(const char* text, const LauncherTheme& theme);

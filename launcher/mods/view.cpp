@@ -101,15 +101,17 @@ void draw_mod_toolbar(LauncherModel* model, const char* search_hint) {
     ImGui::PopStyleVar();
 }
 
-bool mod_row(const char* name, const std::string& about, bool selected, float height) {
+bool mod_row(const char* name, const std::string& about, bool selected, float height, bool* switched) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float width = ImGui::GetContentRegionAvail().x, line = ImGui::GetTextLineHeight();
-    const bool chosen = focus_list_entry(selected, ImGui::Selectable("##row", selected, 0, {0, height}));
+    const bool pressed = ImGui::Selectable("##row", selected, 0, {0, height});
+    if (switched) *switched = pressed && focus_leads();
+    const bool chosen = focus_list_entry(selected, pressed, !switched);
     ImDrawList* draw = ImGui::GetWindowDrawList();
     const float top = at.y + (height - 2 * line - 2) / 2;
     draw->PushClipRect(at, {at.x + width, at.y + height}, true);
     draw->AddText({at.x + 4, top}, packed(g_th->text), name);
-    draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), about.c_str());
+    draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), elide_right(about, width - 8).c_str());
     draw->PopClipRect();
     return chosen;
 }
@@ -121,7 +123,10 @@ void draw_mod_removal(LauncherModel* model, const char* package, const char* ver
     ImGui::PushID(package);
     ImGui::PushID(version);
     if (button_if(!obstacle, tr("Remove"), {110, 0})) ImGui::OpenPopup(QUESTION);
-    tooltip(obstacle);
+    if (obstacle) { // a tooltip needs a mouse: the focus skips what is disabled
+        ImGui::SameLine();
+        wrapped_text(obstacle, g_th->faint);
+    }
     ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
     if (ImGui::BeginPopupModal(QUESTION, nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
         ImGui::Text("Remove %s %s from this installation?", name, version);

@@ -53,7 +53,7 @@ static void bind_camera(LauncherModel* model, u32 key) {
 
 // --- Keys and the mouse -----------------------------------------------------------------------------------------------
 
-static void unbind(LauncherModel* model) {
+void capture_unbind(LauncherModel* model) {
     const LauncherCapture& capture = model->capture;
     if (capture.camera) return bind_camera(model, 0);
     if (capture.hotkey) return bind_hotkey(model, 0, 0);
@@ -66,7 +66,7 @@ static void take_key(LauncherModel* model, const SDL_KeyboardEvent& key) {
     const LauncherCapture& capture = model->capture;
     if (key.scancode == SCANCODE_ESCAPE) return launcher_model_cancel_capture(model);
     if (key.repeat) return;
-    if (key.scancode == SCANCODE_BACKSPACE) return unbind(model);
+    if (key.scancode == SCANCODE_BACKSPACE) return capture_unbind(model);
     if (capture.camera) return bind_camera(model, key.scancode);
     const bool is_modifier = key.scancode >= FIRST_MODIFIER && key.scancode <= LAST_MODIFIER;
     if (capture.hotkey && !is_modifier) return bind_hotkey(model, key.key, key.mod);
@@ -191,11 +191,27 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
     return true;
 }
 
+// There may be no Escape at hand, and B can be what is waited for: a wait for a gamepad ends by itself and leaves all as it was.
+// To hold on to the last button ends all rows at once.
+static bool has_waited_enough(LauncherModel* model, double now) {
+    constexpr double TO_PRESS = 5, TO_RELEASE = 2; // seconds
+    LauncherCapture& capture = model->capture;
+    if (!capture.began || capture.chord) capture.began = now;
+    const double waited = now - capture.began;
+    if (capture.wait_for_release && waited > TO_RELEASE)
+        launcher_model_cancel_capture(model);
+    else if (waited > TO_PRESS)
+        end_step(model);
+    else
+        return false;
+    return true;
+}
+
 // Some pads tell their d-pad as a hat: no button event comes of it, but the button's state does.
-void capture_held_buttons(LauncherModel* model) {
+void capture_held_buttons(LauncherModel* model, double now) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);
-    if (!capture.active || !capture.pad) return;
+    if (!capture.active || !capture.pad || has_waited_enough(model, now)) return;
     if (capture.assist) {
         if (!capture.axes_of) remember_axes(capture, pad); // before the first event: some triggers are pressed all at once
         return;

@@ -113,8 +113,8 @@ static void draw_camera(LauncherModel* model, const LauncherTheme& theme) {
             row_label(actions[i], theme);
             align_right(130);
             const char* label = text_or(model->camera_labels[i].c_str(), "(unbound)");
-            if (capture_button(model, label, listening, "[ press... ]", {130, 0}))
-                launcher_model_begin_camera_capture(model, i);
+            capture_button(model, label, listening, "[ press... ]", {130, 0},
+                           [&] { launcher_model_begin_camera_capture(model, i); });
             ImGui::PopID();
         }
         ImGui::EndTable();

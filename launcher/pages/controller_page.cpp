@@ -2,7 +2,9 @@
 #include "launcher/bindings/bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
-#include "launcher/pages/pages.h"
+#include "launcher/pages/focus.h"
+#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/imgui_input.h"
 #include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
@@ -90,20 +92,32 @@ static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to)
     ImGui::EndTooltip();
 }
 
-bool capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size) {
+void capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size,
+                    const std::function<void()>& listen) {
     std::string shown = listening ? tr(prompt) : label;
     if (shown.ends_with('#')) shown += ' ';                                            // it would belong to what follows
     const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // the focus stays when it changes
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     LauncherCapture& capture = model->capture;
     if (listening) capture.left = from.x, capture.top = from.y, capture.right = to.x, capture.bottom = to.y;
-    if (listening && (capture.hotkey || capture.camera)) draw_hint_beside(model, from, to);
-    return pressed;
+    if (listening && (!capture.active || capture.assist)) draw_hint_beside(model, from, to);
+    const bool clears = !capture.any() && ((ImGui::IsItemHovered() && ImGui::IsMouseReleased(ImGuiMouseButton_Right)) ||
+                                           (ImGui::IsItemFocused() && focus_leads() && imgui_input_clears()));
+    if (pressed || clears) listen();
+    if (clears) capture_unbind(model);
+}
+
+void draw_clearing_hint() {
+    if (g_pad_count) muted_text("On a gamepad, X (Square) clears a binding.");
 }
 
 void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme, const char* what, const char* more) {
+    const LauncherCapture& capture = model->capture;
     ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what, more);
-    if (g_pad_count && !model->capture.pad) muted_text("On a gamepad, B cancels.");
+    if (!g_pad_count) return;
+    muted_text(!capture.pad      ? "On a gamepad, B (Circle) cancels."
+               : capture.map_all ? "Press nothing for 5 seconds to skip it. Hold the last button for 2 seconds to end."
+                                 : "Press nothing for 5 seconds to leave it as it is.");
 }
 
 constexpr float PAD_BUTTON = 176;
@@ -118,22 +132,20 @@ static std::string pad_binding_label(const std::string& inputs) { // "dpup, left
     return label;
 }
 
-static bool lists(const std::string& labels, const std::string& label) { // "F8, Ctrl+R"
-    return (", " + labels + ", ").find(", " + label + ", ") != labels.npos;
+bool share_input(const std::string& labels, const std::string& others) {
+    if (labels.empty() || labels == "(unbound)") return false;
+    for (size_t at = 0, end; at < labels.size(); at = end + 2) {
+        end = std::min(labels.find(", ", at), labels.size());
+        if ((", " + others + ", ").find(", " + labels.substr(at, end - at) + ", ") != others.npos) return true;
+    }
+    return false;
 }
 
 static std::string other_pad_uses(const LauncherModel* model, u32 row, const std::string& label) {
     std::string uses;
-    if (label == "(unbound)") return uses;
-    for (u32 other = 0; other < launcher_model_active_button_count(model, model->config_player); other++) {
-        const std::string others = pad_binding_label(model->pad_labels[model->config_player][other]);
-        bool shared = false;
-        for (size_t at = 0, end; at < others.size(); at = end + 2) {
-            end = std::min(others.find(", ", at), others.size());
-            shared |= lists(label, others.substr(at, end - at));
-        }
-        if (shared && other != row) uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
-    }
+    for (u32 other = 0; other < launcher_model_active_button_count(model, model->config_player); other++)
+        if (other != row && share_input(label, pad_binding_label(model->pad_labels[model->config_player][other])))
+            uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
     return uses;
 }
 
@@ -143,16 +155,16 @@ static void draw_pad_binding(LauncherModel* model, const LauncherTheme& theme, u
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
     ImGui::PushStyleColor(ImGuiCol_Text, color(others.empty() ? theme.text : theme.warning));
-    const bool pressed = capture_button(model, label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
+    capture_button(model, label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0}, [&] {
+        launcher_model_cancel_capture(model);
+        launcher_model_begin_pad_capture(model, row);
+        wait_for_release(model);
+    });
     ImGui::PopStyleColor();
     if (!others.empty())
         tooltip(fmt::format("{}\nAlso bound to: {}", label, others).c_str());
     else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // a list that has no room
         tooltip(label.c_str());
-    if (!pressed) return;
-    launcher_model_cancel_capture(model);
-    launcher_model_begin_pad_capture(model, row);
-    wait_for_release(model);
 }
 
 static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, const std::string& label) {
@@ -165,7 +177,7 @@ static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, con
             uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
         }
     for (u32 hotkey = 0; hotkey < LAUNCHER_HOTKEYS; hotkey++) {
-        if (!(shown_hotkeys(model) >> hotkey & 1) || !lists(model->hotkey_labels[hotkey], label)) continue;
+        if (!(shown_hotkeys(model) >> hotkey & 1) || !share_input(label, model->hotkey_labels[hotkey])) continue;
         uses += (uses.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(hotkey)));
     }
     return uses;
@@ -181,19 +193,16 @@ static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u
     ImGui::PushID(int(slot));
     ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
     const char* shown = bound ? label.c_str() : slot ? "-" : "(unbound)";
-    const bool pressed = capture_button(model, shown, listening, "[ press... ]", {width, 0});
-    ImGui::PopStyleColor();
-    if (pressed) {
+    capture_button(model, shown, listening, "[ press... ]", {width, 0}, [&] {
         launcher_model_cancel_capture(model);
         launcher_model_begin_capture_slot(model, row, slot);
-    } else if (!listening && ImGui::IsItemHovered()) {
-        const char* which = slot ? "Alternate" : "Primary";
-        tooltip(fmt::format("{} bind: {}{}{}\nClick to rebind (key or mouse button), right-click to clear", which,
-                            bound ? label : "(unbound)", others.empty() ? "" : "\nAlso bound to: ", others)
+    });
+    ImGui::PopStyleColor();
+    if (!listening)
+        tooltip(fmt::format("{} bind: {}{}{}\nClick to rebind (key or mouse button), right-click to clear",
+                            slot ? "Alternate" : "Primary", bound ? label : "(unbound)",
+                            others.empty() ? "" : "\nAlso bound to: ", others)
                     .c_str());
-        if (ImGui::IsMouseReleased(ImGuiMouseButton_Right) && bound && !model->capture.any())
-            launcher_binds_set_button_slot(model, player + 1, row, slot, 0);
-    }
     ImGui::PopID();
 }
 
@@ -271,6 +280,7 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
         s_saved_until = ImGui::GetTime() + NOTICE_SECONDS;
     }
     draw_capture_hint(model, theme, pad);
+    if (!model->capture.any()) draw_clearing_hint();
     if (ImGui::GetTime() < s_saved_until) ImGui::TextColored(color(theme.accent), "%s", tr("Input Profile Saved!"));
     end_panel();
 }

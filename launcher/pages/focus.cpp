@@ -9,8 +9,14 @@
 static ImGuiContext& context() { return *ImGui::GetCurrentContext(); }
 static bool moves(ImGuiDir direction) { return context().NavMoveScoringItems && context().NavMoveDir == direction; }
 
-void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow()); }
+void focus_last_item() {
+    ImGui::SetItemDefaultFocus(); // a window that opens just now would choose for itself
+    ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow());
+}
 void show_focus_ring() { context().NavDisableHighlight = false; }
+bool focus_leads() { return context().NavDisableMouseHover && !context().NavDisableHighlight; }
+
+bool focus_goes_right() { return ImGui::IsItemFocused() && moves(ImGuiDir_Right); }
 
 bool focus_is_in_list() {
     const ImGuiWindow* window = context().NavWindow;
@@ -20,7 +26,7 @@ bool focus_is_in_list() {
 void begin_out_of_reach(bool is_so) { ImGui::PushItemFlag(ImGuiItemFlags_NoNav, is_so); }
 void end_out_of_reach() { ImGui::PopItemFlag(); }
 
-// --- Entering from above: what comes first is the nearest -------------------------------------------------------------
+// --- Entering from a side: what comes first there is the nearest ------------------------------------------------------
 
 static struct {
     bool changed;
@@ -28,13 +34,12 @@ static struct {
     ImRect from;
 } s_arrow; // as it was
 
-static void begin_entry(bool enters) {
+static void begin_entry(bool enters, ImGuiDir direction, ImVec2 at) {
     ImGuiContext& g = context();
     s_arrow = {enters, g.NavMoveDir, g.NavMoveClipDir, g.NavScoringRect};
     if (!enters) return;
-    const ImVec2 at = ImGui::GetCursorScreenPos();
-    g.NavMoveDir = g.NavMoveClipDir = ImGuiDir_Down;
-    g.NavScoringRect = {at.x, at.y, at.x, at.y};
+    g.NavMoveDir = g.NavMoveClipDir = direction;
+    g.NavScoringRect = {at, at};
 }
 
 static void end_entry() {
@@ -53,17 +58,31 @@ void focus_begins_page() {
     if (moves(ImGuiDir_Down) && from.Max.y <= at.y) from.Min.x = from.Max.x = at.x;
 }
 
+static bool s_crosses; // nothing stood beside the focus: the last thing above that height is meant
+
 void begin_focus_column() {
-    const float focus = context().NavScoringRect.Min.x, left = ImGui::GetCursorScreenPos().x;
-    const bool is_here = focus >= left && focus < left + ImGui::GetContentRegionAvail().x;
-    const bool enters = moves(ImGuiDir_Down) && focus < left && ImGui::NavMoveRequestButNoResultYet();
-    begin_out_of_reach((moves(ImGuiDir_Down) || moves(ImGuiDir_Up)) && !is_here && !enters);
-    begin_entry(enters);
+    const ImRect focus = context().NavScoringRect;
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const bool is_here = focus.Min.x >= at.x && focus.Min.x < at.x + ImGui::GetContentRegionAvail().x;
+    const bool enters = moves(ImGuiDir_Down) && focus.Min.x < at.x && ImGui::NavMoveRequestButNoResultYet();
+    const bool stays = moves(ImGuiDir_Down) || moves(ImGuiDir_Up);
+    begin_out_of_reach(s_crosses ? is_here : stays && !is_here && !enters);
+    if (s_crosses)
+        begin_entry(!is_here, ImGuiDir_Up, {at.x, focus.Max.y});
+    else
+        begin_entry(enters, ImGuiDir_Down, at);
 }
 
 void end_focus_column() {
     end_entry();
     end_out_of_reach();
+}
+
+void end_focus_columns() {
+    const ImGuiContext& g = context();
+    const bool found_nothing = (moves(ImGuiDir_Left) || moves(ImGuiDir_Right)) && ImGui::NavMoveRequestButNoResultYet();
+    s_crosses = found_nothing && !s_crosses;
+    if (s_crosses) ImGui::NavMoveRequestForward(g.NavMoveDir, g.NavMoveClipDir, g.NavMoveFlags, g.NavMoveScrollFlags);
 }
 
 // --- A list and what belongs to its entries ---------------------------------------------------------------------------
@@ -72,18 +91,17 @@ static bool s_enters, s_returns, s_is_in_detail;
 
 void begin_focus_list() {
     s_enters = false;
-    begin_out_of_reach(std::exchange(s_is_in_detail, false) && moves(ImGuiDir_Left));
+    begin_out_of_reach(std::exchange(s_is_in_detail, false) && context().NavMoveScoringItems); // Left: s_returns
 }
 
-bool focus_list_entry(bool chosen, bool pressed) {
+bool focus_list_entry(bool chosen, bool pressed, bool leads_on) {
     if (chosen && s_returns) {
         focus_last_item();
         show_focus_ring();
         s_returns = false;
     }
-    const bool with_mouse = context().NavDisableHighlight;
-    if (chosen && pressed && !with_mouse) ImGui::NavMoveRequestSubmit(ImGuiDir_Right, ImGuiDir_Right, 0, 0);
-    const bool enters = ImGui::IsItemFocused() && moves(ImGuiDir_Right);
+    if (chosen && pressed && leads_on && focus_leads()) ImGui::NavMoveRequestSubmit(ImGuiDir_Right, ImGuiDir_Right, 0, 0);
+    const bool enters = focus_goes_right();
     s_enters |= enters;
     return pressed || enters;
 }
@@ -93,7 +111,7 @@ void end_focus_list() {
     s_returns = false;
 }
 
-void begin_focus_detail() { begin_entry(s_enters); }
+void begin_focus_detail() { begin_entry(s_enters, ImGuiDir_Down, ImGui::GetCursorScreenPos()); }
 
 void end_focus_detail() {
     end_entry();

@@ -3,6 +3,8 @@
 
 void focus_last_item();
 void show_focus_ring();  // around what has the focus: the mouse hides it
+bool focus_leads();      // keys or a gamepad were used last, not the mouse
+bool focus_goes_right(); // from the last item
 bool focus_is_in_list(); // of choices, or in a menu: Escape closes that first
 
 // What stands between can't be reached, when that is so.
@@ -12,14 +14,16 @@ void end_out_of_reach();
 // Down leads from what was drawn so far to the left end of what follows.
 void focus_begins_page();
 
-// Columns: Up and Down stay in the one that has the focus, and Down leads from its end to the beginning of the next.
+// Columns: Up and Down stay in the one that has the focus, and Down leads from its end to the beginning of the next. Left and
+// Right lead to the other one, also where nothing stands beside the focus.
 void begin_focus_column();
 void end_focus_column();
+void end_focus_columns(); // after the last
 
 // A list, and beside it what belongs to its chosen entry. Right leads from an entry to the first thing there, wherever that
-// stands, as does pressing the chosen one again; Left leads back to it.
+// stands; so does pressing the chosen one again, unless that does something else. Left leads back to it.
 void begin_focus_list();
-bool focus_list_entry(bool chosen, bool pressed); // the last item. True: it is to be the chosen one
+bool focus_list_entry(bool chosen, bool pressed, bool leads_on = true); // the last item. True: it is to be the chosen one
 void end_focus_list();
 void begin_focus_detail(); // in a window of its own, from where Right shall lead
 void end_focus_detail();

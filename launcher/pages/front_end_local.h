@@ -13,4 +13,6 @@ void free_pictures();
 
 // --- Captures (model/input.h): while one runs, keys and buttons belong to it ---
 bool capture_event(LauncherModel* model, const SDL_Event& event); // false: it is for the pages after all
-void capture_held_buttons(LauncherModel* model);                  // every frame: buttons that tell themselves by their state
+// Every frame: buttons that tell themselves by their state, and the end of a wait for a gamepad. `now` in seconds.
+void capture_held_buttons(LauncherModel* model, double now);
+void capture_unbind(LauncherModel* model); // what it waits for

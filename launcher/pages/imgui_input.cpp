@@ -6,18 +6,30 @@
 #include "platform/clock.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <bitset>
+#include <cstdlib>
 #include <imgui.h>
 
-constexpr int SCANCODE_ENTER = 40, SCANCODE_ESCAPE = 41, SCANCODE_SPACE = 44;
+constexpr int SCANCODE_ENTER = 40, SCANCODE_ESCAPE = 41, SCANCODE_SPACE = 44, SCANCODE_DELETE = 76;
+
+// A key or a gamepad's button for the same thing.
+struct Press {
+    bool held, is_new;
+    void take(bool is_held) {
+        is_new = is_held && !held;
+        held = is_held;
+    }
+};
 
 static struct {
     u64 last_ns;
     bool held[5];
     std::bitset<512> held_keys;
-    u32 gamepad_buttons; // of all, as far as they are for the pages
-    bool gamepads_wait;  // until none is held
-    bool holds_cancel, cancels;
+    u32 gamepad_buttons;    // of all, as far as they are for the pages
+    bool gamepads_wait;     // until none is held
+    bool gamepads_are_used; // since the first press
+    Press cancel, clear;
     float x, y;
 } s_input;
 
@@ -90,9 +102,23 @@ void imgui_input_event(const SDL_Event& event) {
 
 // --- Frames -----------------------------------------------------------------------------------------------------------
 
+// The left stick is one more d-pad here.
+static u32 stick_direction(int pad) {
+    constexpr int PUSHED = 20000;
+    int axes[LAUNCHER_AXES];
+    launcher_input_gamepad_axes(pad, axes);
+    const int x = axes[SDL_GAMEPAD_AXIS_LEFTX], y = axes[SDL_GAMEPAD_AXIS_LEFTY];
+    if (std::max(abs(x), abs(y)) < PUSHED) return 0;
+    if (abs(x) > abs(y)) return 1u << (x < 0 ? SDL_GAMEPAD_BUTTON_DPAD_LEFT : SDL_GAMEPAD_BUTTON_DPAD_RIGHT);
+    return 1u << (y < 0 ? SDL_GAMEPAD_BUTTON_DPAD_UP : SDL_GAMEPAD_BUTTON_DPAD_DOWN);
+}
+
 static u32 held_gamepad_buttons() {
     u32 held = 0;
-    for (int i = 0; i < g_pad_count; i++) held |= launcher_input_gamepad_button_mask(int(g_pads[i].id));
+    for (int i = 0; i < g_pad_count; i++) {
+        const int pad = int(g_pads[i].id);
+        held |= launcher_input_gamepad_button_mask(pad) | stick_direction(pad);
+    }
     return held;
 }
 
@@ -100,16 +126,11 @@ static void move_with_gamepads(u32 held) {
     static constexpr struct {
         ImGuiNavInput input;
         u32 button;
-    } moves[] = {{ImGuiNavInput_Activate, SDL_GAMEPAD_BUTTON_SOUTH},
-                 {ImGuiNavInput_Cancel, SDL_GAMEPAD_BUTTON_EAST},
-                 {ImGuiNavInput_Menu, SDL_GAMEPAD_BUTTON_WEST},
-                 {ImGuiNavInput_Input, SDL_GAMEPAD_BUTTON_NORTH},
-                 {ImGuiNavInput_DpadUp, SDL_GAMEPAD_BUTTON_DPAD_UP},
-                 {ImGuiNavInput_DpadDown, SDL_GAMEPAD_BUTTON_DPAD_DOWN},
-                 {ImGuiNavInput_DpadLeft, SDL_GAMEPAD_BUTTON_DPAD_LEFT},
-                 {ImGuiNavInput_DpadRight, SDL_GAMEPAD_BUTTON_DPAD_RIGHT},
-                 {ImGuiNavInput_FocusPrev, SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
-                 {ImGuiNavInput_FocusNext, SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER}};
+    } moves[] = {
+        {ImGuiNavInput_Activate, SDL_GAMEPAD_BUTTON_SOUTH},      {ImGuiNavInput_Cancel, SDL_GAMEPAD_BUTTON_EAST},
+        {ImGuiNavInput_Input, SDL_GAMEPAD_BUTTON_NORTH},         {ImGuiNavInput_DpadUp, SDL_GAMEPAD_BUTTON_DPAD_UP},
+        {ImGuiNavInput_DpadDown, SDL_GAMEPAD_BUTTON_DPAD_DOWN},  {ImGuiNavInput_DpadLeft, SDL_GAMEPAD_BUTTON_DPAD_LEFT},
+        {ImGuiNavInput_DpadRight, SDL_GAMEPAD_BUTTON_DPAD_RIGHT}};
     for (const auto& move : moves) ImGui::GetIO().NavInputs[move.input] = float(held >> move.button & 1);
 }
 
@@ -117,9 +138,10 @@ void imgui_input_gamepads_wait() { s_input.gamepads_wait = true; }
 
 bool imgui_input_gamepad_activates() { return s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_SOUTH & 1; }
 bool imgui_input_gamepad_holds() { return s_input.gamepad_buttons != 0; }
-bool imgui_input_cancels() { return s_input.cancels; }
+bool imgui_input_cancels() { return s_input.cancel.is_new; }
+bool imgui_input_clears() { return s_input.clear.is_new; }
 
-void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
+void imgui_input_new_frame(const LauncherPlatform& shell) {
     ImGuiIO& io = ImGui::GetIO();
     const u64 now = monotonic_ns();
     const bool is_timed = s_input.last_ns && now > s_input.last_ns && !launcher_debug_active(); // scripts count frames
@@ -136,14 +158,14 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     for (size_t i = 0; i < s_input.held_keys.size(); i++) io.KeysDown[i] = s_input.held_keys[i];
     if (!io.WantTextInput) io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // it presses buttons too
 
-    io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
-    if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
     const u32 held_buttons = held_gamepad_buttons();
+    s_input.gamepads_are_used |= held_buttons != 0;
+    if (s_input.gamepads_are_used) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
     s_input.gamepads_wait &= held_buttons != 0;
-    s_input.gamepad_buttons = gamepads_move && !s_input.gamepads_wait ? held_buttons : 0;
+    s_input.gamepad_buttons = s_input.gamepads_wait ? 0 : held_buttons;
     move_with_gamepads(s_input.gamepad_buttons);
 
-    const bool held = s_input.holds_cancel;
-    s_input.holds_cancel = s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1;
-    s_input.cancels = s_input.holds_cancel && !held && !focus_is_in_list();
+    s_input.cancel.take(s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1);
+    s_input.cancel.is_new &= !focus_is_in_list(); // there it closes that
+    s_input.clear.take(s_input.held_keys[SCANCODE_DELETE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_WEST & 1);
 }

@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <fmt/core.h>
+#include <map>
+#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -38,7 +40,8 @@ struct Picker {
     PickRequest request;
     std::string error;
     // Of the browser:
-    bool focus_name = false;
+    enum { FOCUS_STAYS, FOCUS_UP, FOCUS_LIST, FOCUS_NAME, FOCUS_ANSWER } focus = FOCUS_STAYS; // where it goes next
+    bool confirms = false;        // the chosen file was pressed once more
     bool overwrite_armed = false; // the file exists, and was asked about
     char folder[4096] = "", name[4096] = "";
     std::vector<PickerEntry> entries;
@@ -55,7 +58,11 @@ void close_picker() {
     g_picker = {};
 }
 
+// By title, where the player found the last one: the next is mostly beside it.
+static std::map<std::string, std::string> s_last_folders;
+
 static void builtin_picker_finish(const char* path) {
+    if (path && g_picker.shown == Shown::browser) s_last_folders[g_picker.request.title] = g_picker.folder;
     const auto chosen = std::move(g_picker.request.chosen); // which may open the next one
     const std::string kept = text_or(path, "");
     close_picker();
@@ -150,7 +157,7 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
 
 static void show_folder(const fs::path& folder) {
     copy_text(g_picker.folder, folder.c_str());
-    g_picker.name[0] = 0;
+    if (g_picker.request.kind != PickKind::save_file) g_picker.name[0] = 0; // there may be no keyboard to type a new one
     g_picker.error.clear();
     g_picker.overwrite_armed = false;
 }
@@ -160,7 +167,8 @@ void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
     const bool is_named = request.kind == PickKind::save_file ? !is_folder(start) : file_exists(start);
-    const fs::path candidates[] = {is_named ? start.parent_path() : start, fs::path(model->game.path).parent_path(),
+    const fs::path candidates[] = {is_named ? start.parent_path() : start, s_last_folders[request.title],
+                                   fs::path(model->game.path).parent_path(),
                                    fs::path(env_text("TOVEL_APPIMAGE_PATH")).parent_path(), env_text("HOME")};
     const fs::path* folder = std::find_if(std::begin(candidates), std::end(candidates), is_folder);
     g_picker = {};
@@ -168,7 +176,7 @@ void open_builtin_picker(LauncherModel* model, PickRequest request) {
     show_folder(folder == std::end(candidates) ? fs::current_path(error) : *folder);
     if (is_named && g_picker.request.kind != PickKind::folder) copy_text(g_picker.name, start.filename().c_str());
     g_picker.shown = Shown::browser;
-    g_picker.focus_name = true;
+    g_picker.focus = imgui_input_gamepad_activates() ? Picker::FOCUS_LIST : Picker::FOCUS_NAME;
 }
 
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns) {
@@ -178,6 +186,12 @@ bool builtin_picker_matches(const std::string& file, const std::vector<std::stri
                if (pattern == "*" || pattern == "*.*") return true;
                return pattern.starts_with('*') ? name.ends_with(pattern.substr(1)) : !pattern.empty() && name == pattern;
            });
+}
+
+static bool goes_to(int place) {
+    if (g_picker.focus != place) return false;
+    g_picker.focus = Picker::FOCUS_STAYS;
+    return true;
 }
 
 // --- Its list ---
@@ -210,7 +224,11 @@ static void refresh_list() {
 }
 
 static void choose_entry(const PickerEntry& entry) {
-    if (entry.is_folder) return show_folder(fs::path(g_picker.folder) / entry.name);
+    if (entry.is_folder) {
+        g_picker.focus = Picker::FOCUS_LIST;
+        return show_folder(fs::path(g_picker.folder) / entry.name);
+    }
+    g_picker.confirms = g_picker.request.kind == PickKind::open_file && entry.name == g_picker.name;
     copy_text(g_picker.name, entry.name.c_str());
     g_picker.error.clear();
     g_picker.overwrite_armed = false;
@@ -219,6 +237,11 @@ static void choose_entry(const PickerEntry& entry) {
 static void draw_list() {
     refresh_list();
     begin_box("##builtin_picker_entries", {0, 300});
+    const bool is_new = goes_to(Picker::FOCUS_LIST);
+    if (is_new) ImGui::SetScrollY(0);
+    if (is_new && g_picker.entries.empty()) // there is nothing to open here
+        g_picker.focus = g_picker.request.kind == PickKind::open_file ? Picker::FOCUS_UP : Picker::FOCUS_ANSWER;
+    const PickerEntry* chosen = nullptr;
     ImGuiListClipper clipper;
     clipper.Begin(int(g_picker.entries.size()));
     while (clipper.Step())
@@ -226,8 +249,11 @@ static void draw_list() {
             const PickerEntry& entry = g_picker.entries[size_t(i)];
             const std::string label = (entry.is_folder ? "[Folder] " : "") + entry.name + "##entry";
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
-                choose_entry(entry);
+                chosen = &entry;
+            if (is_new && i == 0) focus_last_item();
+            if (focus_goes_right()) g_picker.focus = Picker::FOCUS_ANSWER;
         }
+    if (chosen) choose_entry(*chosen);
     ImGui::EndChild();
 }
 
@@ -244,6 +270,7 @@ static void draw_folder_row() {
     const fs::path folder = g_picker.folder; // "/a/b/" is "/a/b"
     const fs::path above = (folder.has_filename() ? folder : folder.parent_path()).parent_path();
     if (ImGui::Button(tr("Up"), {BUTTONS, 30}) && !above.empty()) show_folder(above);
+    if (goes_to(Picker::FOCUS_UP)) focus_last_item();
     ImGui::SameLine();
     const char* home = env_text("HOME");
     if (ImGui::Button(tr("Home"), {BUTTONS, 30}) && *home) show_folder(home);
@@ -308,16 +335,21 @@ static void draw_browser(const LauncherTheme& theme) {
     if (g_picker.request.kind != PickKind::folder) {
         muted_text(g_picker.request.kind == PickKind::save_file ? "Save as" : "File");
         ImGui::SetNextItemWidth(-1);
-        if (g_picker.focus_name) ImGui::SetKeyboardFocusHere();
-        g_picker.focus_name = false;
+        if (goes_to(Picker::FOCUS_NAME)) ImGui::SetKeyboardFocusHere();
         if (ImGui::InputText("##builtin_picker_selected", g_picker.name, sizeof g_picker.name))
             g_picker.overwrite_armed = false;
     }
     if (!g_picker.error.empty()) wrapped_text(g_picker.error, theme.warning);
     gap(6);
-    const bool confirmed = ImGui::Button(tr(confirm_label()), {180, 34});
+    const bool confirmed = ImGui::Button(tr(confirm_label()), {180, 34}) || std::exchange(g_picker.confirms, false);
+    if (goes_to(Picker::FOCUS_ANSWER)) focus_last_item();
     ImGui::SameLine();
     const bool cancelled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
+    if (focus_leads()) {
+        ImGui::SameLine();
+        ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (34 - ImGui::GetFrameHeight()) / 2);
+        muted_text("Right leads here from the list.");
+    }
     if (confirmed) confirm();
     if (cancelled) builtin_picker_finish(nullptr);
 }

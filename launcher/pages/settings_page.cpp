@@ -40,6 +40,7 @@ void draw_settings(LauncherModel* model, const LauncherTheme& theme, int) {
         if (strcmp(*id, "video")) draw(*id);
     if (two_columns) end_focus_column();
     end_panel();
+    if (two_columns) end_focus_columns();
 }
 
 // --- Sound ------------------------------------------------------------------------------------------------------------
@@ -168,6 +169,29 @@ u32 shown_hotkeys(const LauncherModel* model) {
            (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);
 }
 
+// The first of two that share a key takes it.
+static std::string other_hotkeys(const LauncherModel* model, u32 hotkey) {
+    std::string others;
+    for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {
+        if (i == hotkey || !(shown_hotkeys(model) >> i & 1)) continue;
+        if (!share_input(model->hotkey_labels[i], model->hotkey_labels[hotkey])) continue;
+        others += (others.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(i)));
+    }
+    return others;
+}
+
+void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, const char* prompt, float width) {
+    const std::string others = other_hotkeys(model, hotkey);
+    const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
+    ImGui::PushID(int(hotkey));
+    ImGui::PushStyleColor(ImGuiCol_Text, color(others.empty() ? theme.text : theme.warning));
+    capture_button(model, text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, prompt, {width, 0},
+                   [&] { launcher_model_begin_hk_capture(model, hotkey); });
+    ImGui::PopStyleColor();
+    if (!others.empty()) tooltip(fmt::format("Also bound to: {}", others).c_str());
+    ImGui::PopID();
+}
+
 void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
     constexpr float BUTTON = 130;
     begin_panel("hotkeys");
@@ -182,19 +206,16 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
         for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {
             if (!(shown >> i & 1)) continue;
             ImGui::TableNextColumn();
-            ImGui::PushID(int(i));
             ImGui::AlignTextToFramePadding();
             const float x = ImGui::GetCursorPosX();
             ImGui::TextColored(color(theme->faint), "%s", tr(launcher_hotkey_name(i)));
             ImGui::SameLine(0, 0);
             ImGui::SetCursorPosX(columns > 1 ? x + label_width : ImGui::GetContentRegionMax().x - BUTTON);
-            const bool listening = model->capture.hotkey && model->capture.hotkey_index == i;
-            const char* label = text_or(model->hotkey_labels[i].c_str(), "(unbound)");
-            if (capture_button(model, label, listening, "[ press... ]", {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
-            ImGui::PopID();
+            draw_hotkey(model, *theme, i, "[ press... ]", BUTTON);
         }
         ImGui::EndTable();
     }
+    draw_clearing_hint();
     end_panel();
 }
 

@@ -3,6 +3,7 @@
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/pages.h"
+#include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
@@ -66,28 +67,50 @@ static bool first_player_has_pad(const LauncherModel* model) {
 }
 
 // Hosts without shortcut keys of their own have them among the hotkeys.
-static void draw_shortcut_hotkey(LauncherModel* model, u32 i) {
+static void draw_shortcut_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 i) {
     constexpr u32 HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
-    if (i >= std::size(HOTKEYS)) return;
-    const u32 hotkey = HOTKEYS[i];
-    const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
-    ImGui::PushID(int(i * 2));
-    const char* label = text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)");
-    if (capture_button(model, label, listening, "[ key... ]", {-1, 0})) launcher_model_begin_hk_capture(model, hotkey);
+    if (i < std::size(HOTKEYS)) draw_hotkey(model, theme, HOTKEYS[i], "[ key... ]", -1);
+}
+
+static std::string shortcut_label(const LauncherModel* model, u32 i, bool pad) {
+    const int code = model->settings.shortcut_pads[i], key = model->settings.shortcut_keys[i];
+    if (!pad) return key ? psx_keybinds_control_name(key) : "(unbound)";
+    return (code >= 1 && code < 1000 ? "select + " : "") + settings_pad_label(code);
+}
+
+static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 i, bool pad) {
+    if (!pad && !model->info.key_defaults) return draw_shortcut_hotkey(model, theme, i);
+    const LauncherCapture& capture = model->capture;
+    const bool listening = capture.active && capture.assist && capture.pad == pad && capture.target == i;
+    const std::string label = shortcut_label(model, i, pad);
+    bool is_shared = false;
+    for (u32 other = 0; other < u32(model->info.host_shortcut_count); other++)
+        is_shared |= other != i && share_input(label, shortcut_label(model, other, pad));
+    ImGui::PushID(int(i * 2 + pad));
+    ImGui::PushStyleColor(ImGuiCol_Text, color(is_shared ? theme.warning : theme.text));
+    capture_button(model, label.c_str(), listening, pad ? "[ button... ]" : "[ key... ]", {-1, 0},
+                   [&] { launcher_model_begin_assist_capture(model, i, pad); });
+    ImGui::PopStyleColor();
     ImGui::PopID();
 }
 
-static void draw_shortcut(LauncherModel* model, u32 i, bool pad) {
-    if (!pad && !model->info.key_defaults) return draw_shortcut_hotkey(model, i);
-    const LauncherCapture& capture = model->capture;
-    const bool listening = capture.active && capture.assist && capture.pad == pad && capture.target == i;
-    const int code = model->settings.shortcut_pads[i], key = model->settings.shortcut_keys[i];
-    std::string label = pad ? settings_pad_label(code) : key ? psx_keybinds_control_name(key) : "(unbound)";
-    if (pad && code >= 1 && code < 1000) label = "select + " + label;
-    ImGui::PushID(int(i * 2 + pad));
-    if (capture_button(model, label.c_str(), listening, pad ? "[ button... ]" : "[ key... ]", {-1, 0}))
-        launcher_model_begin_assist_capture(model, i, pad);
-    ImGui::PopID();
+// The same on every gamepad, so that there is always a way out of the game.
+static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
+    constexpr u32 OPEN_MENU = 16;
+    if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
+    ImGui::TableNextRow();
+    ImGui::TableNextColumn();
+    ImGui::AlignTextToFramePadding();
+    ImGui::TextUnformatted(tr(launcher_hotkey_name(OPEN_MENU)));
+    ImGui::TableNextColumn();
+    draw_hotkey(model, theme, OPEN_MENU, "[ key... ]", -1);
+    if (!has_pad) return;
+    constexpr char CHORD[] = "select + l3";
+    ImGui::TableNextColumn();
+    ImGui::AlignTextToFramePadding();
+    const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(CHORD).x;
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + room / 2);
+    ImGui::TextUnformatted(CHORD);
 }
 
 static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme) {
@@ -99,18 +122,19 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
         ImGui::TableSetupColumn(tr("Keyboard"));
         if (has_pad) ImGui::TableSetupColumn(tr("Controller"));
         ImGui::TableHeadersRow();
+        draw_menu_row(model, theme, has_pad);
         for (u32 i = 0; i < u32(model->info.host_shortcut_count); i++) {
             ImGui::TableNextRow();
             ImGui::TableNextColumn();
             ImGui::AlignTextToFramePadding();
             ImGui::TextUnformatted(tr(model->info.host_shortcut_labels[i]));
             ImGui::TableNextColumn();
-            draw_shortcut(model, i, false);
+            draw_shortcut(model, theme, i, false);
             const int code = model->settings.shortcut_pads[i];
             any_single |= code >= 1 && code < 1000;
             if (!has_pad) continue;
             ImGui::TableNextColumn();
-            draw_shortcut(model, i, true);
+            draw_shortcut(model, theme, i, true);
         }
         ImGui::EndTable();
     }
@@ -120,7 +144,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
                        : "Controller shortcuts hidden: set Player 1's input source to a gamepad.");
     else if (any_single)
         muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord without Select.");
-    if (model->capture.active && model->capture.assist) draw_listening_hint(model, theme);
+    draw_clearing_hint();
 }
 
 static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) {

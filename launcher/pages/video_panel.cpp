@@ -281,5 +281,6 @@ void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (info.rewind_offered) draw_rewind(row);
     if (info.run_ahead_offered) draw_run_ahead(row);
     if (info.hdpack_offered) draw_hd_textures(row);
+    if (info.mod_provider) wrapped_text(tr("Resolution, filters and a wide picture are among the mods."), theme->faint);
     end_panel();
 }

@@ -1,6 +1,7 @@
 #include "launcher/pages/widgets.h"
 
 #include "launcher/launcher.h"
+#include "launcher/pages/focus.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/pages.h"
 #include "launcher/text.h"
@@ -86,14 +87,21 @@ void wrapped_text(const std::string& text, const ThemeColor& c, float width) {
     ImGui::PopTextWrapPos();
 }
 
+// Beside the mouse; for keys and gamepads at the window's lower edge, or it would hide where they go next.
 void tooltip(const char* text) {
-    constexpr float WIDTH = 360;
+    constexpr float WIDTH = 360, WIDTH_BELOW = 640;
     if (!has_text(text) || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
+    const ImGuiViewport* view = ImGui::GetMainViewport();
+    const bool below = focus_leads();
+    const ImVec2 corner = {view->Pos.x + g_th->padding, view->Pos.y + view->Size.y - g_th->gap};
+    if (below) ImGui::SetNextWindowPos(corner, ImGuiCond_Always, {0, 1});
+    ImGui::PushStyleVar(ImGuiStyleVar_Alpha, 1); // a disabled item's is low, and the page would shine through
     ImGui::BeginTooltip();
-    ImGui::PushTextWrapPos(WIDTH);
+    ImGui::PushTextWrapPos(below ? WIDTH_BELOW : WIDTH);
     ImGui::TextUnformatted(tr(text));
     ImGui::PopTextWrapPos();
     ImGui::EndTooltip();
+    ImGui::PopStyleVar();
 }
 
 std::string elide_left(const std::string& text, float width) {
@@ -138,7 +146,7 @@ static const char* label_tooltip(const char* label) {
         {"Lowest resolution", "Lowest resolution permitted by dynamic resolution."},
         {"Antialiasing", "Smooth polygon edges; higher quality can require more GPU work."},
         {"FMV filtering", "Choose how original video frames are scaled. This does not add video detail."},
-        {"Language", "Select the launcher interface language. The game's own language may be selected separately."},
+        {"Language", "The language of the game's texts."},
     };
     for (const auto& known : tooltips)
         if (!strcmp(known.label, label)) return known.text;

@@ -207,14 +207,19 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::Button(tr("Restore Defaults"), {150, 33}))
         launcher_model_request_restore_defaults(model);
 
+    // From the right: PLAY, and beside it what else there is.
     const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
-    if (model->info.resume_mode) {
-        ImGui::SetCursorPos({play_at - 170 - 12, top});
-        if (ImGui::Button(tr("QUIT GAME"), {170, PLAY.y})) model->action = ACTION_QUIT;
-    } else if (launcher_model_netplay_available(model) && model->view <= VIEW_CONTROLLER) {
-        ImGui::SetCursorPos({play_at - 170 - 12, top});
-        if (ImGui::Button(tr("NETPLAY"), {170, PLAY.y})) launcher_model_set_view(model, VIEW_NETPLAY_MODE);
-    }
+    float left = play_at;
+    const auto button = [&](const char* label, float width) {
+        left -= width + 12;
+        ImGui::SetCursorPos({left, top});
+        return ImGui::Button(tr(label), {width, PLAY.y});
+    };
+    const bool resumes = model->info.resume_mode;
+    if (!resumes && launcher_model_netplay_available(model) && model->view <= VIEW_CONTROLLER && button("NETPLAY", 170))
+        launcher_model_set_view(model, VIEW_NETPLAY_MODE);
+    if ((resumes || model->view == VIEW_DASHBOARD) && button(resumes ? "QUIT GAME" : "QUIT", resumes ? 170 : 120))
+        model->action = ACTION_QUIT;
     ImGui::SetCursorPos({play_at, top});
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
     if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true)) press_play(model);
@@ -224,7 +229,11 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     }
     s_focus.on_play = enabled && ImGui::IsItemFocused();
     if (s_focus.on_play) show_focus_ring(); // one press plays
-    if (!enabled) tooltip(why_not_play(model).c_str());
+    if (enabled) return;
+    const std::string reason = why_not_play(model);
+    const ImVec2 corner = ImGui::GetItemRectMax();
+    draw->AddText({corner.x - ImGui::CalcTextSize(reason.c_str()).x, corner.y + 2}, packed(theme.warning), reason.c_str());
+    tooltip(reason.c_str());
 }
 
 // --- All of it --------------------------------------------------------------------------------------------------------
