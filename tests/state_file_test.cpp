@@ -129,6 +129,16 @@ TEST_F(StateFile, KnowsOlderVersions) {
     EXPECT_TRUE(load(file.bytes()));
 }
 
+TEST_F(StateFile, BringsWhatIsNotWorthSavingNow) {
+    const MemoryControl usual = g_memory_control;
+    g_memory_control.cache ^= 1;
+    const StateBytes state = boot_state_save_buffer(cpu, bios, ENTRY_PC);
+    g_memory_control = usual;
+    EXPECT_TRUE(load(state));
+    EXPECT_EQ(g_memory_control.cache, usual.cache ^ 1);
+    g_memory_control = usual;
+}
+
 TEST_F(StateFile, ThatIsRefusedChangesNothing) {
     const StateBytes good = boot_state_save_buffer(cpu, bios, ENTRY_PC);
     const auto changed = [&](auto change) {

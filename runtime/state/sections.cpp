@@ -239,9 +239,8 @@ constexpr StateSection memory_section(u32 tag, const char* name, u32 (*bytes)(),
 }
 
 constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), void (*write)(const CPUState&, u8*),
-                                    bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32),
-                                    u32 most_bytes = 0) {
-    return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, most_bytes, is_sound, read, nullptr};
+                                    bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
+    return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_sound, read, nullptr};
 }
 
 // Devices know nothing of the processor.
@@ -269,7 +268,7 @@ constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * 44100 * 4;
 constexpr StateSection SECTIONS[] = {
     core_section(SECTION_CPU, "processor", always<CPU_BYTES>, write_cpu, has_size<CPU_BYTES>, read_cpu),
     optional(core_section(
-        SECTION_PROGRAM, "program", [] { return g_state_program ? 8u : 0u; }, write_program, has_size<8>, read_program, 8)),
+        SECTION_PROGRAM, "program", [] { return g_state_program ? 8u : 0u; }, write_program, has_size<8>, read_program)),
     memory_section(
         2, "RAM", memory_get_ram_bytes, [] { return (const u8*)memory_get_ram_ptr(); }, has_current_size<memory_get_ram_bytes>,
         read_ram),

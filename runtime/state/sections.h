@@ -17,7 +17,7 @@ struct StateSection {
     const u8* (*memory)(); // the content where it lies, or null:
     void (*write)(const CPUState& cpu, u8* out);
 
-    u32 most_bytes; // what claims to be longer isn't even unpacked; 0: as long as it is now
+    u32 most_bytes; // what claims to be longer isn't even unpacked; 0: as long as it is now, or 4 KB if it isn't there
     bool (*is_sound)(const u8* data, u32 size);
     void (*read)(CPUState& cpu, const u8* data, u32 size); // sound data, which can't fail
     void (*do_without)();                                  // for states in which it is missing; null when nothing is to be done

@@ -253,7 +253,8 @@ bool CheckedState::Sections::take(ByteReader& in) {
 
     const StateSection& row = rows[i];
     Section& section = found[i];
-    const u32 most = row.most_bytes ? row.most_bytes : row.bytes(), size = u32(header.stored);
+    constexpr u32 SMALL = 4096; // what has nothing to save now may have had something then
+    const u32 now = row.bytes(), most = row.most_bytes ? row.most_bytes : now ? now : SMALL, size = u32(header.stored);
     if (section.data || (header.packing == PLAIN && size > most)) return false;
     section = {stored, size};
     if (header.packing == ZLIB && !unpack(stored, size, most, section)) return false;
