@@ -10,6 +10,7 @@
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
 #include "runtime/mods/texture_banks.h"
+#include "runtime/state/state_file.h"
 #include "tests/guest_rig.h"
 #include "tests/mod_rig.h"
 
@@ -182,6 +183,14 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
 const std::string PATCHES = patch("f", std::to_string(DATA), "03", "replace = \"09\"") +
                             patch("f", std::to_string(DATA + 4), "1111", "replace = \"2222\"");
 
+TEST_F(ModPluginsTest, ProgramsAreChangedThoughSomeOfItStandsThereAlready) {
+    place(DATA, {9, 0x1111});
+    activate({}, PATCHES);
+    mod_runtime_set_apply_address(MAIN);
+    run();
+    EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
+}
+
 TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
@@ -201,6 +210,56 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     EXPECT_EQ(psx_read_word(DATA), 5u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
     EXPECT_EQ(s_log, (std::vector<std::string>{"loaded", "loaded"}));
+    fntrace_restore_game_started(0);
+}
+
+// Whatever the run had in which a state was saved, and the one before.
+TEST_F(ModPluginsTest, LoadedStatesHaveThePresentMods) {
+    const auto adds = [](const std::string& number) {
+        return patch("f", std::to_string(FUNCTION), "01008224", "replace = \"" + number + "008224\"");
+    };
+    const std::string adds_more = patch("f", std::to_string(FUNCTION + 8), "00000000", "replace = \"01004224\"");
+    const std::string lives = patch("f", std::to_string(DATA), "0300", "replace = \"0902\"");
+    const struct {
+        std::string rules;
+        u32 result;
+    } runs[] = {{"", 6}, {adds("04"), 9}, {adds("05") + lives, 10}, {adds_more + adds("04"), 10}};
+    const auto start = [&](const std::string& rules) {
+        cpu = power_on();
+        place(FUNCTION, {addiu(V0, A0, 1), jr(RA), NOP});
+        place(MAIN, {jr(ZERO), NOP});
+        place(DATA, {3});
+        activate({}, rules);
+        mod_runtime_set_apply_address(MAIN);
+        fntrace_restore_game_started(1);
+    };
+    const auto load = [&](const StateBytes& state, const std::string& rules) {
+        start(rules);
+        EXPECT_TRUE(boot_state_load_buffer(state.data(), state.size(), 0, 0, cpu));
+        mod_runtime_on_savestate_loaded();
+    };
+    const auto call_function = [&] {
+        cpu->gpr[A0] = 5, cpu->gpr[RA] = 0;
+        run_from(cpu, FUNCTION);
+        return cpu->gpr[V0];
+    };
+    for (const auto& then : runs) {
+        start(then.rules);
+        run();
+        EXPECT_EQ(call_function(), then.result);
+        psx_host_write_half(DATA, 0x205); // lives were lost
+        StateBytes state;
+        boot_state_save_raw(cpu, 0, 0, state);
+        for (const auto& now : runs) {
+            load(state, now.rules);
+            EXPECT_EQ(call_function(), now.result) << then.rules << now.rules;
+            EXPECT_EQ(psx_read_half(DATA), 0x205u);
+            StateBytes later;
+            boot_state_save_raw(cpu, 0, 0, later);
+            load(later, "");
+            EXPECT_EQ(call_function(), 6u) << then.rules << now.rules;
+        }
+    }
     fntrace_restore_game_started(0);
 }
 

@@ -4,6 +4,7 @@
 #include "common/bytes.h"
 #include "runtime/core/icache.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/memory/changed_program.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/compat_guards.h"
 #include "runtime/memory/text_memory.h"
@@ -60,6 +61,7 @@ void memory_init(const char* bios_path) {
     memset(ram, 0, g_psx_ram_size);
     memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     text_memory_clear();
+    changed_program_forget();
     g_memory_control = {};
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();

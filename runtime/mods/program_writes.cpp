@@ -4,6 +4,7 @@
 #include "common/text.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/memory/changed_program.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/immediates.h"
@@ -69,6 +70,19 @@ static const Write* first_foreign(const std::vector<const Write*>& writes) {
     return found == writes.end() ? nullptr : *found;
 }
 
+// Makes these and notes, for savestates, what the whole plan has changed by now.
+static void apply(const std::vector<const Write*>& writes) {
+    for (const Write* write : writes) apply_main_write(*write);
+    const std::map<u32, u8> written = written_bytes();
+    changed_program_forget();
+    for (const Write* write : program_writes()) {
+        if (!holds(*write, written)) continue; // the game has written there since
+        std::vector<u8> changed;
+        for (size_t i = 0; i < write->expected.size(); i++) changed.push_back(guest_byte(u32(write->address + i)));
+        changed_program_note(u32(write->address), write->expected, changed);
+    }
+}
+
 // --- When the program is there ---
 
 // The guest may come here again: after a reset, or going back in time.
@@ -77,9 +91,7 @@ static void program_is_there(CPUState*, void*) {
     if (!has_plan()) return;
     const char* plan = mods().plan.fingerprint.c_str();
     const std::vector<const Write*> writes = program_writes();
-    if (!std::ranges::all_of(writes, [](const Write* write) { return holds(*write); })) {
-        const Write* other = first_foreign(writes);
-        if (!other) return;
+    if (const Write* other = first_foreign(writes)) {
         const std::string whose = mod_feature_title(other->package, other->feature);
         log_error("mod plan %s rejected at 0x%08X of %s (expected-byte guard failed; booting unmodified)", plan,
                   u32(other->address), whose.c_str());
@@ -90,7 +102,7 @@ static void program_is_there(CPUState*, void*) {
     if (!mods().writes_applied) log_info("applied mod plan %s", plan);
     mods().writes_applied = true;
     mods().writes_refused = false;
-    for (const Write* write : writes) apply_main_write(*write);
+    apply(writes);
 }
 
 void watch_for_program() {
@@ -103,18 +115,19 @@ void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_t
 
 // --- Savestates ---
 
-// A state may come from a run without these mods. What stands there as the game has it is changed; anything else is the
-// plan's work already, a variable that the game has used since, or another program's.
+// A state may come from a run without these mods. What stands there as the game has it is changed; anything else is a variable
+// that the game has used since, another program's, or, in states that don't say what was changed, the plan's work already.
 static void restore_writes() {
     if (!fntrace_is_game_started()) return;
     std::vector<const Write*> writes = program_writes();
     if (mods().writes_refused && first_foreign(writes)) return; // all or nothing
     std::erase_if(writes, [](const Write* write) { return !holds(*write); });
-    for (const Write* write : writes) apply_main_write(*write);
+    apply(writes);
     if (!writes.empty()) log_info("reapplied mod plan %s after savestate restore", mods().plan.fingerprint.c_str());
 }
 
 void mod_runtime_on_savestate_loaded() {
+    changed_program_undo(); // by the mods of the run that it comes from
     if (!has_plan()) return;
     restore_writes();
     for (const ModResolution::Plugin& plugin : mods().plan.plugins)

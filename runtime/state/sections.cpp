@@ -17,6 +17,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/arenas.h"
+#include "runtime/memory/changed_program.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/memory/text_memory.h"
@@ -308,10 +309,12 @@ constexpr StateSection SECTIONS[] = {
         core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing, timing_is_sound, read_timing)),
     optional(core_section(
         19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale, has_size<12>,
-        read_scale, 12)),
-    optional(
-        core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control, CONTROL_BYTES),
-        [] { g_memory_control = USUAL_CONTROL; }),
+        read_scale)),
+    optional(core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control),
+             [] { g_memory_control = USUAL_CONTROL; }),
+    optional(device_section<changed_program_snapshot_bytes, changed_program_snapshot_write, changed_program_snapshot_validate,
+                            changed_program_snapshot_read>(26, "what mods have changed", CHANGED_PROGRAM_BYTES),
+             changed_program_forget),
     // What grows stands last: rewinding keeps only what differs from the state before.
     optional(device_section<text_memory_snapshot_bytes, text_memory_snapshot_write, text_memory_snapshot_validate,
                             text_memory_snapshot_read>(25, "texts", TEXT_MEMORY_BYTES),
