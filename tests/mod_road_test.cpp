@@ -1,10 +1,12 @@
 // A mod's whole way, as a player takes it: an archive is installed and its features chosen, the built-in title runs with
 // it, and when it is removed everything is as before.
+#include "common/text.h"
 #include "launcher/mod_provider.h"
 #include "platform/process.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
-#include "tests/disc_rig.h"
+#include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
 #include <stb/stb_image.h>
@@ -17,7 +19,7 @@ struct Color {
 
 struct TitleScreen {
     std::string output;
-    Color letter, sky;
+    Color letter, sky, star;
 };
 
 // Skips the film and looks at the title.
@@ -27,14 +29,14 @@ TitleScreen look(const std::filesystem::path& mods) {
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--mods", mods, "--pad", "180: start; 186:",
                        "--seconds",   "11",     "--vram",          picture};
-    TitleScreen screen = {process_run(start, RUN_TIMEOUT_MS).output, {}, {}};
+    TitleScreen screen = {process_run(start, RUN_TIMEOUT_MS).output, {}, {}, {}};
     int w = 0, h = 0, channels;
     stbi_uc* pixels = stbi_load(picture.c_str(), &w, &h, &channels, 3);
     const auto at = [&](int x, int y) {
         const stbi_uc* pixel = pixels + 3 * (y * w + x);
         return Color{pixel[0], pixel[1], pixel[2]};
     };
-    if (pixels) screen.letter = at(50, 38), screen.sky = at(20, 5);
+    if (pixels) screen.letter = at(50, 38), screen.sky = at(20, 5), screen.star = at(273, 29);
     stbi_image_free(pixels);
     return screen;
 }
@@ -58,6 +60,19 @@ TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
     EXPECT_STREQ(mods->error(nullptr), "Old river: made for another revision of the game (0x80010000 differs)");
     ASSERT_TRUE(mods->feature_enable(nullptr, "yours.old", "f", 0)) << mods->error(nullptr);
     EXPECT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
+
+    const std::string on_disc = sha256_text(read_boot_program(find_boot_program("title/title.cue")));
+    for (const std::string& program : {on_disc, std::string(64, '0')}) {
+        folder.write("installed/yours.exact/1.0.0/manifest.toml", "format_version = 11\nid = \"yours.exact\"\n"
+                                                                  "version = \"1.0.0\"\nname = \"Exact\"\n"
+                                                                  "[[feature]]\nid = \"f\"\nname = \"F\"\n"
+                                                                  "default_enabled = true\n[[target]]\ngame_id = \"*\"\n"
+                                                                  "exe_sha256 = \"" +
+                                                                      program + "\"\n");
+        ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
+        ASSERT_TRUE(mods->feature_enable(nullptr, "yours.old", "f", 0)) << mods->error(nullptr);
+        EXPECT_EQ(mods->commit(nullptr, "title/title.cue"), program == on_disc) << mods->error(nullptr);
+    }
 }
 
 // What a mod asks of the program is granted by one of its steps of start-up.
@@ -118,6 +133,21 @@ TEST(ModRoad, InstallsRunsAndLeavesNothing) {
     EXPECT_EQ(stock.output.find("mod plan"), std::string::npos) << stock.output;
     EXPECT_GT(stock.letter.r, stock.letter.b);
     EXPECT_GT(stock.sky.r, stock.sky.g);
+    EXPECT_LT(stock.star.g, 150);
+}
+
+// Packed, installed and played by whoever reads it.
+TEST(ModRoad, TheManualsExampleBrightensTheStars) {
+    using namespace PSXTovelV4;
+    const TempFolder folder;
+    const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();
+    std::string error;
+    ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
+    const std::string archive = folder.write("night-river.psxmod", zip({{"manifest.toml", manuals_example()}}));
+    ASSERT_TRUE(mods->install(nullptr, archive.c_str())) << mods->error(nullptr);
+    ASSERT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
+    const TitleScreen screen = look(folder.path);
+    EXPECT_GT(screen.star.g, 200) << screen.output;
 }
 
 } // namespace

@@ -3,8 +3,8 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 
-/* Blue, green, red. */
-static const Light LIGHTS[] = {
+/* Blue, green, red. Mods change them, so they have a place that stays (program.ld). */
+__attribute__((section(".lights"))) static const Light LIGHTS[] = {
     {.sky = {0x5A2A32, 0x8A3A62, 0x7A62D2, 0x6AAAF8},
      .cloud_shade = 0x6A3A82,
      .cloud_light = 0x8A92F0,
@@ -97,14 +97,26 @@ static void mix_hills(u16* palette, u32 lit, u32 shade, int haze) {
     }
 }
 
+/* Light added to light. */
+static u32 color_sum(u32 a, u32 b) {
+    u32 sum = 0;
+    for (int shift = 0; shift < 24; shift += 8) {
+        u32 value = (a >> shift & 0xFF) + (b >> shift & 0xFF);
+        sum |= (value > 255 ? 255 : value) << shift;
+    }
+    return sum;
+}
+
 /* The pictures' indexes say where a colour belongs, not what it is; see assets/pictures.py. */
 void light_draw_palettes(void) {
-    enum { GRADIENT = 32, CLOUD = 33, CLOUD_SHADES = 7, CLOUD_EDGE = 40, SKY_COLORS = 42 };
+    enum { GRADIENT = 32, CLOUD = 33, CLOUD_SHADES = 7, CLOUD_EDGE = 40, STARS = 41, SKY_COLORS = 74 };
     u16 sky[SKY_COLORS], hills[16];
     sky[0] = sky[SKY_COLORS - 1] = 0;
     for (int i = 0; i < GRADIENT; i++) {
         int stop = i * 3 / GRADIENT, part = (i * 3 % GRADIENT) * 256 / GRADIENT;
-        sky[1 + i] = pixel(color_between(g_light.sky[stop], g_light.sky[stop + 1], part));
+        u32 color = color_between(g_light.sky[stop], g_light.sky[stop + 1], part);
+        sky[1 + i] = pixel(color);
+        sky[STARS + i] = pixel(color_sum(color, g_light.stars));
     }
     for (int i = 0; i < CLOUD_SHADES; i++)
         sky[CLOUD + i] = pixel(color_between(g_light.cloud_shade, g_light.cloud_light, i * 256 / CLOUD_SHADES));

@@ -32,7 +32,8 @@ SECTIONS
         *(.data .data.*)
         _gp = . + 0x7FF0;
         *(.sdata .sdata.* .lit4 .lit8)
-        program_end = .;
+        . = 0x28E00; /* the example in docs/mods.md counts on it */
+        *(.lights)
         . = program_limit - program_start;
     }
 

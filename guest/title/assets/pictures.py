@@ -15,7 +15,7 @@ SKY_PALETTE, FAR_HILLS_PALETTE, NEAR_HILLS_PALETTE = (0, 240), (0, 496), (16, 49
 
 def sky():
     """Indexes: 1 to 32 from the zenith to the horizon, 33 to 39 clouds from shadow to light, 40 their cut edge,
-    41 to 44 stars."""
+    41 to 72 stars in front of 1 to 32."""
     width, height = 256, 128
     pixels = []
     for y in range(height):
@@ -54,7 +54,7 @@ def sky():
     for star in range(130):
         x, y = int(noise(star, 1, 3) * width), int(noise(star, 2, 3) ** 1.3 * height * 0.8)
         if pixels[y * width + x] <= 32:
-            pixels[y * width + x] = 41 + star % 4
+            pixels[y * width + x] += 40
     return width, height, pixels
 
 
