@@ -10,6 +10,7 @@
 #include "tests/guest_rig.h"
 #include "tests/program_rig.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <gtest/gtest.h>
 #include <thread>
@@ -68,10 +69,25 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     EXPECT_EQ(second.shown, expected) << second.overlays;
     EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
 
-    // The next one finds them damaged, goes without, and makes them anew.
-    for (const fs::path& library : files_below(cache.path, ".so")) fs::resize_file(library, 5000);
+    // The next one finds them damaged or gone, goes without, and makes them anew.
+    int number = 0;
+    for (const fs::path& library : files_below(cache.path, ".so")) {
+        const fs::path manifest = manifest_path(library);
+        number++;
+        if (number % 4 == 0) fs::resize_file(library, 5000);
+        if (number % 4 == 1) fs::resize_file(manifest, 0);
+        if (number % 4 >= 2) fs::remove(manifest);
+        if (number % 4 == 3) fs::remove(library);
+    }
     EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
-    for (const fs::path& library : files_below(cache.path, ".so")) EXPECT_GT(fs::file_size(library), 5000u) << library;
+    EXPECT_EQ(std::ranges::count_if(files_below(cache.path, ".so"),
+                                    [](const fs::path& library) {
+                                        Manifest manifest;
+                                        std::string error;
+                                        return parse_manifest(manifest_path(library), manifest) &&
+                                               fits_manifest(library, manifest, error);
+                                    }),
+              libraries);
 }
 
 // A program that was translated ahead of time, and yet runs code that wasn't.

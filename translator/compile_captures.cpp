@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
@@ -19,24 +20,26 @@ namespace {
 
 // Instructions in a library: some seconds of a compiler's time. The game goes on with each as soon as it is there.
 enum : u32 { LIBRARY_SIZE = 1536 };
-constexpr char DONE[] = "/captures.done"; // names of the capture files that nothing is left to make of
+// Names of the libraries that are there, and of the capture files that nothing is left to make of.
+constexpr char DONE[] = "/captures.done";
+using Names = std::set<std::string>;
 
 // --- What there is already ---
 
 class KnownFunctions {
 public:
-    bool misses_some = false; // whose library is gone or damaged, after a power cut perhaps
+    Names libraries; // that hold them, undamaged
 
     explicit KnownFunctions(const std::string& folder) {
         std::error_code unreadable;
         for (const fs::directory_entry& file : fs::directory_iterator(folder, unreadable)) {
             Manifest manifest;
-            if (file.path().extension() != ".ranges" || !parse_manifest(file.path().string(), manifest)) continue;
             std::string error;
-            if (fits_manifest(fs::path(file.path()).replace_extension(".so"), manifest, error))
-                for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
-            else
-                misses_some = true;
+            if (file.path().extension() != ".so" || !parse_manifest(manifest_path(file.path().string()), manifest) ||
+                !fits_manifest(file.path().string(), manifest, error))
+                continue;
+            libraries.insert(file.path().filename().string());
+            for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
         }
     }
     // Whether one of them was made from the code that the image holds.
@@ -102,6 +105,7 @@ struct Job {
 
 struct Tally {
     std::atomic<u32> ok = 0, failed = 0, skipped = 0;
+    Names made;
 };
 
 void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tally& tally) {
@@ -128,7 +132,7 @@ void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tal
 
 // --- Making it ---
 
-std::mutex s_output;
+std::mutex s_lock; // for the output, and what was made
 
 void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& tally) {
     const std::string& manifest = job.source.manifest;
@@ -136,22 +140,24 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
     std::string error;
     const bool is_made = workshop.make(name, {{name + ".c", job.source.code}}, manifest, 1, error);
     (is_made ? tally.ok : tally.failed)++;
-    std::lock_guard lock(s_output);
-    if (is_made)
-        printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder.c_str(), name.c_str());
-    else
+    std::lock_guard lock(s_lock);
+    if (!is_made) {
         fprintf(stderr, "translate: %s: %s\n", name.c_str(), error.c_str());
+        return;
+    }
+    tally.made.insert(name + ".so");
+    printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder.c_str(), name.c_str());
 }
 
 // --- Capture files ---
 
 // The newest first: the game is just running that code, and may remove old captures meanwhile.
-std::vector<fs::path> find_captures(const std::string& captures, const std::string& done) {
+std::vector<fs::path> find_captures(const std::string& captures, const Names& done) {
     std::vector<std::pair<fs::file_time_type, fs::path>> found;
     std::vector<fs::path> files;
     std::error_code error;
     for (const fs::directory_entry& file : fs::directory_iterator(captures + ".d", error))
-        if (file.path().extension() == ".json" && done.find(file.path().filename().string() + "\n") == done.npos)
+        if (file.path().extension() == ".json" && !done.contains(file.path().filename().string()))
             found.emplace_back(fs::last_write_time(file.path(), error), file.path());
     std::sort(found.rbegin(), found.rend());
     for (const auto& [time, path] : found) files.push_back(path);
@@ -159,17 +165,33 @@ std::vector<fs::path> find_captures(const std::string& captures, const std::stri
     return files;
 }
 
+// Empty when libraries are gone or damaged since, after a power cut perhaps: each capture is looked through again.
+Names read_done(const std::string& folder, const Names& libraries) {
+    std::string text;
+    read_text_file(folder + DONE, text, 1 << 24);
+    Names done, its_libraries;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) (line.ends_with(".so") ? its_libraries : done).insert(line);
+    return its_libraries == libraries ? done : Names();
+}
+
+void write_done(const std::string& folder, const Names& libraries, const Names& done) {
+    std::string text;
+    for (const Names* names : {&libraries, &done})
+        for (const std::string& name : *names) text += name + "\n";
+    write_file_fast(folder + DONE, text.data(), text.size());
+}
+
 } // namespace
 
 int compile_captures(const std::string& captures, const std::string& folder, const std::string& compiler, u32 threads) {
     std::error_code failed;
     fs::create_directories(folder, failed);
-    std::string done, error;
-    read_text_file(folder + DONE, done, 1 << 24);
+    std::string error;
     setvbuf(stdout, nullptr, _IOLBF, 0);
     Tally tally;
     KnownFunctions known(folder);
-    if (known.misses_some) done.clear();
+    Names done = read_done(folder, known.libraries);
     Workshop workshop(folder, compiler);
     for (const fs::path& file : find_captures(captures, done)) {
         std::vector<Image> images;
@@ -181,9 +203,10 @@ int compile_captures(const std::string& captures, const std::string& folder, con
         }
         const u32 failed_before = tally.failed;
         share_work(jobs.size(), threads, [&](size_t i) { make(jobs[i], workshop, folder, tally); });
+        known.libraries.merge(tally.made);
         if (tally.failed != failed_before) continue; // the next run tries again
-        done += file.filename().string() + "\n";
-        write_file_fast(folder + DONE, done.data(), done.size());
+        done.insert(file.filename().string());
+        write_done(folder, known.libraries, done);
     }
     printf("PSX_SHARD_RESULT ok=%u failed=%u skipped=%u\n", tally.ok.load(), tally.failed.load(), tally.skipped.load());
     return tally.failed ? 1 : 0;
