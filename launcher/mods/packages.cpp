@@ -31,8 +31,10 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
         shown++;
         const char* state = tells_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
         ImGui::PushID(i);
-        if (mod_row(package.name, std::string(package.version) + state, i == model->mods.package, HEIGHT))
+        if (mod_row(package.name, std::string(package.version) + state, i == model->mods.package, HEIGHT)) {
             model->mods.package = i;
+            selection_listed = true;
+        }
         if (package.has_notice) wrapped_text(package.notice, theme.warning);
         ImGui::PopID();
     }
