@@ -23,7 +23,7 @@ FT_Face emoji_font() {
                                         std::string("/usr/share/fonts/noto/NotoColorEmoji.ttf"),
                                         std::string("/usr/share/fonts/google-noto-emoji/NotoColorEmoji.ttf"),
                                         program_folder() + "/assets/fonts/OpenMoji-black-glyf.ttf",
-                                        std::string("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf")})
+                                        program_folder() + "/assets/fonts/DejaVuSans.ttf"})
             if (!FT_New_Face(library, path.c_str(), 0, &face)) return face;
         return face = nullptr;
     }();
@@ -56,7 +56,7 @@ std::vector<u8> rgba_of(const FT_Bitmap& bitmap) {
 
 bool draw_glyph(u32 glyph, int size, TovelEmojiImage& out) {
     const FT_Face font = emoji_font();
-    if (!glyph || !choose_size(font, size) || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER)) return false;
+    if (!font || !glyph || !choose_size(font, size) || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER)) return false;
     const FT_Bitmap& bitmap = font->glyph->bitmap;
     const bool known = bitmap.pixel_mode == FT_PIXEL_MODE_BGRA || bitmap.pixel_mode == FT_PIXEL_MODE_GRAY;
     if (!known || !bitmap.width || !bitmap.rows) return false;
