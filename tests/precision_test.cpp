@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u32 SW_T0 = 0xAC080000, LW_T0 = 0x8C080000, SWC2_SXY2 = 0xE80E0000, MFC2_T0_SXY2 = 0x48087000;
+constexpr u32 SW_T0 = 0xAC080000, SWC2_SXY2 = 0xE80E0000, MFC2_T0_SXY2 = 0x48087000;
 constexpr u32 AT = 0x80010000;
 
 u32 immediate(u32 opcode, u32 rt, u32 rs, u32 value) { return opcode << 26 | rs << 21 | rt << 16 | value; }

@@ -20,7 +20,9 @@ __attribute__((format(printf, 1, 2))) inline std::string format(const char* form
 class Text {
 public:
     void line(const std::string& line) { text.append(4 * (1 + depth), ' ').append(line).append("\n"); }
-    template <typename... T> void line(const char* pattern, T... values) { line(format(pattern, values...)); }
+    template <typename First, typename... T> void line(const char* pattern, First first, T... others) {
+        line(format(pattern, first, others...));
+    }
     void label(const std::string& name) { text += name + ": __attribute__((unused));\n"; }
     void open(const std::string& condition) {
         line("if (" + condition + ") {");
@@ -28,7 +30,7 @@ public:
     }
     void close() {
         depth--;
-        line(std::string("}"));
+        line("}");
     }
     std::string text;
     u32 depth = 0;

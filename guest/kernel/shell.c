@@ -17,7 +17,7 @@ static void draw_letter(int x, int y, char c) {
     GPU_DATA = 0xA0000000; /* picture from the processor, two pixels a word */
     GPU_DATA = y << 16 | x;
     GPU_DATA = LETTER_ROWS << 16 | LETTER_WIDTH;
-    for (int row = 0; row < LETTER_ROWS; row++) {
+    for (u32 row = 0; row < LETTER_ROWS; row++) {
         for (int bit = 7; bit > 0; bit -= 2) {
             u32 left = rows[row] >> bit & 1, right = rows[row] >> (bit - 1) & 1;
             GPU_DATA = left * 0x7FFF | (right * 0x7FFF) << 16;

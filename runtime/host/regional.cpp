@@ -85,7 +85,7 @@ void load() {
     const toml::value catalog = parse_toml(text, CATALOG);
     s_disc_selection_locked = catalog.contains("disc_selection_locked") && catalog.at("disc_selection_locked").is_boolean() &&
                               catalog.at("disc_selection_locked").as_boolean();
-    for (const toml::value& row : toml::find<toml::array>(catalog, "profile")) add_profile(row);
+    for (const toml::value& row : catalog.at("profile").as_array()) add_profile(row);
     const auto is_self = [](const Profile& profile) { return is_same_file(profile.backend, s_self); };
     if (std::none_of(s_profiles.begin(), s_profiles.end(), is_self))
         throw std::runtime_error("Executable not declared in regional catalog");

@@ -51,7 +51,6 @@ std::vector<PcmHook> s_pcm;
 // Of the title, which registers them before the program begins.
 constinit std::vector<ModFunctionEntryHook> s_netplay_hooks;
 
-constexpr u32 RA = 31;
 constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 
 } // namespace

@@ -151,8 +151,8 @@ void spu_voice_render(int number, const i16* noise, i16* out, float* fine, int f
         done += count;
     }
     for (int i = 0; i < done; ++i) out[i] = static_cast<i16>(out[i] * levels[i] >> 15);
-    std::fill(out + done, out + frames, i16{0});
+    std::fill_n(out + done, frames - done, i16{0});
     if (!fine) return;
     for (int i = 0; i < done; ++i) fine[i] *= levels[i] / 32768.0f;
-    std::fill(fine + done, fine + frames, 0.0f);
+    std::fill_n(fine + done, frames - done, 0.0f);
 }
