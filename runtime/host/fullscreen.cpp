@@ -4,6 +4,7 @@
 #include <SDL3/SDL.h>
 #include <cmath>
 #include <cstdlib>
+#include <string_view>
 
 PsxWindowFullscreen g_window_fullscreen;
 
@@ -70,11 +71,18 @@ static bool choose_mode(SDL_DisplayID display, SDL_DisplayMode* chosen) {
     return true;
 }
 
-static bool take_display(SDL_Window* window, const PsxWindowFullscreen& state, SDL_DisplayID display) {
+// The window fills the display before: without a window manager nobody makes it larger, though SDL believes so.
+static bool take_display(SDL_Window* window, SDL_DisplayID display) {
     SDL_DisplayMode mode;
-    if (!choose_mode(display, &mode) || !leave_fullscreen(window, &mode)) return false;
-    restore_window(window, state);
+    if (!choose_mode(display, &mode) || !cover_desktop(window, display) || !leave_fullscreen(window, &mode)) return false;
+    SDL_SetWindowResizable(window, true); // or a window manager would refuse
     return SDL_SetWindowFullscreen(window, true);
+}
+
+// On Wayland only the desktop places windows and chooses modes: one as large as the display would hang over its edge.
+static bool desktop_decides() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::string_view(driver) == "wayland";
 }
 
 static bool go_windowed(SDL_Window* window, const PsxWindowFullscreen& state) {
@@ -90,8 +98,9 @@ int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, in
     if (state->mode == FULLSCREEN_OFF) remember_window(window, *state);
     const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
     const bool done = mode == FULLSCREEN_OFF       ? go_windowed(window, *state)
+                      : desktop_decides()          ? SDL_SetWindowFullscreen(window, true)
                       : mode == FULLSCREEN_DESKTOP ? cover_desktop(window, display)
-                                                   : take_display(window, *state, display);
+                                                   : take_display(window, display);
     // A display that refuses may have been left half way.
     if (!done && (mode == FULLSCREEN_OFF || !go_windowed(window, *state))) return -1;
     state->mode = done ? mode : int(FULLSCREEN_OFF);
