@@ -23,8 +23,8 @@ const Scene SCENES[] = {
     {"shading", shading, 22000, 60},
     {"blending", blending, 11100, 0},
     {"masks", masks, 2900, 0},
-    {"texture_windows", texture_windows, 1700, 1700}, // turned triangles: texels run along their sides there
-    {"palettes", palettes, 10700, 800},
+    {"texture_windows", texture_windows, 10, 10},
+    {"palettes", palettes, 10700, 40},
     {"drawn_textures", drawn_textures, 0, 0},
     {"changing_textures", changing_textures, 0, 0},
     {"lines", lines, 1500, 60},

@@ -287,6 +287,42 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
 }
 
+// Twice as fine as the texture, on a surface twice as fine as the console's.
+u32 g_fine[128 * 128];
+const GlTextureSource FINE = {
+    [](const u16*, u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
+        *out = {reinterpret_cast<const u8*>(g_fine), 128, 128, 3, 4, 0, 0, 64, 64, HD_TEXTURE_OPAQUE, nullptr};
+        return true;
+    },
+    nullptr, nullptr, nullptr, nullptr};
+
+TEST(GlTextures, ShowFinerPicturesPixelByPixel) {
+    const Renderer renderer(2);
+    for (u32 i = 0; i < 128 * 128; i++) g_fine[i] = 0xFF000000 | (i * 2654435761u >> 8 & 0xF8F8F8);
+    gl_renderer_set_hd_texture_mode(1);
+    drawn_by(GR_OPENGL, [] {
+        gl_renderer_set_texture_source(&FINE);
+        upload_textures();
+        draw_mode(texture_page(2));
+        gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(-10, 0), uv(0, 0), xy(64, 64)}); // over VRAM's edge
+        gr_set_color_modulation(128, 128, 128, 1);
+        gr_draw_textured_rect_scaled(100, 0, 63, 64, 63, 0, 0, 64, 0, 0, u16(texture_page(2))); // mirrored
+    });
+    const auto wrong = [](int x, int columns, auto column_of) {
+        const Picture picture = shown(x, 0, columns, 64);
+        int count = 0;
+        for (int i = 0; i < int(picture.size()); i++) {
+            const u32 p = g_fine[i / (2 * columns) * 128 + column_of(i % (2 * columns))];
+            count += (picture[size_t(i)] & 0xF8F8F8) != ((p & 0xF8) << 16 | (p & 0xF800) | (p >> 16 & 0xF8));
+        }
+        return count;
+    };
+    EXPECT_EQ(wrong(0, 54, [](int column) { return 20 + column; }), 0);
+    EXPECT_EQ(wrong(100, 63, [](int column) { return 127 - column; }), 0);
+    gl_renderer_set_hd_texture_mode(0);
+    gl_renderer_clear_hd_texture_cache();
+}
+
 TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
     const Renderer renderer(1);
     const auto ended = [](int blending) {

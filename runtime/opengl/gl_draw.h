@@ -187,8 +187,8 @@ void dyn_start();              // once there is a context
 bool record_scale(int level);  // for the render thread; false: this one has the context, or has to take it
 int largest_scale(int wanted); // that VRAM's surface has room for
 const WideRules& wide_rules(); // as they were when what is being drawn was sent
-void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x, u16 clut_y, int raw,
-                         int semi, int perspective); // inside the near plane
+void draw_precise_texels(const ProjectedVertex fan[3], const TextureLimits& limits, u16 texpage, u16 clut_x, u16 clut_y,
+                         int raw, int semi, int perspective); // inside the near plane
 void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
                              int perspective);
 void free_tiles();

@@ -37,9 +37,9 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16
     n = clip(a, n, b, [&](V v) { return v.y - top * v.w; });
     n = clip(b, n, a, [&](V v) { return bottom * v.w - v.y; });
 
-    const auto [u0, u1] = std::minmax({int(triangle[0].u), int(triangle[1].u), int(triangle[2].u)});
-    const auto [v0, v1] = std::minmax({int(triangle[0].v), int(triangle[1].v), int(triangle[2].v)});
-    const int limits[] = {u0, v0, u1, v1};
+    int u[3], v[3];
+    for (int i = 0; i < 3; i++) u[i] = int(triangle[i].u), v[i] = int(triangle[i].v);
+    const TextureLimits limits = sw_tri_uv_limits(u, v, u, v, true); // all that lies between the corners
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};
         draw_precise_texels(fan, limits, texpage, clut_x, clut_y, raw, semi, perspective);

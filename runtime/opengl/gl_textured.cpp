@@ -22,42 +22,10 @@ struct Texturing {
     int semi;
 };
 
-// Texels of one axis: those that the primitive shows, and how far its corners' coordinates are moved.
-struct Axis {
-    int low, high;
-    float shift;
-};
-
 } // namespace
 
-// --- Texels of a primitive ---
-
-// Corners stand on the texel after the last one shown. Towards lower texels it is the other end that has one too many.
-// `direction` is 0 where that can't be told; the other two are the texels from one pixel to the next, right and down.
-static Axis shown_texels(int low, int high, int direction, double right, double down) {
-    Axis axis = {low, high, 0};
-    if (low < high && direction > 0) axis.high--;
-    if (low < high && direction < 0) axis.low++;
-    const bool one_page = axis.low >> 8 == axis.high >> 8;
-    axis.low = one_page ? axis.low & 255 : 0;
-    axis.high = one_page ? axis.high & 255 : 255;
-    // Texels are those at the pixel's very corner, and a hair inside.
-    constexpr double HAIR = 1.0 / 2048;
-    axis.shift = float((direction < 0 ? 1 - HAIR : HAIR) - right * CORNER_X - down * CORNER_Y);
-    return axis;
-}
-
-static Axis triangle_axis(const Corner c[3], int Corner::*t) {
-    const auto [low, high] = std::minmax({c[0].*t, c[1].*t, c[2].*t});
-    const i64 area = i64(c[2].y - c[0].y) * (c[1].x - c[0].x) - i64(c[2].x - c[0].x) * (c[1].y - c[0].y);
-    if (g_precise.has_weight || area == 0) return shown_texels(low, high, 0, 0, 0);
-    const i64 u[] = {c[0].*t, c[1].*t, c[2].*t};
-    const i64 by_x = u[0] * (c[1].y - c[2].y) + u[1] * (c[2].y - c[0].y) + u[2] * (c[0].y - c[1].y);
-    const i64 by_y = u[0] * (c[2].x - c[1].x) + u[1] * (c[0].x - c[2].x) + u[2] * (c[1].x - c[0].x);
-    const double right = double(by_x) / double(area), down = double(by_y) / double(area), either = right + down;
-    const bool one_way = by_x == 0 || by_y == 0; // runs along rows or columns
-    return shown_texels(low, high, !one_way || either == 0 ? 0 : either > 0 ? 1 : -1, right, down);
-}
+// As triangle_texels() wants it.
+static int texel_scale() { return g_draw.tex_filter || g_precise.has_position ? 0 : g_gl.out_scale; }
 
 // --- Adding ---
 
@@ -85,8 +53,7 @@ static int reason_to_end(const BatchKey& key) {
     return -1;
 }
 
-static TexelsMoved prepare_texels(const Texturing& t, const Axis& u, const Axis& v) {
-    const TextureLimits limits = {u.low, v.low, u.high, v.high};
+static TexelsMoved prepare_texels(const Texturing& t, const TextureLimits& limits) {
     VramRect texels, palette;
     if (!g_bank.texture) texels = texels_shown(t.texpage, limits, g_draw.window);
     if (!g_bank.texture || g_bank.live_clut) palette = palette_shown(t.texpage, t.clut_x, t.clut_y);
@@ -102,21 +69,21 @@ static TexelsMoved prepare_texels(const Texturing& t, const Axis& u, const Axis&
 }
 
 // `moved` by prepare_texels().
-static void add_triangle(const Corner corners[3], const Texturing& t, const TexelsMoved& moved, Axis u, Axis v,
+static void add_triangle(const Corner corners[3], const Texturing& t, const TexelsMoved& moved, const ShownTexels& shown,
                          bool given_limits) {
     g_prims++, g_textured_prims++;
     TexturedVertex out[3] = {};
     const int filter = filter_of(t, given_limits);
     const bool dithered = g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF && !t.raw && !t.rectangle;
-    const u8 limits[] = {u8(u.low), u8(v.low), u8(u.high), u8(v.high)};
+    const u8 limits[] = {u8(shown.limits.u_min), u8(shown.limits.v_min), u8(shown.limits.u_max), u8(shown.limits.v_max)};
     float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
     for (int i = 0; i < 3; i++) {
         const Corner& c = corners[i];
         TexturedVertex& o = out[i];
         o.x = g_precise.has_position ? g_precise.x[i] : float(c.x);
         o.y = g_precise.has_position ? g_precise.y[i] : float(c.y);
-        o.u = g_precise.has_texels ? g_precise.u[i] : float(c.u) + u.shift;
-        o.v = g_precise.has_texels ? g_precise.v[i] : float(c.v) + v.shift;
+        o.u = g_precise.has_texels ? g_precise.u[i] : float(c.u) + shown.shift_u;
+        o.v = g_precise.has_texels ? g_precise.v[i] : float(c.v) + shown.shift_v;
         o.q = g_precise.has_weight ? g_precise.q[i] : 0;
         o.r = u8(c.color), o.g = u8(c.color >> 8), o.b = u8(c.color >> 16);
         o.page_x = u16((t.texpage & 15) * 64 + moved.texels.right);
@@ -183,8 +150,10 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
 }
 
 static void draw_triangle(const Corner corners[3], const Texturing& t) {
-    const Axis u = triangle_axis(corners, &Corner::u), v = triangle_axis(corners, &Corner::v);
-    add_triangle(corners, t, prepare_texels(t, u, v), u, v, false);
+    const Corner &a = corners[0], &b = corners[1], &c = corners[2];
+    const int x[] = {a.x, b.x, c.x}, y[] = {a.y, b.y, c.y}, u[] = {a.u, b.u, c.u}, v[] = {a.v, b.v, c.v};
+    const ShownTexels shown = triangle_texels(x, y, u, v, g_precise.has_weight, texel_scale());
+    add_triangle(corners, t, prepare_texels(t, shown.limits), shown, false);
     g_precise = {};
 }
 
@@ -223,12 +192,11 @@ void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
             const Corner corners[] = {{x, y, u0, v0, color},     {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color},
                                       {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color}, {x + w, y + h, u1, v1, color}};
             const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
-            const Axis u = shown_texels(std::min(u0, u1), std::max(u0, u1), u1 - u0, double(u1 - u0) / w, 0);
-            const Axis v = shown_texels(std::min(v0, v1), std::max(v0, v1), v1 - v0, 0, double(v1 - v0) / h);
+            const ShownTexels shown = rect_texels(w, h, u0, v0, u1, v1, texel_scale());
             // Once: a rectangle that is its own texture doesn't see its first half.
-            const TexelsMoved moved = prepare_texels(t, u, v);
-            add_triangle(corners, t, moved, u, v, true);
-            add_triangle(corners + 3, t, moved, u, v, true);
+            const TexelsMoved moved = prepare_texels(t, shown.limits);
+            add_triangle(corners, t, moved, shown, true);
+            add_triangle(corners + 3, t, moved, shown, true);
         },
         [&] { sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage); });
 }
@@ -239,8 +207,8 @@ void glb_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut
 
 // --- Triangles in perspective ---
 
-void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x, u16 clut_y, int raw,
-                         int semi, int perspective) {
+void draw_precise_texels(const ProjectedVertex fan[3], const TextureLimits& limits, u16 texpage, u16 clut_x, u16 clut_y,
+                         int raw, int semi, int perspective) {
     Corner corners[3];
     for (int i = 0; i < 3; i++) {
         const ProjectedVertex& p = fan[i];
@@ -255,7 +223,6 @@ void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 
     g_precise.has_weight = perspective != 0;
     g_precise.has_depth = false;
     const Texturing t = {clut_x, clut_y, texpage, raw != 0, false, semi};
-    const Axis u = shown_texels(limits[0], limits[2], 0, 0, 0), v = shown_texels(limits[1], limits[3], 0, 0, 0);
-    add_triangle(corners, t, prepare_texels(t, u, v), u, v, true);
+    add_triangle(corners, t, prepare_texels(t, limits), {limits, 0, 0}, true);
     g_precise = {};
 }

@@ -84,6 +84,19 @@ private:
 // pixels right of them, steep or not: so there is much less of it down than to the right.
 constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
 
+// --- Texels ---
+
+// Which texels a primitive shows, and how far the coordinates at its corners are moved: texels change just where the console
+// samples them, and a card's sums err.
+struct ShownTexels {
+    TextureLimits limits;
+    float shift_u, shift_v;
+};
+// `scale`: the surface's pixels for one of the console's. 0: the corners lie anywhere between those, or a filter wants to know
+// exactly where in a texel it is.
+ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale);
+ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale);
+
 // --- Batches ---
 
 // How a batch blends. All but taking away goes together: each vertex says how much of what lies beneath stays.

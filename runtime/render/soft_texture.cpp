@@ -151,46 +151,24 @@ void soft_sample_squeezed(const Painter& painter) {
 
 // --- how far a primitive's sampling reaches ---
 
-// Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be
-// reached.
-static void within_page(int low, int high, int* out_low, int* out_high) {
-    const bool one_block = low >> 8 == high >> 8;
-    *out_low = one_block ? low & 255 : 0;
-    *out_high = one_block ? high & 255 : 255;
-}
-
-// The last texel towards which a coordinate runs is where the neighbouring primitive starts: never drawn.
-static void drop_end(int direction, int* low, int* high) {
-    if (*low >= *high) return;
-    if (direction > 0) --*high;
-    if (direction < 0) ++*low;
-}
+static TextureLimits limits_of(const TexelRange& u, const TexelRange& v) { return {u.low, v.low, u.high, v.high}; }
 
 TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
-    int u_min = std::min(u0, u1), u_max = std::max(u0, u1), v_min = std::min(v0, v1), v_max = std::max(v0, v1);
-    drop_end(u1 - u0, &u_min, &u_max);
-    drop_end(v1 - v0, &v_min, &v_max);
-    TextureLimits limits;
-    within_page(u_min, u_max, &limits.u_min, &limits.u_max);
-    within_page(v_min, v_max, &limits.v_min, &limits.v_max);
-    return limits;
+    return limits_of(sw_texel_range(std::min(u0, u1), std::max(u0, u1), u1 - u0),
+                     sw_texel_range(std::min(v0, v1), std::max(v0, v1), v1 - v0));
 }
 
 static int sign(i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; }
 
 TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
     const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
-    const auto range = [&](const int t[3], int* out_low, int* out_high) {
-        int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});
+    const auto range = [&](const int t[3]) {
         // Signs of the coordinate's change along x and along y, up to the sign of the area.
         const i64 along_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
         const i64 along_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-        if (!perspective && area != 0 && (along_x == 0 || along_y == 0))
-            drop_end(sign(along_x + along_y) * sign(area), &low, &high);
-        within_page(low, high, out_low, out_high);
+        const bool one_way = !perspective && area != 0 && (along_x == 0 || along_y == 0);
+        const int direction = one_way ? sign(along_x + along_y) * sign(area) : 0;
+        return sw_texel_range(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}), direction);
     };
-    TextureLimits limits;
-    range(u, &limits.u_min, &limits.u_max);
-    range(v, &limits.v_min, &limits.v_max);
-    return limits;
+    return limits_of(range(u), range(v));
 }

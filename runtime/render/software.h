@@ -62,9 +62,20 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key);
 void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode);
 int sw_wide_width();
 
-// Texture rectangle (u min, v min, u max, v max) that a triangle's sampling stays within.
+// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within.
 struct TextureLimits {
     int u_min, v_min, u_max, v_max;
 };
+struct TexelRange {
+    int low, high;
+};
+inline TexelRange sw_texel_range(int low, int high, int direction) { // of one axis; 0: it runs both ways
+    // The last texel towards which a coordinate runs is where the neighbouring primitive starts: never drawn.
+    if (low < high && direction > 0) high--;
+    if (low < high && direction < 0) low++;
+    // Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be reached.
+    if (low >> 8 != high >> 8) return {0, 255};
+    return {low & 255, high & 255};
+}
 TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective);
 TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1);

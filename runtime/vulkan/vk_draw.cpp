@@ -181,17 +181,13 @@ struct Texture {
     bool raw;
 };
 
-// The card looks a hair beside a pixel's corner. Texels that run backwards change on the corner's other side.
-float texel_shift(double right, double down) {
-    constexpr double HAIR = 1.0 / 4096;
-    const double way = right == 0 ? down : down == 0 ? right : 0;
-    return float((way < 0 ? 1 - HAIR : HAIR) - right * CORNER_X - down * CORNER_Y);
-}
+// As triangle_texels() wants it.
+int texel_scale() { return g_vkdraw.filter || g_vkdraw.has_position ? 0 : g_vk.scale; }
 
-void add_textured(const Corner* corners, u32 count, const Texture& t, const TextureLimits& limits, float shift_u,
-                  float shift_v) {
+void add_textured(const Corner* corners, u32 count, const Texture& t, const ShownTexels& shown) {
     flush(s_flat);
     const DrawState& d = g_vkdraw;
+    const TextureLimits& limits = shown.limits;
     const TexelsMoved moved =
         refresh_textures(texels_shown(t.page, limits, d.window), palette_shown(t.page, t.clut_x, t.clut_y));
     const u16 source[] = {u16((t.page & 15) * 64 + moved.texels.right), u16((t.page >> 4 & 1) * 256 + moved.texels.down),
@@ -204,8 +200,8 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Text
         v[i] = {
             precise ? d.x[i] : float(c.x),
             precise ? d.y[i] : float(c.y),
-            float(c.u) + shift_u,
-            float(c.v) + shift_v,
+            float(c.u) + shown.shift_u,
+            float(c.v) + shown.shift_v,
             {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
             {source[0], source[1], source[2], source[3]},
             {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
@@ -221,14 +217,7 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Text
 void add_textured_triangle(const Corner c[3], const Texture& t) {
     const int x[] = {c[0].x, c[1].x, c[2].x}, y[] = {c[0].y, c[1].y, c[2].y};
     const int u[] = {c[0].u, c[1].u, c[2].u}, v[] = {c[0].v, c[1].v, c[2].v};
-    const double area = double(x[1] - x[0]) * (y[2] - y[0]) - double(x[2] - x[0]) * (y[1] - y[0]);
-    const auto shift = [&](const int* s) {
-        if (area == 0 || g_vkdraw.has_weight) return 0.0f;
-        const double right = double(s[0]) * (y[1] - y[2]) + double(s[1]) * (y[2] - y[0]) + double(s[2]) * (y[0] - y[1]);
-        const double down = double(s[0]) * (x[2] - x[1]) + double(s[1]) * (x[0] - x[2]) + double(s[2]) * (x[1] - x[0]);
-        return texel_shift(right / area, down / area);
-    };
-    add_textured(c, 3, t, sw_tri_uv_limits(x, y, u, v, g_vkdraw.has_weight), shift(u), shift(v));
+    add_textured(c, 3, t, triangle_texels(x, y, u, v, g_vkdraw.has_weight, texel_scale()));
     forget_precise();
 }
 
@@ -394,8 +383,8 @@ void vkb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
             const Corner a = {x, y, u0, v0, c}, b = {x + w, y, u1, v0, c}, e = {x, y + h, u0, v1, c},
                          f = {x + w, y + h, u1, v1, c};
             const Corner corners[] = {a, b, e, b, e, f};
-            add_textured(corners, 6, {clut_x, clut_y, texpage, g_vkdraw.raw_texture}, sw_rect_uv_limits(u0, v0, u1, v1),
-                         texel_shift(double(u1 - u0) / w, 0), texel_shift(0, double(v1 - v0) / h));
+            add_textured(corners, 6, {clut_x, clut_y, texpage, g_vkdraw.raw_texture},
+                         rect_texels(w, h, u0, v0, u1, v1, texel_scale()));
         },
         [&] { sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage); });
 }
