@@ -142,7 +142,6 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
         });
         Picture wide(expected.size());
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), wide.size());
-        for (u32& pixel : wide) pixel |= pixel >> 5 & 0x070707;    // as the display has full colours
         EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that other columns round elsewhere
         gr_wide_disable_target();
         gr_wide_configure(0, 0);

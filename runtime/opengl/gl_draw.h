@@ -198,6 +198,11 @@ bool make_copy_programs();
 void pack_surface(const VramRect& rect); // VRAM's surface into raw_tex
 bool scratch_grow(int w, int h);
 void surface_color(u16 color, float rgba[4]); // as surfaces have it
+// The same for a channel of 5 bits: in steps of 8, or all the way to 255.
+inline u32 surface_channel(u32 c) { return g_draw.accurate_blend ? c << 3 : (c * 527 + 23) >> 6; }
+inline u32 full_color(u32 pixel) { // of one that was read back
+    return 0xFF000000 | pixel | (g_draw.accurate_blend ? pixel >> 5 & 0x070707 : 0);
+}
 void clear_place(const Place& place, const VramRect& rect, const float rgba[4]);
 void make_copies(); // that wait
 void rebuild_mask_stencils();

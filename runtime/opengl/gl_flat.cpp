@@ -6,7 +6,7 @@
 #include <cmath>
 
 static FlatVertex vertex_at(float x, float y, u16 color) {
-    const auto channel = [&](int shift) { return u8(((color >> shift) & 31) << 3); };
+    const auto channel = [&](int shift) { return u8(surface_channel(color >> shift & 31)); };
     return {x, y, 0, channel(0), channel(5), channel(10), u8(g_draw.mask_set ? 255 : 0), 0, u16(g_draw.semi() + 1)};
 }
 

@@ -61,8 +61,8 @@ static void send_colors(const VramRect& r) {
         const u16* words = vram_at(r) + y * VRAM_W;
         u32* out = s_colors + y * r.width();
         for (int x = 0; x < r.width(); x++) {
-            const u32 p = words[x];
-            out[x] = (p & 31) << 3 | (p & 31 << 5) << 6 | (p & 31 << 10) << 9 | (p & 0x8000 ? 0xFF000000 : 0);
+            const u32 p = words[x], mask = p & 0x8000 ? 0xFF000000 : 0;
+            out[x] = surface_channel(p & 31) | surface_channel(p >> 5 & 31) << 8 | surface_channel(p >> 10 & 31) << 16 | mask;
         }
     }
     s_costs.convert_ns += monotonic_ns() - start;
@@ -270,12 +270,10 @@ u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
                        GL_UNSIGNED_BYTE, out + size_t(to_y) * (pitch / sizeof(u32)) + to_x);
     });
     p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
-    // Surfaces leave the lower bits of full colours empty.
-    const u32 spread = g_draw.accurate_blend ? 0x070707 : 0;
     for (int row = 0; row < h * s; row++)
         for (int column = 0; column < w * s; column++) {
             u32& pixel = out[size_t(row) * (pitch / sizeof(u32)) + size_t(column)];
-            pixel = 0xFF000000 | pixel | (pixel >> 5 & spread);
+            pixel = full_color(pixel);
         }
     return u32(w * s) * u32(h * s);
 }

@@ -239,7 +239,10 @@ static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch) {
     p_glReadPixels(0, y, w, rows, GL_BGRA, GL_UNSIGNED_BYTE, out);
     p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
     for (int i = 0; i < rows; i++)
-        for (int x = 0; x < w; x++) out[size_t(i) * pitch / sizeof(u32) + size_t(x)] |= 0xFF000000;
+        for (int x = 0; x < w; x++) {
+            u32& pixel = out[size_t(i) * pitch / sizeof(u32) + size_t(x)];
+            pixel = full_color(pixel);
+        }
     return u32(w) * u32(rows);
 }
 
