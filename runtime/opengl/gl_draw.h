@@ -81,6 +81,7 @@ struct TexturedVertex {
 // --- Movies (gl_movies.cpp) ---
 void depth24_upload_policy();
 bool depth24_skips_upload(int x, int y, int w, int h);
+void depth24_behind(const VramRect& rect); // memory knows better, and the card will have it after the movie
 
 // --- Batches ---
 

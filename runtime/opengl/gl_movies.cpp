@@ -1,10 +1,11 @@
 // While the console displays 24-bit colours it shows a movie: pictures that the host takes from memory. Then memory is in
-// charge, and whole movie frames never go to the card. Their place there is cleared when the movie has ended.
+// charge, and whole movie frames never go to the card. Their place there is brought up to date when the movie has ended, and
+// so is whatever the card has drawn or copied meanwhile: perhaps from such a frame.
 #include "runtime/gpu/gpu.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 
-static VramRect s_skipped; // frames that the card hasn't got
+static VramUploads s_behind; // where the card may be wrong
 
 static bool shows_movie() { return !on_render_thread() && gpu_display_is_depth24(); }
 
@@ -21,14 +22,13 @@ void depth24_upload_policy() {
         flush_batches(SITE_MOVIE);
         flush_cpu_upload();
         ensure_cpu();
-        s_skipped = {};
+        s_behind.take();
         g_gl.depth24_skip_up = true;
         return;
     }
     if (!g_gl.depth24_skip_up) return;
     g_gl.depth24_skip_up = false;
-    if (s_skipped.valid()) up_add(s_skipped);
-    s_skipped = {};
+    for (const VramRect& r : s_behind.take()) up_add(r);
     flush_cpu_upload();
     gl_renderer_invalidate_present();
 }
@@ -41,6 +41,8 @@ bool depth24_skips_upload(int x, int y, int w, int h) {
     const int lines = shown.height();
     const bool as_high = h >= lines - 8 && h <= lines + 16 && w >= shown.width() * 3 >> 2;
     if (!shown.overlaps(upload) || (!as_high && i64(w) * h < i64(shown.width()) * lines / 2)) return false;
-    s_skipped.add(upload.clipped(ALL_VRAM));
+    each_part(x, y, w, h, depth24_behind);
     return true;
 }
+
+void depth24_behind(const VramRect& rect) { s_behind.add(rect); }

@@ -17,6 +17,7 @@ void mark_gpu_written(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     if (!r.valid()) return;
     g_targets->unpacked.add(r);
+    if (g_gl.depth24_skip_up) depth24_behind(r);
     if (!g_gl.cpu_authority()) g_targets->cpu_dirty.add(r);
 }
 
@@ -228,8 +229,7 @@ void glb_vram_write(int x, int y, u16 value) {
     if (pass_refuses("poke", vram_rect(x, y, 1, 1))) return;
     if (g_gl.raster_ok) depth24_upload_policy();
     sw_vram_write(x, y, value);
-    x &= VRAM_W - 1, y &= VRAM_H - 1;
-    up_add({x, y, x, y});
+    each_part(x, y, 1, 1, up_add);
 }
 
 void glb_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
