@@ -24,7 +24,7 @@ static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     flush_textured(SITE_BEFORE_FLAT);
     g_prims++;
     const VramRect box = box_around(vertices, count).clipped(g_draw.area);
-    g_gl_uploads.before_drawing_over(box);
+    g_gl_uploads.before_drawing_over(wide_drawn_over(box));
     mark_gpu_written(box);
     coh_record(COH_DRAW, box);
 

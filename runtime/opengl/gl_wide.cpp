@@ -18,8 +18,13 @@ static int center_width() { return g_targets->wide.width - 2 * g_targets->wide.m
 
 int wide_xoff() { return g_targets->wide.view_shift + g_targets->wide.margin - g_targets->wide.current_base; }
 
+static WideLayout layout_of(int key) {
+    const GlWide& w = g_targets->wide;
+    return {w.width, w.margin, key, w.view_enabled != 0, w.view_shift, w.view_pad_left, w.view_pad_right};
+}
+
 // The middle is copied and needs no drawing.
-bool wide_copies_center() { return s_fast && !g_targets->wide.view_enabled && !wide_rules().draws_center; }
+bool wide_copies_center() { return s_fast && layout_of(0).shows_vram(wide_rules()); }
 
 // --- Surfaces ---
 
@@ -32,6 +37,26 @@ static void free_all() {
     drain_queue();
     for (GlWideSlot& slot : g_targets->wide.slots) free_slot(slot);
     g_targets->wide.current = -1;
+}
+
+// VRAM's picture there goes into a wide one.
+static void bring_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
+    const auto copy = [&](const GlSurface& from, const VramRect& there) {
+        layout_of(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
+            const int x = part.x0 - from.x0, f = from.scale, s = slot.scale;
+            p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
+            p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, slot.fbo);
+            p_glBlitFramebuffer(x * f, part.y0 * f, (x + part.width()) * f, (part.y1 + 1) * f, column * s, part.y0 * s,
+                                (column + part.width()) * s, (part.y1 + 1) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            slot.stencil_stale.add(vram_rect(column, part.y0, part.width(), part.height()));
+        });
+    };
+    p_glDisable(GL_SCISSOR_TEST);
+    copy(g_targets->vram, ALL_VRAM);
+    for (int i = 0; i < g_targets->tiles.count; i++) {
+        const GlSurface& tile = g_targets->tiles.surfaces[i];
+        copy(tile, vram_rect(tile.x0, 0, tile.width, VRAM_H));
+    }
 }
 
 static int find_slot(int base) {
@@ -60,9 +85,15 @@ int wide_slot_for(int base) {
         s_refusal_said = true;
         return -1;
     }
-    for (int i = 0; i < WIDE_SLOTS; i++)
-        if (!g_targets->wide.slots[i].fbo) return wide_make_slot(&g_targets->wide.slots[i], base, g_gl.out_scale) ? i : -1;
-    return -1;
+    GlWideSlot* const slots = g_targets->wide.slots;
+    const int i = int(std::find_if(slots, slots + WIDE_SLOTS, [](const GlWideSlot& slot) { return !slot.fbo; }) - slots);
+    if (i == WIDE_SLOTS || !wide_make_slot(&slots[i], base, g_gl.out_scale)) return -1;
+    if (!wide_copies_center()) {
+        flush_drawing(SITE_WIDE);
+        flush_cpu_upload();
+        bring_vram(slots[i]);
+    }
+    return i;
 }
 
 void glb_wide_configure(int width, int margin) {
@@ -84,6 +115,7 @@ void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left && w.view_pad_right == pad_right)
         return;
     flush_batches(SITE_WIDE);
+    flush_cpu_upload();
     w.view_enabled = enabled, w.view_shift = shift, w.view_pad_left = pad_left, w.view_pad_right = pad_right;
 }
 
@@ -103,8 +135,7 @@ void glb_wide_disable_target() {
 // --- Which part of it is drawn ---
 
 bool wide_covered_by(int x, int w) {
-    const GlWide& wide = g_targets->wide;
-    return wide.current >= 0 && center_width() > 0 && x <= wide.current_base && x + w - wide.current_base >= center_width();
+    return g_targets->wide.current >= 0 && layout_of(g_targets->wide.current_base).covered_by(x, w);
 }
 
 int backdrop_gate(const float x[3], bool textured) {
@@ -202,28 +233,21 @@ void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 // --- The middle ---
 
 void wide_blit_center(int index) {
-    GlWide& w = g_targets->wide;
-    if (index < 0 || !wide_copies_center() || center_width() <= 0) return;
-    GlWideSlot& slot = w.slots[index];
-    const VramRect middle = vram_rect(w.margin, 0, center_width(), VRAM_H);
-    slot.stencil_stale.add(middle);
-    // Columns of VRAM that a surface shows, into the place where they are in the wide picture.
-    const auto copy = [&](GLuint fbo, int x0, int width, int scale) {
-        const int from = std::max(slot.base, x0), to = std::min(slot.base + center_width(), x0 + width);
-        const int left = from - slot.base + w.margin, s = slot.scale;
-        if (from >= to) return;
-        p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
-        p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, slot.fbo);
-        p_glBlitFramebuffer((from - x0) * scale, 0, (to - x0) * scale, VRAM_H * scale, left * s, 0, (left + to - from) * s,
-                            VRAM_H * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    };
-    p_glDisable(GL_SCISSOR_TEST);
+    if (index < 0 || !wide_copies_center()) return;
+    GlWideSlot& slot = g_targets->wide.slots[index];
     if (g_gl.hiw) hiw_ensure(slot.base, slot.base + center_width());
-    copy(g_targets->vram.fbo, 0, VRAM_W, g_targets->vram.scale);
-    for (int i = 0; i < g_targets->tiles.count; i++) {
-        const GlSurface& tile = g_targets->tiles.surfaces[i];
-        copy(tile.fbo, tile.x0, tile.width, tile.scale);
-    }
+    bring_vram(slot);
+}
+
+void wide_bring(const VramRect& rect) {
+    if (g_targets->wide.width <= 0 || wide_copies_center()) return;
+    for (GlWideSlot& slot : g_targets->wide.slots)
+        if (slot.fbo) bring_vram(slot, rect);
+}
+
+VramRect wide_drawn_over(const VramRect& rect) {
+    const GlWide& w = g_targets->wide;
+    return w.current < 0 ? rect : layout_of(w.current_base).drawn_over(rect, wide_rules());
 }
 
 // --- Reading back ---

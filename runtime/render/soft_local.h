@@ -70,8 +70,9 @@ struct Canvases {
 Canvases soft_canvases();
 void soft_refresh_shadow(); // from VRAM, each pixel a square
 
-bool soft_wide_canvas(Canvas* out);  // false without a current wide surface
-bool soft_covers_wide(int x, int w); // reaches across the whole console picture of the current wide surface
+bool soft_wide_canvas(Canvas* out);                   // false without a current wide surface
+bool soft_covers_wide(int x, int w);                  // reaches across the whole console picture of the current wide surface
+void soft_wide_note_vram(int x, int y, int w, int h); // it was changed there, and not by drawing
 void soft_wide_free();
 
 // VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.

@@ -32,6 +32,7 @@ void soft_refresh_shadow() {
 static void written(int x, int y, int w, int h) {
     if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(x, y, w, h);
     enlarge_into_shadow(x, y, w, h);
+    soft_wide_note_vram(x, y, w, h);
 }
 
 void sw_fill_rect(int x, int y, int w, int h, u16 value) {
@@ -90,6 +91,7 @@ void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
         write_copy_row(dx, dy + i, w);
     }
     if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(dx, dy, w, h);
+    soft_wide_note_vram(dx, dy, w, h);
 }
 
 // --- single pixels and transfers: stored exactly as given ---

@@ -22,12 +22,27 @@ static struct {
     WideSurface surfaces[4];
     u16* current;
     int current_key;
-    int shift, pad_left, pad_right; // the view
+    bool has_view;
+    int shift, pad_left, pad_right;
 } s_wide;
 
 static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
 static int rows() { return int(VRAM_HEIGHT) * g_soft.scale; }
 static int inner_width() { return s_wide.width - 2 * s_wide.margin; }
+static WideLayout layout_of(int key) {
+    return {s_wide.width, s_wide.margin, key, s_wide.has_view, s_wide.shift, s_wide.pad_left, s_wide.pad_right};
+}
+
+// VRAM's picture there goes into a wide one.
+static void bring_vram(const WideSurface& surface, const VramRect& rect) {
+    const int s = g_soft.scale;
+    const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
+    layout_of(surface.key).each_piece(rect, [&](const VramRect& part, int column) {
+        for (int row = part.y0 * s; row < (part.y1 + 1) * s; row++)
+            std::copy_n(vram + size_t(row) * VRAM_WIDTH * size_t(s) + part.x0 * s, part.width() * s,
+                        surface.pixels + size_t(row) * size_t(stride()) + column * s);
+    });
+}
 
 static WideSurface* find_surface(int key) {
     for (WideSurface& surface : s_wide.surfaces)
@@ -43,7 +58,9 @@ static WideSurface* surface_for(int key) {
         if (surface.pixels) continue;
         surface.pixels = static_cast<u16*>(std::calloc(size_t(stride()) * rows(), sizeof(u16)));
         surface.key = key;
-        return surface.pixels ? &surface : nullptr;
+        if (!surface.pixels) return nullptr;
+        if (!layout_of(key).shows_vram(g_wide_rules)) bring_vram(surface, ALL_VRAM);
+        return &surface;
     }
     return nullptr;
 }
@@ -75,9 +92,7 @@ bool soft_wide_canvas(Canvas* out) {
     return true;
 }
 
-bool soft_covers_wide(int x, int w) {
-    return inner_width() >= 1 && x <= s_wide.current_key && x + w - s_wide.current_key >= inner_width();
-}
+bool soft_covers_wide(int x, int w) { return layout_of(s_wide.current_key).covered_by(x, w); }
 
 // --- operations ---
 
@@ -91,6 +106,7 @@ void sw_wide_configure(int width, int margin) {
 int sw_wide_width() { return s_wide.width; }
 
 void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
+    s_wide.has_view = enabled != 0;
     s_wide.shift = enabled ? shift : 0;
     s_wide.pad_left = enabled ? pad_left : 0;
     s_wide.pad_right = enabled ? pad_right : 0;
@@ -124,9 +140,16 @@ void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
     if (sides & 2) clear_columns(*surface, y, h, (s_wide.width - s_wide.margin) * s, s_wide.width * s, color);
 }
 
+void soft_wide_note_vram(int x, int y, int w, int h) {
+    if (s_wide.width <= 0 || layout_of(0).shows_vram(g_wide_rules)) return;
+    for (const WideSurface& surface : s_wide.surfaces)
+        if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { bring_vram(surface, part); });
+}
+
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const WideSurface* surface = find_surface(key);
     if (!surface || h <= 0) return 0;
+    if (layout_of(key).shows_vram(g_wide_rules)) bring_vram(*surface, vram_rect(0, y, VRAM_WIDTH, h));
     const int s = g_soft.scale, width = s_wide.width * s;
     for (int i = 0; i < h * s; i++) {
         const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();

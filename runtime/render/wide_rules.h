@@ -1,7 +1,9 @@
-// What the widescreen engine knows about the primitives that follow; it writes this before they are drawn.
+// What the widescreen engine knows about the primitives that follow; it writes this before they are drawn. And what renderers
+// go by when they show the wide pictures that come of it.
 #pragma once
 
 #include "common/types.h"
+#include "runtime/render/vram_rect.h"
 
 struct WideRules {
     bool stretch;                      // backdrops are stretched over the whole width
@@ -20,3 +22,32 @@ inline float wide_backdrop_stretch(int width, int inner) {
     if (inner <= 0) return 1;
     return g_wide_rules.stretch_percent > 0 ? float(g_wide_rules.stretch_percent) / 100 : float(width) / float(inner);
 }
+
+// Where the columns of a display buffer lie in its wide picture.
+struct WideLayout {
+    int width, margin; // of the picture, and of what it has more on each side
+    int key;           // the buffer's first column in VRAM
+    bool has_view;     // the console's picture is moved, and some columns stay empty:
+    int shift, pad_left, pad_right;
+
+    int inner() const { return width - 2 * margin; }
+    // What fills the console's picture fills the margins as well.
+    bool covered_by(int x, int w) const { return inner() >= 1 && x <= key && x + w >= key + inner(); }
+    // What a guest sends, copies or fills is in VRAM alone. So the middle of a wide picture comes from there when it is shown,
+    // unless it looks different: then it is drawn anew, and has to be given each of these.
+    bool shows_vram(const WideRules& rules) const { return !has_view && !rules.draws_center; }
+    // piece(part of a rectangle in VRAM, its first column in the picture)
+    template <typename Piece> void each_piece(const VramRect& rect, Piece piece) const {
+        for (const int first : {key, key - VRAM_W}) { // buffers go on at VRAM's left edge
+            const int column = margin + shift - first;
+            const VramRect shown = {std::max(first, pad_left - column), 0,
+                                    std::min(first + inner(), width - pad_right - column) - 1, VRAM_H - 1};
+            if (const VramRect part = shown.clipped(rect); part.valid()) piece(part, part.x0 + column);
+        }
+    }
+    // Where it matters what VRAM shows before something is drawn there: backdrops are stretched.
+    VramRect drawn_over(VramRect rect, const WideRules& rules) const {
+        if (rect.valid() && !shows_vram(rules)) rect.add({key, rect.y0, key + inner() - 1, rect.y1});
+        return rect;
+    }
+};

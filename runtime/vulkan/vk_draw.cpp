@@ -13,12 +13,15 @@ DrawState g_vkdraw;
 
 namespace {
 
+enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE }; // VRAM, and the current wide surface
+
 struct Key {
     BatchBlending blending = BLEND_NONE;
     bool mask_set, mask_check, filter, backdrop;
+    Reach reach = EVERYWHERE;
     bool goes_with(const Key& o) const {
         return blend_together(blending, o.blending) && mask_set == o.mask_set && mask_check == o.mask_check &&
-               filter == o.filter && backdrop == o.backdrop;
+               filter == o.filter && backdrop == o.backdrop && reach == o.reach;
     }
 };
 
@@ -72,9 +75,9 @@ template <typename Vertex> void flush(Batch<Vertex>& batch) {
     batch.order.clear();
     (d.kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
     if (d.kind == DRAW_TEXTURED) g_vk_uploads.before_textured_batch();
-    draw({&g_vktargets.vram, 0, g_vkdraw.area, 0, 0}, d);
+    if (d.key.reach != ONLY_WIDE) draw({&g_vktargets.vram, 0, g_vkdraw.area, 0, 0}, d);
     const WideTarget wide = wide_target();
-    if (wide.surface) s_waiting.emplace_back(wide, d);
+    if (wide.surface && d.key.reach != NOT_WIDE) s_waiting.emplace_back(wide, d);
 }
 
 template <typename Vertex> VramRect box_around(const Vertex* v, u32 count) {
@@ -103,7 +106,7 @@ template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* v
 // Adds triangles that belong together.
 template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const Vertex* vertices, u32 count) {
     const VramRect box = box_around(vertices, count), drawn = box.clipped(g_vkdraw.area);
-    g_vk_uploads.before_drawing_over(drawn);
+    g_vk_uploads.before_drawing_over(vk_wide_drawn_over(drawn));
     need_room(batch, count);
     if (!key.goes_with(batch.key)) flush(batch);
     const auto keeps_order = [&] {
@@ -138,9 +141,17 @@ VulkanFlatVertex flat_vertex(float x, float y, u16 color, bool shaded = false) {
     return {x, y, {channel(0), channel(5), channel(10), g_vkdraw.mask_set ? 1.0f : 0}, semi_now(), shaded && g_vkdraw.dither};
 }
 
-void add_flat(const VulkanFlatVertex* vertices, u32 count) {
+void add_flat(const VulkanFlatVertex* vertices, u32 count, Reach reach = EVERYWHERE) {
     flush(s_textured);
-    add(s_flat, key_now(false), vertices, count);
+    Key key = key_now(false);
+    key.reach = reach;
+    add(s_flat, key, vertices, count);
+}
+
+void add_flat_rect(int x, int y, int w, int h, u16 color, Reach reach) {
+    const auto at = [&](int dx, int dy) { return flat_vertex(float(x + dx), float(y + dy), color); };
+    const VulkanFlatVertex v[] = {at(0, 0), at(w, 0), at(0, h), at(w, 0), at(0, h), at(w, h)};
+    add_flat(v, 6, reach);
 }
 
 void add_flat_triangle(VulkanFlatVertex v[3]) {
@@ -334,9 +345,10 @@ void vkb_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 
 void vkb_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     draw_both(
         [&] {
-            const auto at = [&](int dx, int dy) { return flat_vertex(float(x + dx), float(y + dy), color); };
-            const VulkanFlatVertex v[] = {at(0, 0), at(w, 0), at(0, h), at(w, 0), at(0, h), at(w, h)};
-            if (w > 0 && h > 0) add_flat(v, 6);
+            if (w <= 0 || h <= 0) return;
+            if (!vk_wide_covered_by(x, w)) return add_flat_rect(x, y, w, h, color, EVERYWHERE);
+            add_flat_rect(x, y, w, h, color, NOT_WIDE);
+            add_flat_rect(-wide_target().shift, y, wide_width(), h, color, ONLY_WIDE);
         },
         [&] { sw_draw_flat_rect(x, y, w, h, color); });
 }

@@ -229,7 +229,8 @@ void show(const Shown& s) {
     if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies lie in VRAM, but aren't shown from there
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
-    Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;
+    Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : nullptr;
+    if (s.kind == Shown::WIDE) surface = wide_picture(s.x, s.y, s.h);
     const int index = acquire();
     if (index < 0) return vk_submit_and_wait(); // or what was recorded would pile up
     VulkanImage* picture = surface ? &surface->color : s.kind == Shown::MEMORY ? &s_movie.image : nullptr;

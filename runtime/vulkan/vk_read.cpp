@@ -45,5 +45,8 @@ u32 vkb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     Surface* surface = g_vk.ready ? wide_surface_of(key) : nullptr;
     if (!surface) return 0;
     const VramRect rows = vram_rect(0, y, surface->columns, h).clipped(vram_rect(0, 0, surface->columns, VRAM_H));
-    return rows.valid() ? read_surface(*surface, rows, out, pitch / sizeof(u32)) : 0;
+    if (!rows.valid()) return 0;
+    vk_flush_cpu_upload();
+    flush_batches();
+    return read_surface(*wide_picture(key, rows.y0, rows.height()), rows, out, pitch / sizeof(u32));
 }

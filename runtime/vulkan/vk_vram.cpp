@@ -59,6 +59,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
         push_draw(push, first, u32(rects.size()) * 6);
         g_vk.perf.blit++;
     }
+    vk_wide_bring(rects);
 }
 
 // From the scratch, where the source's part for it lies `x`, `y` native pixels from the corner.
@@ -156,6 +157,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
         each_part(x, y, w, h, [&](const VramRect& part) {
             clear_surface(g_vktargets.vram, part, color);
             note_drawn(part);
+            vk_wide_bring({part});
         });
     }
     sw_fill_rect(x, y, w, h, color);
@@ -173,12 +175,17 @@ void vk_make_copies() {
     DrawPush push = push_for(surface);
     push.set_mask = copies[0].mask_set;
     push.check_mask = copies[0].mask_check;
+    std::vector<VramRect> written;
     for (const VramCopy& c : copies) {
         g_vk.perf.copy++;
         push.repeat = copy_repeat(c, c.left);
         const PipelineKind kind = c.repeats() ? DRAW_REPEATED_COPY : DRAW_COPY;
-        c.each_destination([&](const VramRect& part, int x, int y) { draw_scratch(surface, part, c.left + x, y, push, kind); });
+        c.each_destination([&](const VramRect& part, int x, int y) {
+            draw_scratch(surface, part, c.left + x, y, push, kind);
+            written.push_back(part);
+        });
     }
+    vk_wide_bring(written);
 }
 
 static void copy_on_card(const VramCopy& copy) {

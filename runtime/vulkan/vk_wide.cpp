@@ -13,6 +13,7 @@ static struct {
         bool used;
     } slots[4];
     int current = -1, current_base;
+    bool has_view;
     int view_shift, view_pad_left, view_pad_right;
 } s_wide;
 
@@ -27,6 +28,53 @@ void wide_free_all() {
     }
     s_wide.current = -1;
 }
+
+// --- The middle ---
+
+static WideLayout layout_of(int key) {
+    const auto& w = s_wide;
+    return {w.width, w.margin, key, w.has_view, w.view_shift, w.view_pad_left, w.view_pad_right};
+}
+
+// VRAM's picture there goes into a wide one.
+static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
+    VulkanImage &from = g_vktargets.vram.color, &to = surface.color;
+    const i32 s = g_vk.scale;
+    std::vector<VkImageCopy> regions;
+    VramRect brought;
+    for (const VramRect& rect : rects)
+        layout_of(key).each_piece(rect, [&](const VramRect& part, int column) {
+            VkImageCopy& region = regions.emplace_back();
+            region.srcSubresource = region.dstSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+            region.srcOffset = {part.x0 * s, part.y0 * s, 0};
+            region.dstOffset = {column * s, part.y0 * s, 0};
+            region.extent = {u32(part.width() * s), u32(part.height() * s), 1};
+            brought.add(vram_rect(column, part.y0, part.width(), part.height()));
+        });
+    if (regions.empty()) return;
+    img_to(from, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
+    img_to(to, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
+    p_vkCmdCopyImage(vk_commands(), from.image, from.layout, to.image, to.layout, u32(regions.size()), regions.data());
+    surface.mask_behind.add(brought); // not before: what had waited to be drawn there looks at it
+}
+
+void vk_wide_bring(const std::vector<VramRect>& rects) {
+    if (s_wide.width <= 0 || layout_of(0).shows_vram(g_wide_rules)) return;
+    for (auto& slot : s_wide.slots)
+        if (slot.used) bring_vram(slot.surface, slot.base, rects);
+}
+
+VramRect vk_wide_drawn_over(const VramRect& rect) {
+    return s_wide.current < 0 ? rect : layout_of(s_wide.current_base).drawn_over(rect, g_wide_rules);
+}
+
+Surface* wide_picture(int base_x, int y, int h) {
+    Surface* surface = wide_surface_of(base_x);
+    if (surface && layout_of(base_x).shows_vram(g_wide_rules)) bring_vram(*surface, base_x, {vram_rect(0, y, VRAM_W, h)});
+    return surface;
+}
+
+// --- Surfaces ---
 
 Surface* wide_surface_of(int base_x) {
     for (auto& slot : s_wide.slots)
@@ -47,6 +95,11 @@ static int wide_surf_for(int base_x) {
         }
         slot.base = base_x;
         slot.used = true;
+        if (!layout_of(base_x).shows_vram(g_wide_rules)) {
+            vk_flush_cpu_upload();
+            flush_batches();
+            bring_vram(slot.surface, base_x, {ALL_VRAM});
+        }
         return i;
     }
     return -1;
@@ -62,6 +115,8 @@ WideTarget wide_target() {
             float(s_wide.current_base) + float(inner) / 2};
 }
 
+bool vk_wide_covered_by(int x, int w) { return s_wide.current >= 0 && layout_of(s_wide.current_base).covered_by(x, w); }
+
 void vkb_wide_configure(int width, int margin) {
     sw_wide_configure(width, margin);
     width = std::clamp(width, 0, VRAM_W);
@@ -75,8 +130,13 @@ void vkb_wide_configure(int width, int margin) {
 void vkb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     sw_wide_set_view(enabled, shift, pad_left, pad_right);
     if (!enabled) shift = pad_left = pad_right = 0;
-    if (shift == s_wide.view_shift && pad_left == s_wide.view_pad_left && pad_right == s_wide.view_pad_right) return;
+    const bool has_view = enabled != 0;
+    if (has_view == s_wide.has_view && shift == s_wide.view_shift && pad_left == s_wide.view_pad_left &&
+        pad_right == s_wide.view_pad_right)
+        return;
     flush_batches();
+    vk_flush_cpu_upload();
+    s_wide.has_view = has_view;
     s_wide.view_shift = shift;
     s_wide.view_pad_left = pad_left;
     s_wide.view_pad_right = pad_right;

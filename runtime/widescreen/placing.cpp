@@ -83,7 +83,6 @@ void choose_view() {
 void tell_renderer() {
     WideRules& rules = g_wide_rules;
     rules.flat_backdrop = gpu_ws_nw_flat_backdrop_enabled();
-    rules.draws_center = gpu_ws_background_requires_full_composite();
     rules.tagged = psx_ws_prim_is_tagged();
     rules.backdrop = u8(psx_ws_prim_in_backdrop());
     g_bdg_asked++;
@@ -99,6 +98,7 @@ void ws_command_begins() {
     g_ws_full_x = (role && role->world && ws_native_wide_active()) || ws_bg2d_host_packet();
     ws_note_phase();
     choose_view();
+    g_wide_rules.draws_center = gpu_ws_background_requires_full_composite(); // concerns uploads and copies as well
     if (!is_drawing()) return;
     if (g_ws_census_on) ws_census_note();
     if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
