@@ -1,0 +1,393 @@
+// Random lists of drawing, as no game would send them: whatever comes together, all renderers show the same picture and hand
+// the guest the same memory, at each scale, and wider than the console's. Of a list that fails only the steps that matter are
+// named, with their words for the picture chip.
+//
+// A few dozen lists are always the same. After a change to a renderer, try some hundred others:
+//     bin/drawing_lists_test 1000 1500
+#include "runtime/frame/present.h"
+#include "runtime/host/session.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/wide_rules.h"
+#include "tests/display_rig.h"
+#include "tests/gpu_rig.h"
+
+#include <fmt/format.h>
+#include <functional>
+#include <gtest/gtest.h>
+#include <random>
+
+using namespace gpu_rig;
+
+namespace {
+
+struct Step {
+    std::string name;
+    std::function<void()> take;
+};
+using List = std::vector<Step>;
+using Pixels = std::vector<u16>;
+
+// --- What is displayed: one of two buffers, with more columns on both sides where the picture is wide ---
+
+constexpr int WIDTH = 320, HEIGHT = 240, SECOND_BUFFER = 256, MARGIN = 53, WIDE = WIDTH + 2 * MARGIN;
+enum Wideness { NARROW, MIDDLE_FROM_VRAM, MIDDLE_DRAWN_ANEW };
+
+void display(int top, bool movie) {
+    gpu_write_gp1(0x05000000u | u32(top) << 10);
+    gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+    gpu_write_gp1(0x07000000 | 16 | 256 << 10);
+    gpu_write_gp1(0x08000001u | u32(movie) << 4);
+    gpu_write_gp1(0x03000000);
+}
+
+void show() {
+    if (gr_backend() != GR_SOFTWARE) present_frame(); // the window belongs to the other renderer
+}
+
+struct State {
+    std::vector<u8> chip, vram;
+
+    void keep() {
+        chip.resize(gpu_snapshot_bytes());
+        gpu_snapshot_write(chip.data());
+        const u8* pixels = gpu_vram_snapshot();
+        vram.assign(pixels, pixels + gpu_get_vram_bytes());
+    }
+    void load() const {
+        if (chip.empty()) return;
+        gpu_snapshot_read(chip.data(), u32(chip.size()));
+        gpu_vram_snapshot_read(vram.data());
+    }
+};
+State g_state;
+
+// --- Lists ---
+
+class ListMaker {
+public:
+    // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
+    ListMaker(int seed, bool slants, bool wide) : m_random(u32(seed)), m_slants(slants), m_wide(wide) {}
+
+    List make() {
+        List list = {upload_step(0, 0, VRAM_WIDTH, VRAM_HEIGHT), {"keep state", [] { g_state.keep(); }}};
+        for (int i = 0; i < 60; i++) list.push_back(step());
+        list.push_back({"white wherever the upper half has no mask bit", [] {
+                            draw_area(0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1);
+                            draw_offset(0, 0);
+                            mask_bits(false, true);
+                            gp0({command(RECTANGLE, 0xF8F8F8), xy(0, 0), xy(VRAM_WIDTH - 1, VRAM_HEIGHT / 2)});
+                        }});
+        return list;
+    }
+
+private:
+    std::mt19937 m_random;
+    bool m_slants, m_wide;
+    struct {
+        int x0 = 0, y0 = 0, x1 = VRAM_WIDTH - 1, y1 = VRAM_HEIGHT - 1, offset_x = 0, offset_y = 0;
+    } m_area;
+
+    int below(int n) { return int(m_random() % u32(n)); }
+    bool chance(int percent) { return below(100) < percent; }
+    int one_of(std::initializer_list<int> list) { return list.begin()[below(int(list.size()))]; }
+    int size(int most) { return 1 + below(std::min(most, 4 << below(9))); }
+    int at_x() { return chance(30) ? one_of({0, 1, 15, 16, 63, 320, 960, 1008, 1022, 1023}) : below(VRAM_WIDTH); }
+    int at_y() { return chance(30) ? one_of({0, 1, 239, 240, 255, 256, 257, 500, 511}) : below(VRAM_HEIGHT); }
+    // The order in which arguments are computed is up to the compiler.
+    u32 anywhere() {
+        const int x = at_x();
+        return xy(x, at_y());
+    }
+    u32 near(int x, int y, int w, int h) {
+        x += below(w);
+        return xy(x, y + below(h));
+    }
+    u32 color() { return u32(m_random()) & 0xF8F8F8; }
+
+    static Step words(const char* name, const std::vector<u32>& words) {
+        return {fmt::format("{} {:08X}", name, fmt::join(words, " ")), [words] {
+                    for (const u32 word : words) gp0_word(word);
+                }};
+    }
+
+    Step step() {
+        const u32 semi = chance(30) ? u32(SEMI) : 0;
+        const int w = size(1023), h = size(511), x = at_x(), y = at_y();
+        switch (below(m_slants ? 20 : 17)) {
+        case 0: return upload_step(x, y, w, h);
+        case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // palettes
+        case 2: return words("fill", {command(0x02, color()), xy(x, y), xy(w, h)});
+        case 3: return words("copy", {0x80000000, anywhere(), xy(x, y), xy(w, h)});
+        case 4: return words("copy", {0x80000000, xy(x, y), near(x - 16, y - 16, 33, 33), xy(w, h)});
+        case 5: {
+            const u32 mode = 0xE1000000 | u32(below(4)) << 5;
+            return words("rectangle", {mode, command(RECTANGLE | semi, color()), xy(x - below(50), y), xy(w, h)});
+        }
+        case 6:
+        case 7:
+        case 8: return sprite(semi);
+        case 9:
+        case 10: return quad(semi);
+        case 11:
+        case 12: return setting();
+        case 13: return area();
+        case 14: return read_and_send(std::min(w, 200), std::min(h, 100));
+        case 15:
+        case 16: return moment();
+        default: return slanting(semi, x, y, std::min(w, 400) + 1, std::min(h, 300) + 1);
+        }
+    }
+
+    Step upload_step(int x, int y, int w, int h) {
+        Pixels pixels(size_t(w) * size_t(h));
+        for (u16& pixel : pixels) {
+            const u32 random = u32(m_random()); // some are see-through, and fewer than half have the mask bit
+            pixel = random >> 29 ? u16(random & (random >> 28 & 1 ? 0xFFFF : 0x7FFF)) : 0;
+        }
+        return {fmt::format("upload {}x{} to {},{}", w, h, x, y), [=] { upload(x, y, w, h, pixels); }};
+    }
+
+    Step read_and_send(int w, int h) {
+        const int x = at_x(), y = at_y(), to_x = at_x(), to_y = at_y();
+        return {fmt::format("read {}x{} from {},{} and send it to {},{}", w, h, x, y, to_x, to_y), [=] {
+                    gp0({0xC0000000, xy(x, y), xy(w, h)});
+                    Pixels pixels;
+                    for (int i = 0; i < (w * h + 1) / 2; i++) {
+                        const u32 word = gpu_read_gpuread();
+                        pixels.push_back(u16(word)), pixels.push_back(u16(word >> 16));
+                    }
+                    upload(to_x, to_y, w, h, pixels);
+                }};
+    }
+
+    struct Texture {
+        int page_x, page_y, colors, blend, clut_x, clut_y;
+        u32 page() const { return gpu_rig::page(page_x, page_y, colors, blend); }
+        u32 clut() const { return gpu_rig::clut(clut_x, clut_y); }
+    };
+    // One that isn't drawn over: how much of itself a primitive has drawn when it looks there differs.
+    Texture texture(int x, int y, int w, int h) {
+        constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
+        const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
+        const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
+        const auto meets = [&](int left, int top, int columns, int rows) {
+            const bool aside = left > x1 || left + columns <= x0, round_edge = left + columns - int(VRAM_WIDTH) > x0;
+            return columns && (!aside || round_edge) && top <= y1 && top + rows > y0;
+        };
+        for (;;) {
+            const Texture t = {below(16) * 64, below(2) * 256, below(3), below(4), below(64) * 16, at_y()};
+            if (!meets(t.page_x, t.page_y, PAGE[t.colors], 256) && !meets(t.clut_x, t.clut_y, CLUT[t.colors], 1)) return t;
+        }
+    }
+
+    // Tiles of backgrounds hang over the edges.
+    Step sprite(u32 semi) {
+        const int w = one_of({8, 16, 24, 64, 256, size(256)}), h = one_of({8, 16, 24, 64, 240, size(256)});
+        const int x = below(int(VRAM_WIDTH) + w) - w, y = below(int(VRAM_HEIGHT) + h) - h;
+        const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
+        const Texture t = texture(x, y, w, h);
+        return words("sprite", {0xE1000000 | t.page(), command(RECTANGLE | TEXTURED | RAW | semi, 0), xy(x, y),
+                                uv(u, v, t.clut()), xy(w, h)});
+    }
+
+    // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
+    Step quad(u32 semi) {
+        const int w = size(256), h = size(256), x = below(int(VRAM_WIDTH) + w) - w, y = below(int(VRAM_HEIGHT) + h) - h;
+        const bool stretched = chance(60), turned = chance(25), shaded = chance(50), back_u = chance(50), back_v = chance(50);
+        const int columns = stretched ? size(255) : std::min(turned ? h : w, 255);
+        const int rows = stretched ? size(255) : std::min(turned ? w : h, 255);
+        const int u = below(256 - columns), v = below(256 - rows);
+        const Texture t = texture(x, y, w, h);
+        std::vector<u32> list = {command(POLYGON | QUAD | TEXTURED | RAW | (shaded ? u32(SHADED) : 0) | semi, 0)};
+        for (int i = 0; i < 4; i++) {
+            const bool right = i & 1, down = i >> 1;
+            if (i && shaded) list.push_back(0);
+            list.push_back(xy(x + right * w, y + down * h));
+            list.push_back(uv(u + ((turned ? down : right) != back_u) * columns, v + ((turned ? right : down) != back_v) * rows,
+                              i == 0   ? t.clut()
+                              : i == 1 ? t.page()
+                                       : 0));
+        }
+        return words("quad", list);
+    }
+
+    Step slanting(u32 semi, int x, int y, int w, int h) {
+        const auto corner = [&] { return near(x, y, w, h); };
+        const auto texels = [&](u32 attribute) { return attribute << 16 | u32(below(0x10000)); };
+        const int kind = below(3);
+        if (kind == 0) return words("line", {command(LINE | semi, color()), corner(), corner()});
+        if (kind == 1) return words("triangle", {command(POLYGON | semi, color()), corner(), corner(), corner()});
+        const Texture t = texture(x, y, w, h);
+        return words("textured triangle", {command(POLYGON | TEXTURED | RAW | semi, 0), corner(), texels(t.clut()), corner(),
+                                           texels(t.page()), corner(), texels(0)});
+    }
+
+    Step setting() {
+        if (chance(50)) return words("mask bits", {0xE6000000 | (chance(50) ? 0 : u32(below(4)))});
+        return words("texture window", {0xE2000000 | (chance(50) ? 0 : u32(below(0x100000)))});
+    }
+
+    Step area() {
+        m_area = {};
+        const int kind = below(4), top = kind == 1 ? 0 : SECOND_BUFFER;
+        if (kind == 1 || kind == 2) m_area = {0, top, WIDTH - 1, top + HEIGHT - 1, 0, top};
+        if (kind == 3)
+            m_area = {below(512), below(256), 512 + below(512), 256 + below(256), below(200) - 100, below(200) - 100};
+        return words("area",
+                     {0xE3000000u | u32(m_area.y0) << 10 | u32(m_area.x0), 0xE4000000u | u32(m_area.y1) << 10 | u32(m_area.x1),
+                      0xE5000000 | (u32(m_area.offset_y) & 0x7FF) << 11 | (u32(m_area.offset_x) & 0x7FF)});
+    }
+
+    Step moment() {
+        const int top = chance(50) ? 0 : SECOND_BUFFER;
+        const auto show_buffer = [top] {
+            display(top, false);
+            show();
+        };
+        switch (below(5)) {
+        case 0: return {"keep state", [] { g_state.keep(); }};
+        case 1: {
+            const Step then = area();
+            return {"load state, " + then.name, [then] {
+                        g_state.load();
+                        then.take();
+                    }};
+        }
+        case 2: return {fmt::format("show {}", top), show_buffer};
+        default:
+            return {fmt::format("movie at {}", top), [=, frame = upload_step(0, top, 480, HEIGHT), wide = m_wide] {
+                        display(top, true);
+                        frame.take();
+                        show();
+                        if (wide) show_buffer(); // or margins would have drawings that only memory knows
+                    }};
+        }
+    }
+};
+
+// --- Pictures ---
+
+struct Pictures {
+    Pixels read;           // by the guest
+    std::vector<u32> seen; // VRAM, and both buffers in their wide pictures
+};
+
+// The first of the pixels that stand for one of the console's.
+void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width, int scale) {
+    const size_t row = size_t(width * scale), step = size_t(scale);
+    for (size_t y = 0; y < large.size() / row; y += step)
+        for (size_t x = 0; x < row; x += step) out.push_back(large[y * row + x] & 0xF8F8F8);
+}
+
+Pictures draw(int backend, const List& list, Wideness wideness) {
+    gr_set_backend(backend);
+    gpu_init();
+    draw_area(0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1);
+    g_state = {};
+    g_wide_rules.draws_center = wideness == MIDDLE_DRAWN_ANEW;
+    if (wideness != NARROW) {
+        gr_wide_configure(WIDE, MARGIN);
+        gr_wide_set_target(0);
+    }
+    for (const Step& step : list) {
+        new_frame();
+        step.take();
+    }
+    display(0, false);
+
+    Pictures p;
+    p.read.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
+    const int scale = gr_scale();
+    std::vector<u32> large(VRAM_PIXELS * size_t(scale * scale));
+    gr_render_display_hires(large.data(), VRAM_WIDTH * u32(scale) * 4, 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    add_picture(p.seen, large, VRAM_WIDTH, scale);
+    large.resize(size_t(WIDE * HEIGHT * scale * scale));
+    for (const int top : {0, SECOND_BUFFER}) {
+        if (wideness == NARROW) break;
+        EXPECT_EQ(gr_render_wide_display(large.data(), u32(WIDE * scale) * 4, 0, top, HEIGHT), large.size());
+        add_picture(p.seen, large, WIDE, scale);
+    }
+    gr_wide_disable_target();
+    gr_wide_configure(0, 0);
+    g_wide_rules.draws_center = false;
+    return p;
+}
+
+template <typename Picture> int count_differences(const Picture& a, const Picture& b) {
+    EXPECT_EQ(a.size(), b.size());
+    int count = 0;
+    for (size_t i = 0; i < a.size(); i++) count += a[i] != b[i];
+    return count;
+}
+
+// Leaves out steps for as long as the list still fails.
+template <typename Fails> List shortened(List list, Fails fails) {
+    for (size_t length = list.size() / 2; length > 0; length /= 2)
+        for (size_t at = 0; at < list.size();) {
+            List rest = list;
+            rest.erase(rest.begin() + long(at), rest.begin() + long(std::min(at + length, rest.size())));
+            if (fails(rest))
+                list = rest;
+            else
+                at += length;
+        }
+    return list;
+}
+
+// --- Renderers ---
+
+struct Renderer {
+    const char* name;
+    int backend, scale;
+    bool has_thread = false; // of its own, as in the program
+};
+void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
+int g_first = 1, g_last = 0; // lists from the command line
+
+class DrawingLists : public testing::TestWithParam<Renderer> {};
+
+TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
+    const Renderer& renderer = GetParam();
+    gr_set_backend(renderer.backend);
+    gr_set_scale(renderer.scale);
+    gpu_init();
+    SessionOptions options;
+    options.window.title = renderer.name;
+    ASSERT_TRUE(session_start(options));
+    ASSERT_EQ(gr_backend(), renderer.backend);
+    if (renderer.has_thread) {
+        EXPECT_TRUE(gl_renderer_render_thread_start(2));
+    }
+    const int last = g_last ? g_last : 36 / renderer.scale;
+    for (int seed = g_first; seed <= last && !HasFailure(); seed++) {
+        const Wideness wideness = Wideness(seed % 3);
+        const bool slants = seed % 4 == 0;
+        const auto fails = [&](const List& list) {
+            const Pictures expected = draw(GR_SOFTWARE, list, wideness), drawn = draw(renderer.backend, list, wideness);
+            const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
+            return wrong > (slants ? 200 : 0);
+        };
+        const List list = ListMaker(seed, slants, wideness != NARROW).make();
+        if (!fails(list)) continue;
+        std::string steps;
+        for (const Step& step : shortened(list, fails)) steps += step.name + "\n";
+        ADD_FAILURE() << "list " << seed << ", wideness " << wideness << "\n" << steps;
+    }
+    session_end();
+    gr_set_backend(GR_SOFTWARE);
+    gr_set_scale(1);
+}
+INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
+                         testing::Values(Renderer{"OpenGl", GR_OPENGL, 1}, Renderer{"OpenGlTwice", GR_OPENGL, 2, true},
+                                         Renderer{"OpenGlFourTimes", GR_OPENGL, 4}, Renderer{"Vulkan", GR_VULKAN, 1},
+                                         Renderer{"VulkanTwice", GR_VULKAN, 2}, Renderer{"VulkanFourTimes", GR_VULKAN, 4}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    if (argc == 3) g_first = std::atoi(argv[1]), g_last = std::atoi(argv[2]);
+    return RUN_ALL_TESTS();
+}
