@@ -1,5 +1,7 @@
 // Geometry commands per second, on registers as a game would have them: a slowly turning model in view.
 #include "runtime/gte/gte.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <benchmark/benchmark.h>
 
@@ -43,8 +45,18 @@ void run(benchmark::State& state, u32 command) {
     state.SetItemsProcessed(state.iterations());
 }
 
+// In a wide picture, whose display has its own places or not.
+void run_wide(benchmark::State& state, bool has_corners) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_nw_hud_corners(has_corners);
+    run(state, 0x0280030);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+}
+
 BENCHMARK_CAPTURE(run, RTPS, 0x0180001);
 BENCHMARK_CAPTURE(run, RTPT, 0x0280030);
+BENCHMARK_CAPTURE(run_wide, RTPT, false);
+BENCHMARK_CAPTURE(run_wide, RTPT_display, true);
 BENCHMARK_CAPTURE(run, NCLIP, 0x1400006);
 BENCHMARK_CAPTURE(run, MVMVA, 0x0480012);
 BENCHMARK_CAPTURE(run, NCDS, 0x0E80413);

@@ -26,8 +26,8 @@ public:
         put(PANEL, PICTURE, x, y, width, height, side);
         return *this;
     }
-    Screen& picture_in(u16 layer, int x, int y, int side) {
-        put(layer, PICTURE, x, y, 16, 16, side);
+    Screen& picture_in(u16 layer, int x, int y, int side, int width = 16, int height = 16) {
+        put(layer, PICTURE, x, y, width, height, side);
         return *this;
     }
     // From its middle, a letter every six columns.
@@ -76,6 +76,13 @@ TEST(Display, TablesStayWhole) {
 
 TEST(Display, RestGoesToTheEdges) {
     Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
+}
+
+// However long they are: they lie behind their frames.
+TEST(Display, GaugesFillTheirFrames) {
+    Screen panel;
+    for (int x : {16, 172}) panel.box(x + 2, 212, 128, 10, MIDDLE).picture_in(LETTERS, x, 210, MIDDLE, 132, 14);
+    panel.expect_places();
 }
 
 // A wall may be upright and of one colour as well.

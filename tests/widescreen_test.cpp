@@ -270,6 +270,40 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
     EXPECT_FALSE(ws_auto_ui_item());
 }
 
+// However flat it is, what the geometry engine placed is the scene: also in a picture that is shown twice, and when the game
+// has begun the next one before it sends this.
+TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_auto_ui_squash(1);
+    enum : u32 { LAYER = 0x20000, LETTER = 0x20010 };
+    constexpr u32 CORNERS[] = {10 << 16 | 20, 10 << 16 | 60, 30 << 16 | 20, 30 << 16 | 60}, NEXT[] = {0, 1, 2, 3};
+    const std::initializer_list<u32> letter = {0x28FFFFFF, CORNERS[0], CORNERS[1], CORNERS[2], CORNERS[3]};
+    const auto is_display = [&] {
+        psx_host_write_word(LAYER, LETTER);
+        psx_host_write_word(LETTER, 5 << 24 | 0xFFFFFF);
+        u32 address = LETTER + 4;
+        for (u32 word : letter) psx_host_write_word(address, word), address += 4;
+        gpu_ws_prepass_linked_list(LAYER);
+        put_packet(letter);
+        g_gpu.gp0_cmd_source_addr = LETTER + 4;
+        return ws_auto_ui_item() != nullptr;
+    };
+    EXPECT_TRUE(is_display());
+    ws_note_projected(CORNERS, 4);
+    EXPECT_FALSE(is_display());
+    EXPECT_FALSE(is_display());
+    WidescreenMoment moment;
+    ws_note_moment(moment);
+    ws_note_projected(NEXT, 4);
+    EXPECT_FALSE(is_display());
+    ws_note_projected(NEXT, 4);
+    EXPECT_TRUE(is_display());
+    ws_return_to(moment);
+    EXPECT_FALSE(is_display());
+    ws_state_was_loaded();
+    EXPECT_TRUE(is_display());
+}
+
 // The world stays where it is, whatever third of the screen it is in.
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);

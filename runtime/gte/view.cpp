@@ -324,6 +324,9 @@ void gte_project_changed(CPUState* cpu, GteOp& op, int vertices) {
     gte_check_mac0(op, cue);
     data[MAC0] = u32(cue);
     data[IR0] = u32(gte_clamp(op, i32(std::clamp<i64>(cue, INT32_MIN, INT32_MAX) >> 12), 0, 0x1000, FLAG_IR0));
-    if (!g_gte_sources || g_gte_replay) return;
-    for (int i = 0; i < vertices; i++) gte_note_source(cpu, data[vertices == 3 ? SXY0 + i : SXY2], u32(i));
+    if (g_gte_replay) return;
+    const u32* places = data + (vertices == 3 ? SXY0 : SXY2);
+    if (v.is_watched) ws_note_projected(places, vertices);
+    if (!g_gte_sources) return;
+    for (int i = 0; i < vertices; i++) gte_note_source(cpu, places[i], u32(i));
 }

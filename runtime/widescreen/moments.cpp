@@ -31,6 +31,7 @@ void ws_reset() {
     g_ws_seen = {};
     ws_forget_tags();
     ws_forget_ui_groups();
+    ws_forget_projected();
     ws_display_starts_at(i32(g_gpu.display_area_x));
     ws_nw_sync_target();
 }
@@ -41,6 +42,7 @@ void ws_reset() {
 void ws_state_was_loaded() {
     ws_forget_tags();
     ws_forget_ui_groups();
+    ws_forget_projected();
     ws_display_starts_at(i32(g_gpu.display_area_x));
     if (g_ws_on) ws_nw_sync_target();
     if (!ws_picture_is_stale())
@@ -65,6 +67,7 @@ void ws_note_moment(WidescreenMoment& moment) {
     copy(moment.seen, &g_ws_seen, sizeof g_ws_seen);
     copy(moment.tags, &g_ws_tags, g_ws_tags.used ? sizeof g_ws_tags : 0);
     ws_note_ui_groups(moment.ui_groups);
+    ws_note_projected_places(moment.projected);
 }
 
 void ws_return_to(const WidescreenMoment& moment) {
@@ -76,5 +79,6 @@ void ws_return_to(const WidescreenMoment& moment) {
     else
         memcpy(&g_ws_tags, moment.tags.data(), sizeof g_ws_tags);
     ws_return_to_ui_groups(moment.ui_groups);
+    ws_return_to_projected_places(moment.projected);
     if (g_ws_on) ws_nw_sync_target();
 }

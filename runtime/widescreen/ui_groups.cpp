@@ -88,12 +88,13 @@ bool read_box(const u32* words, WidescreenUiItem& item) {
         return item.width > 0 && item.height > 0;
     }
     const int corners = opcode & 8 ? 4 : 3, stride = 1 + (opcode >> 2 & 1) + (opcode >> 4 & 1);
+    u32 places[4];
     i32 x[4], y[4];
-    for (int i = 0; i < corners; i++) std::tie(x[i], y[i]) = vertex(words[1 + i * stride]);
+    for (int i = 0; i < corners; i++) std::tie(x[i], y[i]) = vertex(places[i] = words[1 + i * stride]);
     const auto [left, right] = std::minmax_element(x, x + corners);
     const auto [top, bottom] = std::minmax_element(y, y + corners);
     item.x = *left, item.width = *right - *left, item.y = *top, item.height = *bottom - *top;
-    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y);
+    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || ws_is_projected(places);
     return true;
 }
 
@@ -207,7 +208,7 @@ void report(const WidescreenUiItem* items, u32 kept, u32 count) {
 
 static bool is_wanted() { return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active()); }
 
-void gpu_ws_prepass_linked_list(u32 address) {
+static void look_for_display(u32 address) {
     forget();
     auto& r = s_reject;
     r.opcode = r.slanted = r.degenerate = r.too_big = r.cap = r.rank = r.backing_panels = r.enclosed_parts = 0;
@@ -221,6 +222,11 @@ void gpu_ws_prepass_linked_list(u32 address) {
     s_list.item_count = guess.count;
     g_ws_ui.hud_rank = u16(walk.highest);
     g_ws_ui.is_dense = guess.is_dense;
+}
+
+void gpu_ws_prepass_linked_list(u32 address) {
+    look_for_display(address);
+    ws_projected_are_sent();
 }
 
 static const Node* ws_ui_prepass_find_node(u32 key) {

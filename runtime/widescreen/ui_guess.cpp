@@ -40,6 +40,14 @@ bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, cons
     return above && gap(item.y, item.height, kept.y, kept.height) < 5;
 }
 
+// What kept pieces together surround: a gauge, however long, behind the frame that is drawn over it.
+bool is_framed(const WidescreenUiItem& item, const WidescreenUiItem* items, u32 count) {
+    Bounds around;
+    for (u32 i = 0; i < count; i++)
+        if (items[i].part && overlap(item, items[i])) around.add(items[i]);
+    return around.holds(item);
+}
+
 void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
     i32 previous = -1;
     for (u32 i = 0; i < count; i++)
@@ -53,8 +61,8 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
         for (u32 i = 0; i < count; i++) {
             WidescreenUiItem& item = items[i];
             if (item.part || item.is_slanted || item.is_large || item.rank != previous) continue;
-            if (std::none_of(items, items + count, [&](const auto& k) { return k.part && is_backing(item, k, screen); }))
-                continue;
+            const auto is_behind = [&](const auto& k) { return k.part && is_backing(item, k, screen); };
+            if (std::none_of(items, items + count, is_behind) && !is_framed(item, items, count)) continue;
             item.part = WS_UI_BACKING;
             changed = true;
         }

@@ -21,8 +21,9 @@ struct WidescreenUiItem {
     u16 rank; // of its layer in the list
     u8 opcode;
     WidescreenUiPart part;
-    bool full_draw_area, is_slanted;
-    bool is_large; // only a panel can be
+    bool full_draw_area;
+    bool is_slanted; // or placed by the geometry engine: mostly the scene
+    bool is_large;   // only a panel can be
 };
 
 struct WidescreenUiScreen {

@@ -41,11 +41,12 @@ void gpu_ws_set_full_2d(int on); // flat scenes are the game, too
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
 void gpu_ws_set_native_scene_predicate(int (*predicate)());
 void psx_ws_note_gte_project(int vertices);
+void ws_note_projected(const u32* vertices, int count); // where they are on the screen now
 
 // --- The game goes back to an earlier moment, or draws a frame twice: what is known of its pictures goes back as well ---
 struct WidescreenMoment {
     u32 frame = 0;
-    std::vector<u8> seen, tags, ui_groups;
+    std::vector<u8> seen, tags, ui_groups, projected;
 };
 void ws_note_moment(WidescreenMoment& moment);
 void ws_return_to(const WidescreenMoment& moment);

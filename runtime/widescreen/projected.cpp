@@ -1,0 +1,58 @@
+// Where the geometry engine puts vertices. A shape with all of its corners there belongs to the scene, however flat it is.
+#include "runtime/widescreen/ui_groups.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+// A bit for each place of a picture as large as there are; what lies beyond shares them.
+constexpr u32 COLUMNS = 1024, ROWS = 512;
+struct Places {
+    u64 words[COLUMNS * ROWS / 64];
+    static u32 index(u32 xy) { return (xy >> 16) % ROWS * COLUMNS + xy % COLUMNS; }
+    void add(u32 xy) { words[index(xy) / 64] |= 1ull << index(xy) % 64; }
+    bool has(u32 xy) const { return words[index(xy) / 64] >> index(xy) % 64 & 1; }
+};
+// Those since the last drawing list was sent, and those of the list before: a game may be working on the next one already.
+struct {
+    Places lists[2];
+    u32 latest;
+    bool is_sent, is_used;
+} s_projected;
+
+} // namespace
+
+void ws_note_projected(const u32* vertices, int count) {
+    if (!g_ws_ui.squash && !g_ws_ui.corners) return;
+    if (std::exchange(s_projected.is_sent, false)) {
+        s_projected.latest ^= 1;
+        memset(&s_projected.lists[s_projected.latest], 0, sizeof(Places));
+    }
+    s_projected.is_used = true;
+    std::for_each_n(vertices, count, [](u32 xy) { s_projected.lists[s_projected.latest].add(xy); });
+}
+
+void ws_projected_are_sent() { s_projected.is_sent = true; }
+
+bool ws_is_projected(const u32 corners[4]) {
+    const auto has_all = [&](const Places& list) {
+        return std::all_of(corners, corners + 4, [&](u32 xy) { return list.has(xy); });
+    };
+    return std::any_of(std::begin(s_projected.lists), std::end(s_projected.lists), has_all);
+}
+
+void ws_forget_projected() {
+    if (s_projected.is_used) memset(&s_projected, 0, sizeof s_projected);
+}
+
+void ws_note_projected_places(std::vector<u8>& moment) {
+    moment.resize(s_projected.is_used ? sizeof s_projected : 0);
+    if (!moment.empty()) memcpy(moment.data(), &s_projected, sizeof s_projected);
+}
+
+void ws_return_to_projected_places(const std::vector<u8>& moment) {
+    if (moment.empty()) return ws_forget_projected();
+    memcpy(&s_projected, moment.data(), sizeof s_projected);
+}
