@@ -34,7 +34,7 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
 }
 
 // Swims half as fast as the camera flies. Its parts share corners: a large one, and a small one in another colour.
-constexpr int BARGE_Y = 150, STERN = 15;
+constexpr int BARGE_Y = 150, STERN = 15, LAMP = 10;
 void barge(i32 camera, int top) {
     const i32 left = camera / 2 - 400, ends[] = {left, left + 500, left + 500 + STERN * DEPTH / H};
     for (u32 part = 0; part < 2; part++) {
@@ -44,6 +44,11 @@ void barge(i32 camera, int top) {
         triangle({id, id + 2, id + 1}, at[0], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
         triangle({id + 2, id + 1, id + 3}, at[1], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
     }
+    // A lamp with corners of its own. It swings, and just now it stands still.
+    const i32 a = -120, b = a + LAMP * DEPTH / H,
+              at[2][3][2] = {{{a, 100}, {b, 100}, {a, 140}}, {{b, 100}, {a, 140}, {b, 140}}};
+    triangle({2100, 2101, 2102}, at[0], camera, top, 31);
+    triangle({2101, 2102, 2103}, at[1], camera, top, 31);
 }
 
 // A letter that lets through, over the square's way: its blue is added to what lies under it.
@@ -80,11 +85,11 @@ void frame(i32 camera, int top, bool wide) {
 struct Shot {
     int square;      // where it begins; -1: there is none
     int letter_blue; // in its middle
-    int stern;       // its columns
+    int stern, lamp; // their columns
     int ground, sky; // green at the window's left edge, below and above
 };
 Shot look_at(const std::string& path) {
-    Shot shot = {-1, 0, 0, 0, 0};
+    Shot shot = {-1, 0, 0, 0, 0, 0};
     int w = 0, h = 0;
     stbi_uc* pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
     if (!pixels) return shot;
@@ -92,6 +97,7 @@ Shot look_at(const std::string& path) {
     for (int x = w - 1; x >= 0; x--) {
         if (at(x, 220)[0] > 200) shot.square = x;
         shot.stern += at(x, 2 * BARGE_Y)[1] > 200;
+        shot.lamp += at(x, 2 * BARGE_Y)[0] > 200;
     }
     shot.letter_blue = at(2 * LETTER_X + LETTER, 2 * LETTER_Y + LETTER)[2];
     shot.ground = at(2, 400)[1], shot.sky = at(2, 40)[1];
@@ -154,6 +160,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
         EXPECT_NEAR(shot.letter_blue, 82, 8) << "added once";
         EXPECT_NEAR(shot.stern, 2 * STERN, 3) << "what moves by itself stays whole";
+        EXPECT_NEAR(shot.lamp, 2 * LAMP, 3) << "and so does what lies on it";
     }
     gl_renderer_set_frame_generation(0);
     gl_renderer_render_thread_stop();

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -130,8 +131,7 @@ public:
         const FgPrimList& prims = frames.placed.prims;
         for (size_t i = 0; i < prims.size(); i++) {
             int first = -1;
-            bool stands = false; // partly: another thing may hang on the same corner
-            for (size_t c = 0; c < 3; c++) stands |= is_standing(corner_of(frames, 3 * i + c), prims[i], c);
+            const bool stands = stands_partly(frames, i); // another thing may hang on the same corner
             for (size_t c = 0; c < 3; c++) {
                 const Corner corner = corner_of(frames, 3 * i + c);
                 if (corner.state != FG_OBJECT) continue;
@@ -139,30 +139,68 @@ public:
                 first = first < 0 || stands ? own : join(first, own);
                 m_things[size_t(first)].moved = std::max(m_things[size_t(first)].moved, corner.moved);
             }
-            if (first >= 0 && !stands) m_things[size_t(first)].add(prims[i]);
+            if (first >= 0 && !stands) m_things[size_t(first)].seen.add(prims[i]);
         }
         for (Thing& thing : m_things) thing.whole = root(thing.whole);
         m_most = frames.fit.largest_view() / 3;
+        find_what_lies_on_them(frames);
     }
     Kind kind_of(u32 corner) const {
         constexpr float HARDLY = 2; // pixels from frame to frame
         const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner))].whole)];
-        return thing.moved <= HARDLY || thing.area() > m_most ? STILL : MOVES;
+        return thing.moved <= HARDLY || thing.seen.area() > m_most ? STILL : MOVES;
+    }
+    bool carry(const FgPrim& prim) const {
+        return std::all_of(prim.id, prim.id + 3, [&](u32 corner) { return m_carried.contains(corner); });
     }
 
 private:
-    struct Thing {
-        int whole; // that it is a part of, itself in the end
-        float moved = 0;
-        float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f; // what is seen of it
+    struct Box {
+        float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
         void add(const FgPrim& p) {
             const auto [left, right] = std::minmax({p.x[0], p.x[1], p.x[2]});
             const auto [top, bottom] = std::minmax({p.y[0], p.y[1], p.y[2]});
             x0 = std::min(x0, std::max(left, p.rect[0])), x1 = std::max(x1, std::min(right, p.rect[2]));
             y0 = std::min(y0, std::max(top, p.rect[1])), y1 = std::max(y1, std::min(bottom, p.rect[3]));
         }
+        void add(const Box& b) {
+            x0 = std::min(x0, b.x0), x1 = std::max(x1, b.x1);
+            y0 = std::min(y0, b.y0), y1 = std::max(y1, b.y1);
+        }
+        bool holds(const Box& b) const { return x0 <= b.x0 && x1 >= b.x1 && y0 <= b.y0 && y1 >= b.y1; }
         float area() const { return std::max(x1 - x0, 0.0f) * std::max(y1 - y0, 0.0f); }
     };
+    struct Thing {
+        int whole; // that it is a part of, itself in the end
+        float moved = 0;
+        Box seen = {}; // of it
+    };
+
+    static bool stands_partly(const FgPair& frames, size_t prim) {
+        bool stands = false;
+        for (size_t c = 0; c < 3; c++) stands |= is_standing(corner_of(frames, 3 * prim + c), frames.placed.prims[prim], c);
+        return stands;
+    }
+
+    // A car's lamps may have corners of their own, and where it turns, some of them hardly move. What is drawn again covers them
+    // unless they are drawn again as well.
+    void find_what_lies_on_them(const FgPair& frames) {
+        const FgPrimList& prims = frames.placed.prims;
+        std::unordered_map<int, Box> moving; // as far as they are drawn
+        for (size_t i = 0; i < prims.size(); i++) {
+            const FgPrim& prim = prims[i];
+            const auto own = std::find_if(prim.id, prim.id + 3, [&](u32 corner) { return m_corners.contains(corner); });
+            if (own != prim.id + 3 && !stands_partly(frames, i) && kind_of(*own) == MOVES) {
+                moving[m_things[size_t(m_corners.at(*own))].whole].add(prim);
+                continue;
+            }
+            Box box;
+            box.add(prim);
+            const auto holds_it = [&](const auto& thing) { return thing.second.holds(box); };
+            if (!prim.is_flat() && std::any_of(moving.begin(), moving.end(), holds_it)) m_carried.insert(prim.id, prim.id + 3);
+        }
+    }
+
     int thing_of(u32 corner) {
         const auto [at, is_new] = m_corners.try_emplace(corner, int(m_things.size()));
         if (is_new) m_things.push_back({at->second});
@@ -178,19 +216,20 @@ private:
         Thing &to = m_things[size_t(a)], &from = m_things[size_t(b)];
         from.whole = a;
         to.moved = std::max(to.moved, from.moved);
-        to.x0 = std::min(to.x0, from.x0), to.x1 = std::max(to.x1, from.x1);
-        to.y0 = std::min(to.y0, from.y0), to.y1 = std::max(to.y1, from.y1);
+        to.seen.add(from.seen);
         return a;
     }
 
     std::unordered_map<u32, int> m_corners;
     std::vector<Thing> m_things;
+    std::unordered_set<u32> m_carried; // corners
     float m_most;
 };
 
 static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3], const Things& things) {
     const int view = view_of(fit, prim);
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
+    if (things.carry(prim)) return {MOVES, 0, {}};
     int standing = 0, own = -1;
     Classified c = {BENDS, view, {}};
     for (int i = 0; i < 3; i++) {
