@@ -7,6 +7,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/display.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/display_fit.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
@@ -180,6 +181,11 @@ void present_frame() {
     Picture picture = {};
     picture.movie = d.is_24bit;
     picture.lines = gpu_display_screen_lines();
+    // A movie stands in a frame of all lines. If it is whole without them, it would be smaller than its game.
+    if (picture.movie && picture.lines * d.height >= WHOLE_LINES * d.frame_height) {
+        d.frame_height = d.height;
+        d.content_offset = 0;
+    }
     picture.blends = !d.is_24bit && fntrace_is_game_started() && !gpu_ws_present_native_43();
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;

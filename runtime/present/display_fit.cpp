@@ -15,8 +15,8 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
 }
 
 WindowRect display_fit_lines(WindowRect fit, int lines) {
-    constexpr int SCREEN = 240, WHOLE = 216;
-    if (lines < 1 || lines >= WHOLE) return fit;
+    constexpr int SCREEN = 240;
+    if (lines < 1 || lines >= WHOLE_LINES) return fit;
     const int h = std::max(1, lines * fit.h / SCREEN);
     return {fit.x, fit.y + (fit.h - h + 1) / 2, fit.w, h};
 }

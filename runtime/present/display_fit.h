@@ -8,6 +8,7 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
 
 // Televisions hid the outermost of their 240 lines, so from 216 on a picture is whole and fills the height. One of fewer is as
 // low as it was there.
+constexpr int WHOLE_LINES = 216;
 WindowRect display_fit_lines(WindowRect fit, int lines);
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
