@@ -156,6 +156,8 @@ static void draw_sun_and_moon(int horizon, int turn) {
         {DAWN + 90, MORNING, MORNING + HOUR, 96, -30, 44, PICTURE_SUN, 0x306078},
     };
     i32 hour = light_hour();
+    u32* packets = (u32*)SKY_LIGHTS;
+    packets[0] = packets[1] = 0;
     for (u32 i = 0; i < sizeof lights / sizeof *lights; i++) {
         if (hour < lights[i].from || hour >= lights[i].gone) continue;
         i32 part = clamp((hour - lights[i].from) * 256 / (lights[i].to - lights[i].from), 0, 256);
@@ -163,7 +165,9 @@ static void draw_sun_and_moon(int horizon, int turn) {
         int x = lights[i].x - turn, y = horizon - height;
         const Picture* picture = &g_pictures[lights[i].picture];
         u32 shine = color_scale(lights[i].light, clamp(height * 5 + 150, 0, 256));
+        packets[0] = (u32)g_packet;
         draw_picture(LAYER_SUN, picture, x - picture->width / 2, y - picture->height / 2, PLAIN, BLEND_HALF);
+        packets[1] = (u32)g_packet;
         draw_stretched(LAYER_SUN, &g_pictures[PICTURE_HALO], x - 110, y - 110, 220, 220, shine, BLEND_ADD);
         draw_stretched(LAYER_RIPPLES, &g_pictures[PICTURE_HALO], x - 26, horizon - 70, 52, 180, shine, BLEND_ADD);
     }

@@ -8,7 +8,8 @@ from adpcm import write_wav
 from song import pitch
 
 RATE = 18900
-LENGTH = film.END / film.RATE + 0.3
+PICTURES_END = film.END / film.RATE
+LENGTH = PICTURES_END + 0.3
 
 
 class Mixer:
@@ -39,6 +40,11 @@ class Mixer:
         a, b = self.sides
         for i in range(delay, len(a)):
             a[i], b[i] = a[i] + b[i - delay] * strength, b[i] + a[i - delay] * strength
+
+    def fade(self, end, seconds=0.6):
+        for side in self.sides:
+            for i in range(int((end - seconds) * RATE), len(side)):
+                side[i] *= max(0, end - i / RATE) / seconds
 
 
 def main():
@@ -80,6 +86,7 @@ def main():
         for tone in tones:
             play('strings', start + when, tone, 0.07, 0.5, 2.2, 0.4)
     mixer.echo()
+    mixer.fade(PICTURES_END)  # the disc has no sound beyond them
     mixed = [value for pair in zip(*mixer.sides) for value in pair]
     write_wav(sys.argv[1], sounds.level(mixed, 0.85), RATE, 2)
 

@@ -269,9 +269,9 @@ def moon():
     canvas = Canvas(40, 40)
     paper_white, fold = rgb('fff4d8'), rgb('d8c8b8')
     canvas.disc(20, 20, 18, paper_white)
-    canvas.fill([(20, 2), (38, 20), (20, 38)], fold, 0.35)
-    canvas.line([(20, 2), (20, 38)], 0.7, fold)
-    canvas.line([(2, 20), (38, 20)], 0.7, fold, 0.6)
+    edge = lambda width: [(20 + width * math.cos(a / 8), 20 + 18 * math.sin(a / 8)) for a in range(-12, 13)]
+    for width in (12, 15):  # it is round: two sickles of shade
+        canvas.fill(edge(18) + edge(width)[::-1], fold, 0.3)
     for x, y, r in ((13, 13, 3.2), (25, 27, 4), (28, 14, 2)):
         canvas.disc(x, y, r, fold, 0.6)
     return canvas

@@ -1,4 +1,5 @@
 /* The river fills a wide screen: the game's description (game.toml) says how. */
+#include "guest/title/light.h"
 #include "runtime/include/plugin_api.h"
 
 #include <stdio.h>
@@ -13,4 +14,12 @@ static void ask_for_shape(void) {
         psx_mod_set_adaptive_display_aspect(0, 0); /* the window's */
 }
 
-PSX_PLUGIN(wide_picture) { psx_mod_register_activation_plugin("ember-eddy.wide-picture", ask_for_shape); }
+/* Hills and clouds may be wider than they were made, but not the sun. */
+static void keep_lights_round(void) {
+    for (u32 i = 0; i < SKY_LIGHT_PACKETS; i++) psx_mod_tag_world_primitive(psx_mod_read_word(SKY_LIGHTS + i * 4), 1);
+}
+
+PSX_PLUGIN(wide_picture) {
+    psx_mod_register_activation_plugin("ember-eddy.wide-picture", ask_for_shape);
+    psx_mod_register_vblank_plugin("ember-eddy.wide-picture", keep_lights_round);
+}

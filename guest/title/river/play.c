@@ -80,9 +80,15 @@ static void land(void) {
     sailor->afloat = 1;
 }
 
+static void place_boat(void) {
+    Boat* boat = &g_sailor.boat;
+    boat->z = START_Z + g_sailor.way;
+    boat->x = course_middle(boat->z) + g_sailor.x;
+    boat->y = g_sailor.y;
+}
+
 static void move(Helm helm) {
     Sailor* sailor = &g_sailor;
-    Boat* boat = &sailor->boat;
     sailor->vx += (helm.steer * TOP_STEER / ONE * 16 - sailor->vx) / 10;
     sailor->x += sailor->vx / 16;
     i32 z = START_Z + sailor->way, shore = course_width(z) - BANK;
@@ -108,13 +114,13 @@ static void move(Helm helm) {
             land();
         }
     }
-    boat->x = course_middle(z) + sailor->x;
-    boat->y = sailor->y;
-    boat->z = z;
+    place_boat();
     if (sailor->hurt) sailor->hurt--;
     if (sailor->twirl) sailor->twirl--;
     if (sailor->joy) sailor->joy--;
 }
+
+static const i16 s_flame_sizes[FLAMES + 1] = {0, 2000, 2750, 3500};
 
 /* How the boat lies in the water, and how Ember feels about it. */
 static void pose(u32 ticks) {
@@ -125,8 +131,7 @@ static void pose(u32 ticks) {
     boat->roll = sailor->vx * 5 / 16 + (sine((i32)ticks * 29) * 50 >> 12);
     boat->pitch = (sailor->afloat ? sine((i32)ticks * 37) * 40 >> 12 : sailor->vy * 9);
     if (sailor->afloat) boat->y += -14 + (sine((i32)ticks * 41) * 10 >> 12);
-    static const i16 sizes[FLAMES + 1] = {0, 2000, 2750, 3500};
-    boat->flame += (sizes[clamp(sailor->flames, 0, FLAMES)] - boat->flame) / 8;
+    boat->flame += (s_flame_sizes[clamp(sailor->flames, 0, FLAMES)] - boat->flame) / 8;
     boat->mood = sailor->hurt ? SCARED : sailor->joy || !sailor->afloat ? HAPPY : AWAKE;
 }
 
@@ -165,7 +170,7 @@ static void draw_world(u32 ticks, int steps) {
 
 static void begin(int demo) {
     g_voyage = (Voyage){.demo = (u8)demo};
-    g_sailor = (Sailor){.flames = FLAMES, .afloat = 1};
+    g_sailor = (Sailor){.flames = FLAMES, .afloat = 1, .boat.flame = s_flame_sizes[FLAMES]};
     for (int i = 0; i < RIPPLES; i++) s_ripples[i].age = 0;
     s_ripple = 0;
     sparks_clear();
@@ -174,6 +179,7 @@ static void begin(int demo) {
     panel_begin();
     hints_begin();
     g_sailor.y = course_level(START_Z);
+    place_boat();
     s_camera_x = course_middle(START_Z);
     s_camera_y = g_sailor.y;
 }
@@ -213,7 +219,7 @@ static u32 sail(u32 ticks, int steps) {
 static void draw_pause(void) {
     text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below what the panel says */
     text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 104, SMALL, PLAIN);
-    text_draw_centered("TRIANGLE (A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
+    text_draw_centered("TRIANGLE (key A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
 }
 
 static Scene play(Scene scene) {
@@ -228,6 +234,7 @@ static Scene play(Scene scene) {
     printf(demo ? "demo\n" : "river\n");
     u32 ticks = 0;
     int steps = 1, pause = 0, over = 0;
+    pads_look(); /* what was pressed while the river was read isn't meant for it */
     while (!over || !curtain_closed()) {
         pads_look();
         if (g_pad.pressed & BUTTON_START) {
