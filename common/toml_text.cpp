@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <sstream>
 #include <stdexcept>
-#include <vector>
 
 namespace {
 
@@ -120,4 +119,28 @@ toml::value parse_toml(const std::string& text, const std::string& name) {
     Preparation preparation(text, name);
     std::istringstream stream(preparation.prepared());
     return toml::parse(stream, preparation.added_breaks() ? name + ", with long lists on several lines" : name);
+}
+
+void TomlRemarks::doubt(const std::string& key, const std::string& should_be) {
+    m_doubts.insert(key + " isn't what it should be: " + should_be);
+}
+
+static void add_unknown(const toml::value& value, const std::string& name, const std::unordered_set<const toml::value*>& known,
+                        std::set<std::string>& remarks) {
+    if (value.is_array())
+        for (const toml::value& row : value.as_array()) add_unknown(row, name, known, remarks);
+    if (!value.is_table()) return;
+    for (const auto& [key, inner] : value.as_table()) {
+        const std::string label = name.empty() ? key : name + '.' + key;
+        if (known.contains(&inner))
+            add_unknown(inner, label, known, remarks);
+        else
+            remarks.insert(label + " means nothing here; is it misspelt?");
+    }
+}
+
+std::vector<std::string> TomlRemarks::of(const toml::value& document) const {
+    std::set<std::string> remarks = m_doubts;
+    add_unknown(document, "", m_known, remarks);
+    return {remarks.begin(), remarks.end()};
 }

@@ -32,18 +32,13 @@ private:
     std::set<u32> m_physical;
 };
 
-// The values of a document that somebody has asked for.
-using AskedValues = std::set<const toml::value*>;
-// The keys of the others, with their tables' names: misspelt, mostly.
-std::vector<std::string> keys_without_meaning(const toml::value& document, const AskedValues& asked);
-
 // A table, with its name for messages. get: the key must be there. read: if it is there, `out` gets its value. A value
 // of another type, or a number that `out` can't hold, is a fault.
 class Table {
 public:
-    Table(const toml::value& value, std::string name, AskedValues* asked = nullptr);
+    Table(const toml::value& value, std::string name, TomlRemarks* remarks = nullptr);
     const std::string& name() const { return m_name; }
-    Table inner(const toml::value& value, std::string name) const { return {value, std::move(name), m_asked}; }
+    Table inner(const toml::value& value, std::string name) const { return {value, std::move(name), m_remarks}; }
     Table renamed(const char* name) const { return inner(*m_value, name); }
     std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
 
@@ -97,10 +92,15 @@ public:
         fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
     }
 
+    // For what ends nothing: whoever wrote it is told.
+    void doubt(const char* key, const char* should_be) const {
+        if (m_remarks) m_remarks->doubt(label(key), should_be);
+    }
+
 private:
     const toml::value* m_value;
     std::string m_name;
-    AskedValues* m_asked; // null: nobody wants to know
+    TomlRemarks* m_remarks; // null: nobody wants to know
 };
 
 } // namespace PSXTovelV4

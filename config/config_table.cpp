@@ -3,7 +3,6 @@
 #include "config/values.h"
 #include "platform/files.h"
 
-#include <algorithm>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -52,14 +51,14 @@ template <typename T> static T convert(const toml::value& value, const std::stri
 
 template <typename T> T Table::get(const char* key) const { return convert<T>(value(key), label(key)); }
 
-Table::Table(const toml::value& value, std::string name, AskedValues* asked)
-    : m_value(&value), m_name(std::move(name)), m_asked(asked) {
+Table::Table(const toml::value& value, std::string name, TomlRemarks* remarks)
+    : m_value(&value), m_name(std::move(name)), m_remarks(remarks) {
     if (!value.is_table()) wrong_type(value, m_name, "a table");
 }
 
 bool Table::has(const char* key) const {
     const bool is_there = m_value->contains(key);
-    if (is_there && m_asked) m_asked->insert(&m_value->at(key));
+    if (is_there && m_remarks) m_remarks->know(m_value->at(key));
     return is_there;
 }
 
@@ -93,27 +92,6 @@ bool Table::read_hex(const char* key, u32& out) const {
 bool Table::read_hex(const char* key, std::vector<u32>& out) const {
     if (has(key)) out = hex_list(key);
     return has(key);
-}
-
-static void collect_unasked(const toml::value& value, const std::string& name, const AskedValues& asked,
-                            std::vector<std::string>& keys) {
-    if (value.is_array())
-        for (const toml::value& row : value.as_array()) collect_unasked(row, name, asked, keys);
-    if (!value.is_table()) return;
-    for (const auto& [key, inner] : value.as_table()) {
-        const std::string label = name.empty() ? key : name + '.' + key;
-        if (asked.contains(&inner))
-            collect_unasked(inner, label, asked, keys);
-        else
-            keys.push_back(label);
-    }
-}
-
-std::vector<std::string> keys_without_meaning(const toml::value& document, const AskedValues& asked) {
-    std::vector<std::string> keys;
-    collect_unasked(document, "", asked, keys);
-    std::ranges::sort(keys);
-    return keys;
 }
 
 // What keys may hold.

@@ -182,8 +182,8 @@ GameConfig load_game_config(const fs::path& file) {
     const toml::value document = read_config_file(config.config_path, "game config not found: {}");
     config.project_root = find_project_root(config.config_path);
 
-    AskedValues asked;
-    const Table root(document, "", &asked);
+    TomlRemarks remarks;
+    const Table root(document, "", &remarks);
     const char* const identity = root.has("game") ? "game" : "program";
     if (!root.has(identity)) fail("{}: missing [game] (or [program]) block", path);
     const std::string program = read_game(root.table(identity).renamed("game"), path, config);
@@ -199,7 +199,7 @@ GameConfig load_game_config(const fs::path& file) {
              "and Image Filtering mods, docs/config_schema.md)",
              path);
     config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
-    config.keys_without_meaning = keys_without_meaning(document, asked);
+    config.remarks = remarks.of(document);
     return config;
 }
 

@@ -74,7 +74,7 @@ struct WidescreenAspectCone {
 struct GameConfig {
     std::filesystem::path config_path;
     std::filesystem::path project_root; // relative paths start here; all paths below are absolute
-    std::vector<std::string> keys_without_meaning;
+    std::vector<std::string> remarks;   // on what nobody understands there
 
     // --- [game] ---
     std::string name;

@@ -1,5 +1,6 @@
 #include "config/game_options.h"
 
+#include "common/log.h"
 #include "config/config_local.h"
 #include "config/values.h"
 
@@ -27,7 +28,9 @@ std::vector<GameOption> load_game_options(const std::filesystem::path& path) {
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored)) return options;
     const toml::value document = read_config_file(path, "{} is gone");
-    for (const Table& row : Table(document, "").rows("option")) options.push_back(read_option(row));
+    TomlRemarks remarks;
+    for (const Table& row : Table(document, "", &remarks).rows("option")) options.push_back(read_option(row));
+    for (const std::string& remark : remarks.of(document)) log_warn("%s: %s", path.c_str(), remark.c_str());
     return options;
 }
 

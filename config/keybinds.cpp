@@ -8,6 +8,7 @@
 #include <SDL3/SDL.h>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 enum { PLAYERS = 5, ROWS = KEYBIND_ROWS, PAD_BUTTON_ROWS = 16 };
 enum { SCANCODES = 512, MOUSE_1 = 513, MOUSE_5 = 517, CONTROLS = 518 };
@@ -199,26 +200,36 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 
 )";
 
-static Binding read_binding(const std::string& value) {
+// What nobody understands goes to `remarks`.
+static i32 read_control(const std::string& name, std::vector<std::string>& remarks) {
+    const i32 control = psx_keybinds_control_named(name);
+    if (!control && !name.empty() && lowered(name) != "none") remarks.push_back(name + " is no key");
+    return control;
+}
+
+static Binding read_binding(const std::string& value, std::vector<std::string>& remarks) {
     // The comma is a key too.
     const bool begins_with_comma_key = value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
     const size_t comma = value.find(',', begins_with_comma_key);
-    if (comma == std::string::npos) return {psx_keybinds_control_named(value), 0};
-    return {psx_keybinds_control_named(trimmed(value.substr(0, comma))),
-            psx_keybinds_control_named(trimmed(value.substr(comma + 1)))};
+    if (comma == std::string::npos) return {read_control(value, remarks), 0};
+    return {read_control(trimmed(value.substr(0, comma)), remarks), read_control(trimmed(value.substr(comma + 1)), remarks)};
 }
 
-static void read_bindings(const std::string& text, PlayerKeys (&players)[PLAYERS]) {
+static std::vector<std::string> read_bindings(const std::string& text, PlayerKeys (&players)[PLAYERS]) {
+    std::vector<std::string> remarks;
     PlayerKeys* player = nullptr;
     const auto enter_section = [&](const std::string& name) {
         const int number = name.starts_with("player") ? atoi(name.c_str() + strlen("player")) : 0;
         player = is_player(number) ? &players[number - 1] : nullptr;
+        if (!player) remarks.push_back('[' + name + "] means nothing here; is it misspelt?");
     };
     const auto set_value = [&](const std::string& key, const std::string& value) {
-        for (int row = 0; player && row < ROWS; row++)
-            if (key == s_buttons[row].name) player->rows[row] = read_binding(value);
+        const int row = psx_keybinds_row(key);
+        if (player && row >= 0) player->rows[row] = read_binding(value, remarks);
+        if (player && row < 0) remarks.push_back(key + " means nothing here; is it misspelt?");
     };
     read_ini(text, IniComments::whole_lines, enter_section, set_value);
+    return remarks;
 }
 
 static std::string text_of(const Binding& binding) {
@@ -269,7 +280,7 @@ void psx_keybinds_init(const std::string& folder) {
     case FileRead::failed: return log_warn("keys stay as they are: %s", error.c_str());
     case FileRead::ok: break;
     }
-    read_bindings(text, s_players);
+    for (const std::string& remark : read_bindings(text, s_players)) log_warn("%s: %s", s_ini_path.c_str(), remark.c_str());
     mend_empty_players();
     log_plain_info("[Keybinds] Loaded %s", s_ini_path.c_str());
 }

@@ -39,13 +39,13 @@ static bool read_switch(const std::string& text, bool old) {
     return old;
 }
 
-static void read_row(const PadFile& file, PadSources& sources, const std::string& key, const std::string& value) {
+static void read_row(PadFile& file, PadSources& sources, const std::string& key, const std::string& value) {
     for (size_t row = 0; row < file.rows.size(); row++)
-        if (key == file.rows[row].name) sources[row] = value;
+        if (key == file.rows[row].name) return void(sources[row] = value);
+    file.unknown.push_back(key);
 }
 
-static void read_profile_line(const PadFile& file, PadProfile& profile, const std::string& key,
-                              const std::string& whole_value) {
+static void read_profile_line(PadFile& file, PadProfile& profile, const std::string& key, const std::string& whole_value) {
     const std::string value(without_comment(whole_value, IniComments::anywhere));
     if (key == "deadzone")
         profile.deadzone = std::clamp(atoi(value.c_str()), 0, 100);

@@ -26,6 +26,7 @@ struct PadFile {
     int deadzone = -1;                // of the sticks, for the game, of 32767; -1: as usual
     PadSources sources;               // in general
     std::vector<PadProfile> profiles; // of gamepads with a layout or a name of their own
+    std::vector<std::string> unknown; // keys among the rows that are none
 
     const PadProfile* find(const std::string& guid) const; // null: it has neither
 };

@@ -75,6 +75,14 @@ static void check_inner_path(const std::string& path, const std::string& label) 
     }
 }
 
+static void read_disc_speed(const Table& runtime, RuntimeConfig& out) {
+    std::string speed;
+    if (!runtime.read("disc_speed", speed)) return;
+    for (const auto& [word, times] : {std::pair{"1x", 1}, {"2x", 2}, {"4x", 4}, {"instant", 0}})
+        if (speed == word) return void(out.disc_speed = times);
+    runtime.doubt("disc_speed", R"("1x", "2x", "4x" or "instant")");
+}
+
 static void read_region_floor(const Table& runtime, RuntimeConfig& out) {
     constexpr u32 LOWEST = 0x10000, HIGHEST = 0x7FFFFF;
     constexpr char TEXT[] = "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, "
@@ -102,8 +110,8 @@ static void read_runtime(const Table& table, const std::filesystem::path& config
         fail("[runtime] controller must be 'digital' or 'dualshock', got '{}'", out.controller);
     std::string folder;
     out.has_memcard_dir = table.read("memcard_dir", folder);
-    if (out.has_memcard_dir) out.memcard_dir = host_resolve(project_root, folder);
-    out.has_disc_speed = table.read("disc_speed", out.disc_speed);
+    if (out.has_memcard_dir) out.memcard_dir = find_named_file(config_path, folder);
+    read_disc_speed(table, out);
     out.has_instant_max_per_frame = table.read_range("instant_max_per_frame", out.instant_max_per_frame, 1, 4096);
     read_routes(table, out);
     table.read("fast_boot", out.fast_boot);

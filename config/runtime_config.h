@@ -37,8 +37,7 @@ struct RuntimeConfig {
     bool has_memcard_dir = false;
     std::filesystem::path memcard_dir;
 
-    bool has_disc_speed = false;
-    std::string disc_speed;
+    int disc_speed = 1; // in times of the console's; 0: instant
     bool has_instant_max_per_frame = false;
     u32 instant_max_per_frame = 0;
     // Sectors that the title always loads in this order.

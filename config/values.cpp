@@ -59,6 +59,18 @@ int pad_mode_from_string(const std::string& text, int fallback) {
 
 const char* pad_mode_to_string(int mode) { return mode == PLAYER_DIGITAL ? "digital" : "analog"; }
 
+bool is_any_gamepad(const std::string& device) {
+    const std::string word = lowered(trimmed(device));
+    return word == "auto" || word == "gamepad" || word == "controller";
+}
+
+bool is_player_device(const std::string& device) {
+    constexpr size_t GUID_DIGITS = 32;
+    const std::string word = lowered(trimmed(device));
+    const bool is_guid = word.size() == GUID_DIGITS && word.find_first_not_of("0123456789abcdef") == std::string::npos;
+    return word.empty() || word == "none" || word == "keyboard" || is_any_gamepad(word) || is_guid;
+}
+
 fs::path find_project_root(const fs::path& config_path) {
     std::error_code ignored;
     const auto holds = [&](const fs::path& folder, const char* name) { return fs::exists(folder / name, ignored); };
@@ -76,7 +88,8 @@ fs::path find_project_root(const fs::path& config_path) {
 }
 
 fs::path find_named_file(const fs::path& config_path, const std::string& name) {
-    const fs::path named = host_resolve(find_project_root(config_path), name), beside = host_resolve(config_path.parent_path(), name);
+    const fs::path named = host_resolve(find_project_root(config_path), name),
+                   beside = host_resolve(config_path.parent_path(), name);
     std::error_code ignored;
     return !fs::exists(named, ignored) && fs::exists(beside, ignored) ? beside : named;
 }

@@ -18,6 +18,12 @@ bool parse_aspect_ratio(const std::string& text, int* width, int* height);
 int pad_mode_from_settings_string(const std::string& text, int fallback);
 int pad_mode_from_string(const std::string& text, int fallback);
 const char* pad_mode_to_string(int mode);
+inline constexpr char PAD_MODES[] = R"("analog" or "digital")"; // as messages name them
+
+// What drives a player's pad: "keyboard", "none", any gamepad, or one by its GUID. "" is none, too.
+bool is_any_gamepad(const std::string& device);
+bool is_player_device(const std::string& device);
+inline constexpr char PLAYER_DEVICES[] = R"("keyboard", "auto", "none" or a gamepad's GUID)";
 
 // The folder that relative paths in the file start from: the one of a packaged program, else that of the project around it, else
 // its own.

@@ -1,5 +1,4 @@
 // manifest.toml: the package itself, its targets, features, options and resources.
-#include "common/log.h"
 #include "mods/manifest_local.h"
 #include "platform/files.h"
 
@@ -15,24 +14,35 @@ void ManifestReader::need_version(int version, const char* message) const {
     require(package.format_version >= version, message);
 }
 
-std::string ManifestReader::owner(const toml::value& entry, const char* message) const {
-    const std::string feature = has_features ? toml::find<std::string>(entry, "feature") : "legacy";
+std::string ManifestReader::owner(const Entry& entry, const char* message) const {
+    const std::string feature = has_features ? entry.get<std::string>("feature") : "legacy";
     require(find_feature(package, feature), message);
     return feature;
 }
 
-void require_known_keys(const toml::value& table, std::initializer_list<const char*> known, const char* message) {
-    for (const auto& entry : table.as_table())
-        require(std::ranges::any_of(known, [&](const char* name) { return entry.first == name; }), message + entry.first);
+bool Entry::has(const char* key) const {
+    const bool is_there = m_table.contains(key);
+    if (is_there) m_remarks.know(m_table.at(key));
+    return is_there;
 }
 
-const toml::array& entries(const toml::value& table, const char* key, size_t most) {
-    static const toml::array none;
-    if (!table.contains(key)) return none;
-    const toml::array& found = table.at(key).as_array();
+void Entry::know_whole(const char* key) const {
+    if (!has(key) || !m_table.at(key).is_table()) return;
+    for (const auto& [name, value] : m_table.at(key).as_table()) m_remarks.know(value);
+}
+
+std::vector<Entry> Entry::rows(const char* key, size_t most) const {
+    std::vector<Entry> rows;
+    if (!has(key)) return rows;
+    const toml::array& found = m_table.at(key).as_array();
     require(found.size() <= most, std::string("too many [[") + key + "]] entries");
-    for (const toml::value& entry : found) entry.as_table(); // throws unless it is one
-    return found;
+    for (const toml::value& row : found) rows.push_back(inner(row, key));
+    return rows;
+}
+
+void Entry::require_known_keys(std::initializer_list<const char*> known, const char* message) const {
+    for (const auto& [key, value] : m_table.as_table())
+        require(std::ranges::any_of(known, [&](const char* name) { return key == name; }), message + key);
 }
 
 static bool is_web_address(const std::string& url) { return url.starts_with("https://") || url.starts_with("http://"); }
@@ -46,8 +56,8 @@ static bool fits_folder_name(const std::string& version) {
 
 static void read_author_links(ManifestReader& manifest) {
     std::set<std::string> names;
-    for (const toml::value& entry : entries(manifest.root, "author_link", MOST_FEATURES)) {
-        ModAuthorLink link{toml::find<std::string>(entry, "name"), toml::find<std::string>(entry, "url")};
+    for (const Entry& entry : manifest.root.rows("author_link", MOST_FEATURES)) {
+        ModAuthorLink link{entry.get<std::string>("name"), entry.get<std::string>("url")};
         require(!link.name.empty() && names.insert(link.name).second, "empty or duplicate author link name");
         require(is_web_address(link.url), "author link URL must use http or https");
         manifest.package.author_links.push_back(link);
@@ -55,25 +65,25 @@ static void read_author_links(ManifestReader& manifest) {
 }
 
 static void read_header(ManifestReader& manifest) {
-    const toml::value& root = manifest.root;
+    const Entry& root = manifest.root;
     ModPackage& package = manifest.package;
-    const i64 format_version = toml::find<i64>(root, "format_version");
-    package.id = toml::find<std::string>(root, "id");
-    package.version = toml::find<std::string>(root, "version");
-    package.name = toml::find<std::string>(root, "name");
-    package.author = optional(root, "author");
+    const i64 format_version = root.get<i64>("format_version");
+    package.id = root.get<std::string>("id");
+    package.version = root.get<std::string>("version");
+    package.name = root.get<std::string>("name");
+    package.author = root.optional("author");
     read_author_links(manifest);
-    package.description = optional(root, "description");
-    package.license = optional(root, "license");
-    package.source_name = optional(root, "source_name");
-    package.source_url = optional(root, "source_url");
+    package.description = root.optional("description");
+    package.license = root.optional("license");
+    package.source_name = root.optional("source_name");
+    package.source_url = root.optional("source_url");
     if (!package.source_url.empty()) {
         require(is_web_address(package.source_url), "source URL must use http or https");
         if (package.source_name.empty()) package.source_name = "Project page";
     }
-    package.resolver = optional(root, "resolver", "declarative");
-    package.save_compatibility = optional(root, "save_compatibility", "shared");
-    require(mod_channel_from_name(optional(root, "channel", "stable"), package.channel),
+    package.resolver = root.optional("resolver", "declarative");
+    package.save_compatibility = root.optional("save_compatibility", "shared");
+    require(mod_channel_from_name(root.optional("channel", "stable"), package.channel),
             "channel must be stable, experimental or developer");
 
     require(format_version >= 1 && format_version <= 11, "unsupported format_version");
@@ -85,50 +95,50 @@ static void read_header(ManifestReader& manifest) {
             "resolver must be declarative or builtin:<id>");
     require(package.save_compatibility == "shared" || package.save_compatibility == "isolated",
             "save_compatibility must be shared or isolated");
-    package.prepare = fallback(root, "prepare");
+    package.prepare = root.fallback("prepare");
     require(package.prepare.empty() || (format_version >= 9 && valid_id(package.prepare)),
             "media preparation requires format_version 9 and a valid provider id");
 }
 
 static void read_relations(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
-    for (const toml::value& entry : entries(manifest.root, "target", MOST_FEATURES)) {
+    for (const Entry& entry : manifest.root.rows("target", MOST_FEATURES)) {
         package.targets.push_back(
-            {toml::find<std::string>(entry, "game_id"), optional(entry, "exe_sha256"), optional(entry, "disc_sha256")});
+            {entry.get<std::string>("game_id"), entry.optional("exe_sha256"), entry.optional("disc_sha256")});
         require(!package.targets.back().game_id.empty(), "target game_id is empty");
     }
     require(!package.targets.empty(), "package has no [[target]] entries");
 
-    for (const toml::value& entry : entries(manifest.root, "dependency", MOST_RULES)) {
-        package.dependencies.push_back({toml::find<std::string>(entry, "id"), optional(entry, "version", "*")});
+    for (const Entry& entry : manifest.root.rows("dependency", MOST_RULES)) {
+        package.dependencies.push_back({entry.get<std::string>("id"), entry.optional("version", "*")});
         require(valid_id(package.dependencies.back().id), "invalid dependency id");
     }
-    package.conflicts = optional<std::vector<std::string>>(manifest.root, "conflicts", {});
+    package.conflicts = manifest.root.optional<std::vector<std::string>>("conflicts", {});
     require(std::ranges::all_of(package.conflicts, valid_id), "invalid conflict id");
 }
 
 // --- Features ---
 
-static ModFeature read_feature(const ManifestReader& manifest, const toml::value& entry) {
+static ModFeature read_feature(const ManifestReader& manifest, const Entry& entry) {
     ModFeature feature;
-    feature.id = toml::find<std::string>(entry, "id");
-    feature.name = toml::find<std::string>(entry, "name");
-    feature.author = optional(entry, "author");
-    feature.description = optional(entry, "description");
-    feature.group = optional(entry, "group", "General");
-    feature.default_enabled = fallback(entry, "default_enabled", false);
-    feature.hidden = fallback(entry, "hidden", false);
-    feature.quick = fallback(entry, "quick", false);
-    const std::string vsync = optional(entry, "vsync");
-    const std::string channel = optional(entry, "channel");
+    feature.id = entry.get<std::string>("id");
+    feature.name = entry.get<std::string>("name");
+    feature.author = entry.optional("author");
+    feature.description = entry.optional("description");
+    feature.group = entry.optional("group", "General");
+    feature.default_enabled = entry.fallback("default_enabled", false);
+    feature.hidden = entry.fallback("hidden", false);
+    feature.quick = entry.fallback("quick", false);
+    const std::string vsync = entry.optional("vsync");
+    const std::string channel = entry.optional("channel");
 
-    if (entry.contains("vsync")) {
+    if (entry.has("vsync")) {
         manifest.need_version(11, "feature vsync requires format_version 11");
         require(vsync == "off", "feature vsync must be \"off\"");
         feature.vsync_off = true;
     }
     feature.channel = manifest.package.channel;
-    if (entry.contains("channel")) {
+    if (entry.has("channel")) {
         manifest.need_version(6, "per-feature channel requires format_version 6");
         require(mod_channel_from_name(channel, feature.channel), "channel must be stable, experimental or developer");
     }
@@ -140,7 +150,7 @@ static ModFeature read_feature(const ManifestReader& manifest, const toml::value
 static void read_features(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     if (manifest.has_features) {
-        for (const toml::value& entry : entries(manifest.root, "feature", MOST_FEATURES))
+        for (const Entry& entry : manifest.root.rows("feature", MOST_FEATURES))
             package.features.push_back(read_feature(manifest, entry));
         require(!package.features.empty(), "package has no [[feature]] entries");
         return;
@@ -157,42 +167,38 @@ static void read_features(ManifestReader& manifest) {
 
 // --- Options ---
 
-static void read_choices(const toml::value& entry, ModOption& option) {
-    option.default_value = toml::find<std::string>(entry, "default");
-    toml::find(entry, "choice"); // has to be there
-    for (const toml::value& choice : entries(entry, "choice", MOST_OPTIONS))
-        option.choices.push_back({toml::find<std::string>(choice, "value"), toml::find<std::string>(choice, "label")});
+static void read_choices(const Entry& entry, ModOption& option) {
+    option.default_value = entry.get<std::string>("default");
+    require(entry.has("choice"), "key \"choice\" not found");
+    for (const Entry& choice : entry.rows("choice", MOST_OPTIONS))
+        option.choices.push_back({choice.get<std::string>("value"), choice.get<std::string>("label")});
     require(valid_option_value(option, option.default_value), "choice default is not declared");
 }
 
-static void read_bounds(const toml::value& entry, ModOption& option) {
-    option.min = toml::find<i64>(entry, "min");
-    option.max = toml::find<i64>(entry, "max");
-    option.default_value = std::to_string(toml::find<i64>(entry, "default"));
-    option.step = fallback(entry, "step", i64(1));
+static void read_bounds(const Entry& entry, ModOption& option) {
+    option.min = entry.get<i64>("min");
+    option.max = entry.get<i64>("max");
+    option.default_value = std::to_string(entry.get<i64>("default"));
+    option.step = entry.fallback("step", i64(1));
     require(valid_option_value(option, option.default_value), "invalid integer bounds/default");
 }
 
 static void read_options(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     std::set<std::pair<std::string, std::string>> ids;
-    for (const toml::value& entry : entries(manifest.root, "option", MOST_OPTIONS)) {
+    for (const Entry& entry : manifest.root.rows("option", MOST_OPTIONS)) {
         ModOption option;
-        option.id = toml::find<std::string>(entry, "id");
-        option.label = toml::find<std::string>(entry, "label");
-        option.description = optional(entry, "description");
-        option.group = optional(entry, "group", "General");
-        option.disabled_by = optional(entry, "disabled_by");
-        const std::string type = toml::find<std::string>(entry, "type");
+        option.id = entry.get<std::string>("id");
+        option.label = entry.get<std::string>("label");
+        option.description = entry.optional("description");
+        option.group = entry.optional("group", "General");
+        option.disabled_by = entry.optional("disabled_by");
+        const std::string type = entry.get<std::string>("type");
         option.feature = manifest.owner(entry, "option references unknown feature");
         require(valid_id(option.id) && ids.insert({option.feature, option.id}).second, "invalid or duplicate option id");
         if (type == "boolean") {
-            option.default_value = fallback(entry, "default", "false");
+            option.default_value = entry.fallback("default", "false");
             require(valid_option_value(option, option.default_value), "boolean default must be true or false");
-            const toml::value given = entry.contains("default") ? entry.at("default") : toml::value("");
-            if (!given.is_string() && given != toml::value(false))
-                log_warn("mod %s: the default of option \"%s\" counts as \"false\", because it isn't a text",
-                         package.id.c_str(), option.id.c_str());
         } else if (type == "choice") {
             option.type = ModOptionType::choice;
             read_choices(entry, option);
@@ -215,12 +221,12 @@ static void read_options(ManifestReader& manifest) {
 
 // --- Resources ---
 
-static void read_media_identity(const ManifestReader& manifest, const toml::value& entry, ModResource& resource) {
+static void read_media_identity(const ManifestReader& manifest, const Entry& entry, ModResource& resource) {
     const bool is_medium = resource.format == "n64-rom" || resource.format == "psx-disc";
-    if (!is_medium && !entry.contains("size") && !entry.contains("sha256")) return;
+    if (!is_medium && !entry.has("size") && !entry.has("sha256")) return;
     manifest.need_version(8, "verified media requires format_version 8");
-    resource.size = toml::find<i64>(entry, "size");
-    resource.sha256 = toml::find<std::string>(entry, "sha256");
+    resource.size = entry.get<i64>("size");
+    resource.sha256 = entry.get<std::string>("sha256");
     require(resource.size >= 1 && u64(resource.size) <= LARGEST_MEDIUM && is_digest(resource.sha256) &&
                 (is_medium || resource.format == "file"),
             "invalid verified media identity or format");
@@ -242,24 +248,24 @@ static void check_source(const ManifestReader& manifest, const ModResource& reso
 }
 
 static void read_resources(ManifestReader& manifest) {
-    if (manifest.has("resource")) manifest.need_version(5, "resources require format_version 5");
+    if (manifest.root.has("resource")) manifest.need_version(5, "resources require format_version 5");
     std::set<std::pair<std::string, std::string>> ids;
-    for (const toml::value& entry : entries(manifest.root, "resource", MOST_OPTIONS)) {
+    for (const Entry& entry : manifest.root.rows("resource", MOST_OPTIONS)) {
         ModResource resource;
-        resource.id = toml::find<std::string>(entry, "id");
-        resource.label = toml::find<std::string>(entry, "label");
-        resource.description = fallback(entry, "description");
-        resource.file_patterns = fallback(entry, "file_patterns");
+        resource.id = entry.get<std::string>("id");
+        resource.label = entry.get<std::string>("label");
+        resource.description = entry.fallback("description");
+        resource.file_patterns = entry.fallback("file_patterns");
         std::ranges::replace(resource.file_patterns, ';', ','); // some packages part them so
-        resource.file_description = fallback(entry, "file_description");
-        resource.texture_game_id = fallback(entry, "texture_game_id");
-        resource.format = fallback(entry, "format", "file");
-        resource.required = fallback(entry, "required", false);
+        resource.file_description = entry.fallback("file_description");
+        resource.texture_game_id = entry.fallback("texture_game_id");
+        resource.format = entry.fallback("format", "file");
+        resource.required = entry.fallback("required", false);
         read_media_identity(manifest, entry, resource);
-        resource.shared_source = fallback(entry, "shared_source");
-        resource.input_only = fallback(entry, "input_only", false);
-        resource.hidden = fallback(entry, "hidden", false);
-        resource.default_path = fallback(entry, "default");
+        resource.shared_source = entry.fallback("shared_source");
+        resource.input_only = entry.fallback("input_only", false);
+        resource.hidden = entry.fallback("hidden", false);
+        resource.default_path = entry.fallback("default");
         check_source(manifest, resource);
         resource.feature = manifest.owner(entry, "resource references unknown feature");
         require(valid_id(resource.id) && ids.insert({resource.feature, resource.id}).second,
@@ -279,9 +285,11 @@ bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPack
     try {
         std::string text, problem;
         require(read_text_file(path, text, LARGEST_MANIFEST, &problem) == FileRead::ok, problem);
-        const toml::value root = parse_toml(text, path.filename());
+        const toml::value document = parse_toml(text, path.filename());
         package.directory = path.parent_path();
-        ManifestReader manifest{root, package, root.contains("feature")};
+        TomlRemarks remarks;
+        const Entry root(document, "", remarks);
+        ManifestReader manifest{root, package, root.has("feature")};
         read_header(manifest);
         read_relations(manifest);
         read_features(manifest);
@@ -294,6 +302,7 @@ bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPack
         read_plugins(manifest);
         read_derived_discs(manifest);
         mark_host_only_features(package);
+        package.remarks = remarks.of(document);
         return true;
     } catch (const std::exception& problem) {
         return fail(error, path.string() + ": " + problem.what());

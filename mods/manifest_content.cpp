@@ -10,14 +10,14 @@ constexpr u64 LARGEST_OVERLAYS = u64(1) << 30;
 
 // --- Overlays ---
 
-static void read_resource_slice(const ManifestReader& manifest, const toml::value& entry, ModOverlay& overlay) {
+static void read_resource_slice(const ManifestReader& manifest, const Entry& entry, ModOverlay& overlay) {
     manifest.need_version(10, "resource overlays require format_version 10");
-    overlay.resource = toml::find<std::string>(entry, "resource");
+    overlay.resource = entry.get<std::string>("resource");
     const ModResource* resource = find_resource(manifest.package, overlay.feature, overlay.resource);
     require(resource && !resource->input_only && resource->format == "file" && resource->size && is_digest(resource->sha256),
             "overlay requires a verified same-feature file resource");
-    const i64 offset = fallback(entry, "resource_offset", i64(0));
-    const i64 size = toml::find<i64>(entry, "size");
+    const i64 offset = entry.fallback("resource_offset", i64(0));
+    const i64 size = entry.get<i64>("size");
     require(offset >= 0 && size >= 1 && offset <= resource->size && size <= resource->size - offset,
             "overlay resource slice is out of bounds");
     overlay.resource_offset = u64(offset);
@@ -34,44 +34,44 @@ static void check_payload(ModOverlay& overlay, u64 room) {
     overlay.size = bytes.size();
 }
 
-static void read_when_feature(const ManifestReader& manifest, const toml::value& entry, ModOverlay& overlay) {
-    if (!entry.contains("when_feature")) return;
+static void read_when_feature(const ManifestReader& manifest, const Entry& entry, ModOverlay& overlay) {
+    if (!entry.has("when_feature")) return;
     manifest.need_version(4, "overlay when_feature requires format_version 4");
-    const toml::value& when = entry.at("when_feature");
-    require_known_keys(when, {"package", "feature", "enabled"}, "overlay when_feature has unknown field: ");
+    const Entry when = entry.table("when_feature");
+    when.require_known_keys({"package", "feature", "enabled"}, "overlay when_feature has unknown field: ");
     overlay.has_when_feature = true;
-    overlay.when_feature_package = toml::find<std::string>(when, "package");
-    overlay.when_feature_feature = toml::find<std::string>(when, "feature");
-    overlay.when_feature_enabled = toml::find<bool>(when, "enabled");
+    overlay.when_feature_package = when.get<std::string>("package");
+    overlay.when_feature_feature = when.get<std::string>("feature");
+    overlay.when_feature_enabled = when.get<bool>("enabled");
     require(valid_id(overlay.when_feature_package) && valid_id(overlay.when_feature_feature),
             "overlay when_feature references an invalid id");
 }
 
 void read_overlays(ManifestReader& manifest) {
-    if (!manifest.has("overlay")) return;
+    if (!manifest.root.has("overlay")) return;
     ModPackage& package = manifest.package;
     require(manifest.has_features, "disc overlays require explicit [[feature]] ownership");
     u64 total = 0;
-    for (const toml::value& entry : entries(manifest.root, "overlay", MOST_OVERLAYS)) {
+    for (const Entry& entry : manifest.root.rows("overlay", MOST_OVERLAYS)) {
         ModOverlay overlay;
         overlay.feature = manifest.owner(entry, "overlay references unknown feature");
-        const std::string target = toml::find<std::string>(entry, "target");
+        const std::string target = entry.get<std::string>("target");
         require(target == "disc_raw" || target == "disc_user", "overlay target must be disc_raw or disc_user");
         if (target == "disc_user") overlay.target = ModPatchTarget::disc_user;
-        const i64 offset = toml::find<i64>(entry, "offset");
+        const i64 offset = entry.get<i64>("offset");
         require(offset >= 0, "overlay offset is negative");
         overlay.offset = u64(offset);
-        require(entry.contains("file") != entry.contains("resource"), "overlay requires exactly one file or resource");
-        const bool from_file = entry.contains("file");
+        require(entry.has("file") != entry.has("resource"), "overlay requires exactly one file or resource");
+        const bool from_file = entry.has("file");
         if (from_file) {
-            const std::string file = toml::find<std::string>(entry, "file");
+            const std::string file = entry.get<std::string>("file");
             require(safe_archive_name(file), "overlay file path is unsafe");
             overlay.file = inside_folder(package.directory, file);
         } else {
             read_resource_slice(manifest, entry, overlay);
         }
-        overlay.sha256 = toml::find<std::string>(entry, "sha256");
-        overlay.expected_sha256 = optional(entry, "expected_sha256");
+        overlay.sha256 = entry.get<std::string>("sha256");
+        overlay.expected_sha256 = entry.optional("expected_sha256");
         require(is_digest(overlay.sha256) && (overlay.expected_sha256.empty() || is_digest(overlay.expected_sha256)),
                 "overlay hashes must be lowercase SHA-256");
         require(from_file || !overlay.expected_sha256.empty(), "resource overlay requires expected_sha256");
@@ -79,7 +79,7 @@ void read_overlays(ManifestReader& manifest) {
         total += overlay.size;
         require(total <= LARGEST_OVERLAYS, "overlays exceed the size limit");
         require(overlay.offset + overlay.size >= overlay.offset, "overlay range overflows");
-        overlay.order = fallback(entry, "order", i64(package.overlays.size()));
+        overlay.order = entry.fallback("order", i64(package.overlays.size()));
         read_conditions(entry, package.options, overlay.feature, overlay.when, "overlay");
         read_when_feature(manifest, entry, overlay);
         package.overlays.push_back(std::move(overlay));
@@ -91,8 +91,8 @@ void read_overlays(ManifestReader& manifest) {
 
 // --- Plugins ---
 
-static void read_netplay_role(const ManifestReader& manifest, const toml::value& entry, ModPlugin& plugin) {
-    const std::string role = fallback(entry, "netplay");
+static void read_netplay_role(const ManifestReader& manifest, const Entry& entry, ModPlugin& plugin) {
+    const std::string role = entry.fallback("netplay");
     if (role.empty()) return;
     if (role == "host_only") manifest.need_version(11, "plugin netplay = \"host_only\" requires format_version 11");
     plugin.local_view = role == "local_view";
@@ -104,16 +104,16 @@ static void read_netplay_role(const ManifestReader& manifest, const toml::value&
 }
 
 void read_plugins(ManifestReader& manifest) {
-    if (!manifest.has("plugin")) return;
+    if (!manifest.root.has("plugin")) return;
     ModPackage& package = manifest.package;
     require(manifest.has_features, "plugins require explicit [[feature]] ownership");
     manifest.need_version(5, "plugins require format_version 5");
-    for (const toml::value& entry : entries(manifest.root, "plugin", MOST_RULES)) {
+    for (const Entry& entry : manifest.root.rows("plugin", MOST_RULES)) {
         ModPlugin plugin;
         plugin.feature = manifest.owner(entry, "plugin references unknown feature");
-        plugin.id = toml::find<std::string>(entry, "id");
+        plugin.id = entry.get<std::string>("id");
         require(valid_id(plugin.id), "invalid plugin id");
-        plugin.order = fallback(entry, "order", i64(package.plugins.size()));
+        plugin.order = entry.fallback("order", i64(package.plugins.size()));
         read_netplay_role(manifest, entry, plugin);
         read_conditions(entry, package.options, plugin.feature, plugin.when, "plugin");
         package.plugins.push_back(std::move(plugin));
@@ -139,17 +139,17 @@ void mark_host_only_features(ModPackage& package) {
 // --- Derived discs ---
 
 void read_derived_discs(ManifestReader& manifest) {
-    if (!manifest.has("derived_disc")) return;
+    if (!manifest.root.has("derived_disc")) return;
     ModPackage& package = manifest.package;
     require(!manifest.has_features, "derived_disc is a legacy conversion artifact and may not be used by "
                                     "feature-style packages");
-    for (const toml::value& entry : entries(manifest.root, "derived_disc", MOST_RULES)) {
+    for (const Entry& entry : manifest.root.rows("derived_disc", MOST_RULES)) {
         ModDerivedDisc disc;
-        disc.kind = fallback(entry, "kind", "vcdiff");
-        const std::string patch = toml::find<std::string>(entry, "patch");
-        disc.patch_sha256 = toml::find<std::string>(entry, "patch_sha256");
-        const i64 output_size = toml::find<i64>(entry, "output_size");
-        disc.output_sha256 = toml::find<std::string>(entry, "output_sha256");
+        disc.kind = entry.fallback("kind", "vcdiff");
+        const std::string patch = entry.get<std::string>("patch");
+        disc.patch_sha256 = entry.get<std::string>("patch_sha256");
+        const i64 output_size = entry.get<i64>("output_size");
+        disc.output_sha256 = entry.get<std::string>("output_sha256");
         require(disc.kind == "vcdiff", "derived_disc kind must be vcdiff");
         require(safe_archive_name(patch), "derived_disc patch path is unsafe");
         require(is_digest(disc.patch_sha256) && is_digest(disc.output_sha256), "derived_disc hashes must be lowercase SHA-256");

@@ -7,15 +7,59 @@
 
 namespace PSXTovelV4 {
 
+// A table of the manifest. Whoever wrote a key that nobody asks for is told.
+class Entry {
+public:
+    Entry(const toml::value& table, std::string name, TomlRemarks& remarks)
+        : m_table(table), m_name(std::move(name)), m_remarks(remarks) {
+        m_table.as_table(); // throws unless it is one
+    }
+
+    bool has(const char* key) const;
+    Entry table(const char* key) const { return has(key), inner(m_table.at(key), key); }
+    // The tables of an array, none when the key is missing. Nobody means more than `most`.
+    std::vector<Entry> rows(const char* key, size_t most) const;
+    void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
+
+    // Throws when the key is missing or holds something else.
+    template <typename T> T get(const char* key) const { return know_whole(key), toml::find<T>(m_table, key); }
+    template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
+    std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
+    // Something else counts as missing here.
+    std::string fallback(const char* key, const char* otherwise = "") const {
+        return is(key, &toml::value::is_string, "a text") ? get<std::string>(key) : otherwise;
+    }
+    i64 fallback(const char* key, i64 otherwise) const {
+        return is(key, &toml::value::is_integer, "a number") ? get<i64>(key) : otherwise;
+    }
+    bool fallback(const char* key, bool otherwise) const {
+        return is(key, &toml::value::is_boolean, "true or false") ? get<bool>(key) : otherwise;
+    }
+
+private:
+    std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
+    Entry inner(const toml::value& table, const char* key) const { return {table, label(key), m_remarks}; }
+    void know_whole(const char* key) const;
+    bool is(const char* key, bool (toml::value::*right_type)() const noexcept, const char* should_be) const {
+        if (!has(key)) return false;
+        const bool is_right = (m_table.at(key).*right_type)();
+        if (!is_right) m_remarks.doubt(label(key), should_be);
+        return is_right;
+    }
+
+    const toml::value& m_table;
+    std::string m_name; // for messages
+    TomlRemarks& m_remarks;
+};
+
 struct ManifestReader {
-    const toml::value& root;
+    const Entry& root;
     ModPackage& package;
     const bool has_features; // says which feature owns what; otherwise all belongs to "legacy"
 
-    bool has(const char* key) const { return root.contains(key); }
     void need_version(int version, const char* message) const;
     // The feature that an entry names, which has to exist.
-    std::string owner(const toml::value& entry, const char* message) const;
+    std::string owner(const Entry& entry, const char* message) const;
 };
 
 void read_constraints(ManifestReader& manifest);
@@ -27,32 +71,8 @@ void read_derived_discs(ManifestReader& manifest);
 void mark_host_only_features(ModPackage& package);
 
 // "when", "when_option" and "when_value" of an entry; `name` begins the messages.
-void read_conditions(const toml::value& entry, const std::vector<ModOption>& options, const std::string& feature,
-                     ModConditions& when, const char* name);
-
-// --- Rules ---
-// Every key of the table is in the list.
-void require_known_keys(const toml::value& table, std::initializer_list<const char*> known, const char* message);
-
-// --- Values: toml::find throws when a key is missing or holds something else ---
-template <typename T> T optional(const toml::value& table, const char* key, T otherwise) {
-    return table.contains(key) ? toml::find<T>(table, key) : otherwise;
-}
-inline std::string optional(const toml::value& table, const char* key, const char* otherwise = "") {
-    return optional<std::string>(table, key, otherwise);
-}
-// Something else counts as missing here.
-inline std::string fallback(const toml::value& table, const char* key, const char* otherwise = "") {
-    return table.contains(key) && table.at(key).is_string() ? toml::get<std::string>(table.at(key)) : otherwise;
-}
-inline i64 fallback(const toml::value& table, const char* key, i64 otherwise) {
-    return table.contains(key) && table.at(key).is_integer() ? table.at(key).as_integer() : otherwise;
-}
-inline bool fallback(const toml::value& table, const char* key, bool otherwise) {
-    return table.contains(key) && table.at(key).is_boolean() ? table.at(key).as_boolean() : otherwise;
-}
-// The tables of an array, none when the key is missing. Nobody means more than `most`.
-const toml::array& entries(const toml::value& table, const char* key, size_t most);
+void read_conditions(const Entry& entry, const std::vector<ModOption>& options, const std::string& feature, ModConditions& when,
+                     const char* name);
 
 inline constexpr size_t MOST_FEATURES = 1024, MOST_RULES = 1024, MOST_OPTIONS = 4096, MOST_PATCHES = 65536,
                         MOST_OVERLAYS = 4096;

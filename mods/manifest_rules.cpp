@@ -11,9 +11,9 @@ static const ModOption* integer_option(const ModPackage& package, const std::str
 
 // --- Constraints and requirements ---
 
-static void read_ordered_integer(const ModPackage& package, const toml::value& entry, ModConstraint& constraint) {
-    const std::string direction = toml::find<std::string>(entry, "direction");
-    constraint.options = toml::find<std::vector<std::string>>(entry, "options");
+static void read_ordered_integer(const ModPackage& package, const Entry& entry, ModConstraint& constraint) {
+    const std::string direction = entry.get<std::string>("direction");
+    constraint.options = entry.get<std::vector<std::string>>("options");
     require(direction == "nondecreasing" || direction == "nonincreasing",
             "ordered_integer direction must be nondecreasing or nonincreasing");
     if (direction == "nonincreasing") constraint.direction = ModConstraintDirection::nonincreasing;
@@ -29,12 +29,12 @@ static void read_ordered_integer(const ModPackage& package, const toml::value& e
     require(sound, "constraint defaults are invalid: " + why);
 }
 
-static void read_requires_feature(const ModPackage& package, const toml::value& entry, ModConstraint& constraint) {
+static void read_requires_feature(const ModPackage& package, const Entry& entry, ModConstraint& constraint) {
     constraint.kind = ModConstraintKind::requires_feature;
-    constraint.requires_feature = toml::find<std::string>(entry, "requires_feature");
+    constraint.requires_feature = entry.get<std::string>("requires_feature");
     require(find_feature(package, constraint.requires_feature), "requires_feature references unknown feature");
-    constraint.requires_option = fallback(entry, "requires_option");
-    constraint.requires_value = fallback(entry, "requires_value");
+    constraint.requires_option = entry.fallback("requires_option");
+    constraint.requires_value = entry.fallback("requires_value");
     require(constraint.requires_option.empty() == constraint.requires_value.empty(),
             "requires_feature option constraint requires both requires_option and requires_value");
     if (constraint.requires_option.empty()) return;
@@ -44,11 +44,11 @@ static void read_requires_feature(const ModPackage& package, const toml::value& 
 }
 
 void read_constraints(ManifestReader& manifest) {
-    if (manifest.has("constraint")) manifest.need_version(3, "constraints require format_version 3");
-    for (const toml::value& entry : entries(manifest.root, "constraint", MOST_RULES)) {
+    if (manifest.root.has("constraint")) manifest.need_version(3, "constraints require format_version 3");
+    for (const Entry& entry : manifest.root.rows("constraint", MOST_RULES)) {
         ModConstraint constraint;
-        constraint.feature = toml::find<std::string>(entry, "feature");
-        const std::string kind = toml::find<std::string>(entry, "kind");
+        constraint.feature = entry.get<std::string>("feature");
+        const std::string kind = entry.get<std::string>("kind");
         require(find_feature(manifest.package, constraint.feature), "constraint references unknown feature");
         if (kind == "ordered_integer") {
             read_ordered_integer(manifest.package, entry, constraint);
@@ -62,18 +62,18 @@ void read_constraints(ManifestReader& manifest) {
 }
 
 void read_requirements(ManifestReader& manifest) {
-    if (!manifest.has("requirement")) return;
+    if (!manifest.root.has("requirement")) return;
     ModPackage& package = manifest.package;
     require(manifest.has_features, "requirements require explicit [[feature]] ownership");
     manifest.need_version(7, "requirements require format_version 7");
-    for (const toml::value& entry : entries(manifest.root, "requirement", MOST_RULES)) {
-        require_known_keys(entry, {"feature", "package", "version", "requires_feature", "when", "when_option", "when_value"},
-                           "requirement has unknown field: ");
+    for (const Entry& entry : manifest.root.rows("requirement", MOST_RULES)) {
+        entry.require_known_keys({"feature", "package", "version", "requires_feature", "when", "when_option", "when_value"},
+                                 "requirement has unknown field: ");
         ModFeatureRequirement requirement;
         requirement.feature = manifest.owner(entry, "requirement references unknown feature");
-        requirement.package = toml::find<std::string>(entry, "package");
-        requirement.requires_feature = toml::find<std::string>(entry, "requires_feature");
-        requirement.version = fallback(entry, "version", "*");
+        requirement.package = entry.get<std::string>("package");
+        requirement.requires_feature = entry.get<std::string>("requires_feature");
+        requirement.version = entry.fallback("version", "*");
         require(valid_id(requirement.package) && valid_id(requirement.requires_feature),
                 "requirement references an invalid id");
         require(requirement.package != package.id,
@@ -86,13 +86,13 @@ void read_requirements(ManifestReader& manifest) {
 
 // --- Conditions ---
 
-void read_conditions(const toml::value& entry, const std::vector<ModOption>& options, const std::string& feature,
-                     ModConditions& when, const char* name) {
-    const std::string option = optional(entry, "when_option"), value = optional(entry, "when_value");
+void read_conditions(const Entry& entry, const std::vector<ModOption>& options, const std::string& feature, ModConditions& when,
+                     const char* name) {
+    const std::string option = entry.optional("when_option"), value = entry.optional("when_value");
     const std::string prefix = name;
     require(option.empty() == value.empty(), prefix + " condition requires both when_option and when_value");
     if (!option.empty()) when[option] = value;
-    for (const auto& [id, wanted] : optional<ModConditions>(entry, "when", {}))
+    for (const auto& [id, wanted] : entry.optional<ModConditions>("when", {}))
         require(when.emplace(id, wanted).first->second == wanted, prefix + " has conflicting conditions for " + id);
     for (const auto& [id, wanted] : when) {
         const ModOption* known = nullptr;
@@ -154,17 +154,17 @@ static bool fits(u64 offset, u64 size, const std::vector<u8>& guard) {
     return offset <= guard.size() && size <= guard.size() - offset;
 }
 
-static void read_replace_from(const ManifestReader& manifest, const toml::value& entry, ModPatch& patch) {
+static void read_replace_from(const ManifestReader& manifest, const Entry& entry, ModPatch& patch) {
     manifest.need_version(2, "replace_from requires format_version 2");
-    const toml::value& from = entry.at("replace_from");
-    require_known_keys(from, {"option", "encoding", "offset", "addend", "omit_when_default"},
-                       "replace_from has unknown field: ");
-    patch.replace_from_option = toml::find<std::string>(from, "option");
-    const std::string encoding = toml::find<std::string>(from, "encoding");
-    patch.replace_from_offset = fallback(from, "offset", i64(0));
+    const Entry from = entry.table("replace_from");
+    from.require_known_keys({"option", "encoding", "offset", "addend", "omit_when_default"},
+                            "replace_from has unknown field: ");
+    patch.replace_from_option = from.get<std::string>("option");
+    const std::string encoding = from.get<std::string>("encoding");
+    patch.replace_from_offset = from.fallback("offset", i64(0));
     require(patch.replace_from_offset >= 0, "replace_from offset must not be negative");
-    patch.replace_from_addend = fallback(from, "addend", i64(0));
-    patch.omit_when_default = fallback(from, "omit_when_default", false);
+    patch.replace_from_addend = from.fallback("addend", i64(0));
+    patch.omit_when_default = from.fallback("omit_when_default", false);
 
     require(parse_value_encoding(encoding, patch.replace_from_encoding), "replace_from encoding is unsupported");
     const bool is_pair = patch.replace_from_encoding == ModValueEncoding::mips_lui_ori_u32;
@@ -184,12 +184,11 @@ static void read_replace_from(const ManifestReader& manifest, const toml::value&
     require(is_value_load(patch.expected.data()), "typed MIPS encoding guard is not a linked LUI/ORI register pair");
 }
 
-static void read_option_field(const ManifestReader& manifest, const toml::value& entry, const ModPatch& patch,
-                              ModPatchField& field) {
-    require(entry.contains("option") && entry.contains("encoding"), "sparse dynamic field requires option and encoding");
-    field.option = toml::find<std::string>(entry, "option");
-    const std::string encoding = toml::find<std::string>(entry, "encoding");
-    field.addend = fallback(entry, "addend", i64(0));
+static void read_option_field(const ManifestReader& manifest, const Entry& entry, const ModPatch& patch, ModPatchField& field) {
+    require(entry.has("option") && entry.has("encoding"), "sparse dynamic field requires option and encoding");
+    field.option = entry.get<std::string>("option");
+    const std::string encoding = entry.get<std::string>("encoding");
+    field.addend = entry.fallback("addend", i64(0));
     require(parse_value_encoding(encoding, field.encoding), "sparse dynamic field encoding is unsupported");
     const ModOption* option = integer_option(manifest.package, patch.feature, field.option);
     require(option, "sparse dynamic field must reference a same-feature integer option");
@@ -201,22 +200,22 @@ static void read_option_field(const ManifestReader& manifest, const toml::value&
                 "sparse typed MIPS field requires an aligned linked main_exe LUI/ORI guard without an addend");
 }
 
-static void read_fields(const ManifestReader& manifest, const toml::value& entry, ModPatch& patch) {
+static void read_fields(const ManifestReader& manifest, const Entry& entry, ModPatch& patch) {
     manifest.need_version(4, "sparse patch fields require format_version 4");
-    const toml::array& fields = entries(entry, "fields", MOST_PATCHES);
+    const std::vector<Entry> fields = entry.rows("fields", MOST_PATCHES);
     require(!fields.empty(), "sparse patch fields must not be empty");
     std::map<u64, u64> taken; // begin -> end
-    for (const toml::value& item : fields) {
-        require_known_keys(item, {"offset", "replace", "option", "encoding", "addend"},
-                           "sparse patch field has unknown field: ");
+    for (const Entry& item : fields) {
+        item.require_known_keys({"offset", "replace", "option", "encoding", "addend"},
+                                "sparse patch field has unknown field: ");
         ModPatchField field;
-        field.offset = fallback(item, "offset", i64(0));
+        field.offset = item.fallback("offset", i64(0));
         require(field.offset >= 0, "sparse patch field offset must not be negative");
-        const bool literal = item.contains("replace");
-        const bool dynamic = item.contains("option") || item.contains("encoding") || item.contains("addend");
+        const bool literal = item.has("replace");
+        const bool dynamic = item.has("option") || item.has("encoding") || item.has("addend");
         require(literal != dynamic, "sparse patch field requires exactly one of literal replace or option encoding");
         if (literal)
-            require(parse_hex_bytes(toml::find<std::string>(item, "replace"), field.replace) && !field.replace.empty(),
+            require(parse_hex_bytes(item.get<std::string>("replace"), field.replace) && !field.replace.empty(),
                     "sparse patch literal field must be non-empty hex");
         else
             read_option_field(manifest, item, patch, field);
@@ -231,16 +230,16 @@ static void read_fields(const ManifestReader& manifest, const toml::value& entry
     }
 }
 
-static void read_when_integer(const ManifestReader& manifest, const toml::value& entry, ModPatch& patch) {
-    if (!entry.contains("when_integer")) return;
+static void read_when_integer(const ManifestReader& manifest, const Entry& entry, ModPatch& patch) {
+    if (!entry.has("when_integer")) return;
     manifest.need_version(4, "when_integer requires format_version 4");
-    const toml::value& when = entry.at("when_integer");
-    require_known_keys(when, {"option", "op", "value"}, "when_integer has unknown field: ");
+    const Entry when = entry.table("when_integer");
+    when.require_known_keys({"option", "op", "value"}, "when_integer has unknown field: ");
     patch.has_when_integer = true;
-    patch.when_integer_option = toml::find<std::string>(when, "option");
-    require(parse_integer_predicate_op(toml::find<std::string>(when, "op"), patch.when_integer_op),
+    patch.when_integer_option = when.get<std::string>("option");
+    require(parse_integer_predicate_op(when.get<std::string>("op"), patch.when_integer_op),
             "when_integer op must be eq, ne, lt, le, gt, or ge");
-    patch.when_integer_value = toml::find<i64>(when, "value");
+    patch.when_integer_value = when.get<i64>("value");
     const ModOption* option = integer_option(manifest.package, patch.feature, patch.when_integer_option);
     require(option, "when_integer must reference a same-feature integer option");
     require(option->min <= patch.when_integer_value && patch.when_integer_value <= option->max,
@@ -252,17 +251,17 @@ static void read_when_integer(const ManifestReader& manifest, const toml::value&
 
 // --- Patches ---
 
-static void read_place(const toml::value& entry, ModPatch& patch) {
-    const std::string target = toml::find<std::string>(entry, "target");
+static void read_place(const Entry& entry, ModPatch& patch) {
+    const std::string target = entry.get<std::string>("target");
     i64 place = 0;
     if (target == "main_exe") {
-        place = toml::find<i64>(entry, "address");
+        place = entry.get<i64>("address");
         require(place >= 0, "patch address is negative");
     } else {
         require(target == "disc_raw" || target == "disc" || target == "disc_user",
                 "patch target must be main_exe, disc_raw, or disc_user");
         patch.target = target == "disc_user" ? ModPatchTarget::disc_user : ModPatchTarget::disc_raw;
-        place = toml::find<i64>(entry, "offset");
+        place = entry.get<i64>("offset");
         require(place >= 0, "patch offset is negative");
     }
     patch.address = u64(place);
@@ -281,24 +280,24 @@ static void check_range(const ModPatch& patch) {
 
 void read_patches(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
-    for (const toml::value& entry : entries(manifest.root, "patch", MOST_PATCHES)) {
+    for (const Entry& entry : manifest.root.rows("patch", MOST_PATCHES)) {
         ModPatch patch;
         patch.feature = manifest.owner(entry, "patch references unknown feature");
         read_place(entry, patch);
-        require(parse_hex_bytes(toml::find<std::string>(entry, "expected"), patch.expected) && !patch.expected.empty(),
+        require(parse_hex_bytes(entry.get<std::string>("expected"), patch.expected) && !patch.expected.empty(),
                 "patch expected must be non-empty hex");
-        require(entry.contains("replace") + entry.contains("replace_from") + entry.contains("fields") == 1,
+        require(entry.has("replace") + entry.has("replace_from") + entry.has("fields") == 1,
                 "patch requires exactly one of replace, replace_from, or fields");
-        if (entry.contains("replace"))
-            require(parse_hex_bytes(toml::find<std::string>(entry, "replace"), patch.replace) &&
+        if (entry.has("replace"))
+            require(parse_hex_bytes(entry.get<std::string>("replace"), patch.replace) &&
                         patch.replace.size() == patch.expected.size(),
                     "patch expected/replace must be equal-length non-empty hex");
-        else if (entry.contains("replace_from"))
+        else if (entry.has("replace_from"))
             read_replace_from(manifest, entry, patch);
         else
             read_fields(manifest, entry, patch);
         check_range(patch);
-        patch.order = fallback(entry, "order", i64(package.patches.size()));
+        patch.order = entry.fallback("order", i64(package.patches.size()));
         read_conditions(entry, package.options, patch.feature, patch.when, "patch");
         read_when_integer(manifest, entry, patch);
         package.patches.push_back(std::move(patch));

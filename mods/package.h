@@ -178,6 +178,7 @@ struct ModPackage {
     std::vector<ModPlugin> plugins;
     std::vector<ModResource> resources;
     std::vector<ModDerivedDisc> derived_discs;
+    std::vector<std::string> remarks; // on what nobody understands in the manifest
 };
 
 // --- Looking things up: the first that fits, or null ---

@@ -159,6 +159,7 @@ languages = [{code = '', label = 'X'}, {code = 'ja'}, {label = 'Y'}]
 language = 'es'
 debug_port = 65535
 controller = 'DualShock'
+disc_speed = '3x'
 overlay_capture_persist_dir = 'a//b/'
 overlay_region_floor = '0x80010000'
 warm_cd_routes = [{arm_lba = 1, lbas = [2, 3]}]
@@ -185,6 +186,7 @@ buffer_ms = 30
 default_mode = 'digital'
 p2_mode = 'analog'
 p1_device = ''
+p2_device = 'keybord'
 direct_shortcut = 'rewind'
 direct_shortcut_button = 'back'
 )");
@@ -217,8 +219,13 @@ direct_shortcut_button = 'back'
     EXPECT_EQ(r.aspect_ratio_w, 16);
     EXPECT_EQ(r.p1_mode * 10 + r.p2_mode, 21);
     EXPECT_FALSE(r.has_p1_device);
-    EXPECT_EQ(c.keys_without_meaning,
-              (std::vector<std::string>{"localization.languages.label", "video.texture_filtring"})); // of no language
+    EXPECT_EQ(c.remarks,
+              (std::vector<std::string>{
+                  "controller.p2_device isn't what it should be: \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
+                  "localization.languages.label means nothing here; is it misspelt?", // of no language
+                  "runtime.disc_speed isn't what it should be: \"1x\", \"2x\", \"4x\" or \"instant\"",
+                  "video.scanline_strength isn't what it should be: a number from 0 to 1",
+                  "video.texture_filtring means nothing here; is it misspelt?"}));
 }
 
 // --- Faults ---

@@ -43,12 +43,18 @@ TEST_F(ManifestTest, EverythingIsRead) {
     EXPECT_EQ(package.patches[2].order, 2);
     EXPECT_EQ(package.overlays[0].file, folder.path / "data/over.bin");
     EXPECT_EQ(package.overlays[0].size, OVERLAY_BYTES.size());
+    EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled isn't what it should be: true or false"});
+}
+
+TEST_F(ManifestTest, WhatNobodyUnderstandsIsTold) {
+    ASSERT_TRUE(read("desription = 'd'\n" + manuals_example() + "default_enable = true\n[[plugins]]\nid = 'x'\n")) << error;
+    EXPECT_EQ(package.remarks, (std::vector<std::string>{"desription means nothing here; is it misspelt?",
+                                                         "plugin.default_enable means nothing here; is it misspelt?",
+                                                         "plugins means nothing here; is it misspelt?"}));
 }
 
 TEST_F(ManifestTest, TheManualsExampleIsOne) {
-    const std::string manual = read_all(std::filesystem::path(__FILE__).parent_path() / "../docs/mods.md");
-    const size_t begin = manual.find("```toml\n") + 8;
-    ASSERT_TRUE(read(manual.substr(begin, manual.find("```", begin) - begin))) << error;
+    ASSERT_TRUE(read(manuals_example())) << error;
     EXPECT_EQ(package.features.size(), 2u);
 }
 

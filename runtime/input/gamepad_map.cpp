@@ -1,5 +1,6 @@
 #include "runtime/input/gamepad_map.h"
 
+#include "common/log.h"
 #include "config/pad_file.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/players.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <set>
 #include <unordered_map>
 
 enum { AXIS_LEFT_X, AXIS_LEFT_Y, AXIS_RIGHT_X, AXIS_RIGHT_Y, AXIS_LEFT_TRIGGER, AXIS_RIGHT_TRIGGER };
@@ -103,7 +105,7 @@ static bool find_source(const std::string& name, char sign, GamepadSource& out) 
     return out.index >= 0;
 }
 
-std::vector<GamepadSource> parse_source_list(const std::string& text) {
+static std::vector<GamepadSource> parse_source_list(const std::string& text, std::set<std::string>& unknown) {
     std::vector<GamepadSource> sources;
     for (std::string& name : pad_source_names(text)) {
         char sign = 0;
@@ -113,26 +115,32 @@ std::vector<GamepadSource> parse_source_list(const std::string& text) {
             name.pop_back();
         }
         GamepadSource source;
-        if (find_source(name, sign, source)) sources.push_back(source);
+        if (find_source(name, sign, source))
+            sources.push_back(source);
+        else
+            unknown.insert(name);
     }
     return sources;
 }
 
 // --- input.ini ------------------------------------------------------------------------------------------------------
 
-static void read_rows(const PadSources& sources, StoredMap& map) {
-    for (u32 row = 0; row < PAD_ROWS; row++) map.rows[row] = parse_source_list(sources[row]);
+static void read_rows(const PadSources& sources, StoredMap& map, std::set<std::string>& unknown) {
+    for (u32 row = 0; row < PAD_ROWS; row++) map.rows[row] = parse_source_list(sources[row], unknown);
 }
 
 void read_gamepad_maps(const std::string& text) {
     const PadFile file = read_pad_file(pad_rows(), text);
     s_map = StoredMap();
     s_maps_by_guid.clear();
-    if (file.enabled) read_rows(file.sources, s_map);
+    std::set<std::string> unknown;
+    if (file.enabled) read_rows(file.sources, s_map, unknown);
     for (const PadProfile& profile : file.profiles) {
         StoredMap& map = s_maps_by_guid[profile.guid];
-        if (file.enabled) read_rows(profile.sources, map);
+        if (file.enabled) read_rows(profile.sources, map, unknown);
     }
+    for (const std::string& key : file.unknown) log_warn("input.ini: %s means nothing here; is it misspelt?", key.c_str());
+    for (const std::string& source : unknown) log_warn("input.ini: %s is no button or direction of gamepads", source.c_str());
     if (file.deadzone >= 0) controller_deadzone = file.deadzone;
 }
 

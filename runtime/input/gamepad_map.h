@@ -20,9 +20,8 @@ using GamepadMap = std::vector<GamepadSource>[PAD_ROWS];
 
 extern i32 controller_deadzone, controller_anti_deadzone; // of 32767
 
-// input.ini as text, over the defaults. Whatever can't be understood in it changes nothing.
+// input.ini as text, over the defaults. Whatever can't be understood in it changes nothing, and is told.
 void read_gamepad_maps(const std::string& text);
-std::vector<GamepadSource> parse_source_list(const std::string& text);
 
 const GamepadMap& controller_map_for(const PlayerInput& player);
 

@@ -2,6 +2,7 @@
 
 #include "common/ini_lines.h"
 #include "common/log.h"
+#include "config/values.h"
 #include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/wheel_force.h"
@@ -35,7 +36,7 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
         player.kind = PlayerDevice::keyboard;
     } else {
         player.kind = PlayerDevice::gamepad;
-        if (word != "auto" && word != "gamepad" && word != "controller") player.own = wanted;
+        if (!PSXTovelV4::is_any_gamepad(word)) player.own = wanted;
     }
 }
 

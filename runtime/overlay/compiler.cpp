@@ -270,9 +270,13 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
                    {"tcc", BACKEND_TCC, BACKEND_TCC},
                    {"auto-no-gcc", BACKEND_TCC, BACKEND_TCC}};
     const auto* choice = CHOICES;
-    for (const std::string& wish : {requested, std::string(env_text("PSX_OVERLAY_BACKEND"))})
-        for (const auto& known : CHOICES)
-            if (wish == known.name) choice = &known;
+    for (const std::string& wish : {requested, std::string(env_text("PSX_OVERLAY_BACKEND"))}) {
+        const auto* const known = std::ranges::find(CHOICES, wish, [](const auto& one) { return std::string_view(one.name); });
+        if (known != std::end(CHOICES))
+            choice = known;
+        else if (!wish.empty())
+            log_warn("overlay_backend \"%s\" is none of auto, gcc, tcc and auto-no-gcc", wish.c_str());
+    }
     s_backend = has_gcc ? choice->with_gcc : choice->without;
     set_loader_message("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name,
                        overlay_backend_name(s_backend), has_gcc);

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/names.h"
+#include "config/pad_rows.h"
 #include "config/remembered.h"
 #include "launcher/launcher.h"
 #include "platform/environment.h"
@@ -87,7 +88,10 @@ int direct_shortcut_of(const RuntimeConfig& r) {
 
 int direct_shortcut_chord(const RuntimeConfig& r) {
     constexpr int CHORDS = 1000, BUTTONS = 26;
-    const int button = SDL_GetGamepadButtonFromString(r.direct_shortcut_button.c_str());
+    const char* name = r.direct_shortcut_button.c_str();
+    for (const PadRow& row : pad_rows()) // by the console's names, too
+        if (r.direct_shortcut_button == row.name) name = row.source;
+    const int button = SDL_GetGamepadButtonFromString(name);
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
 }
 
@@ -126,14 +130,18 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     spu_shadow_set_enabled(r.spu_hq);
     if (r.spu_hq) log_info("SPU float-shadow enabled (verified-enhancement)");
     if (!title.discs.empty()) choices.disc = title.discs[0];
-    set_disc_serials(title.discs, title.disc_serials);
+    set_disc_serials(title.discs, title.disc_serials, title.exe_path);
     psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
     g_own_bios_allowed = r.openbios;
     psx_hle_scheduler_set_default(r.hle_scheduler);
 }
 
 int read_title(Start& start) {
-    for (const int i : {0, 1}) start.settings.device[i] = start.choices.session.input.players[i].device; // the usual ones
+    for (const int i : {0, 1}) { // as is usual for a game that nobody has described
+        const InputPlayer& usual = start.choices.session.input.players[i];
+        start.settings.device[i] = usual.device;
+        start.settings.pad_mode[i] = usual.mode;
+    }
     const fs::path of_region = PSXTovelV4::regional::title_file();
     if (start.args.game.empty() && !of_region.empty()) {
         if (!file_exists(of_region)) {
@@ -151,8 +159,7 @@ int read_title(Start& start) {
         launcher_warning("Game Description", file.string() + " can't be used:\n\n" + error.what());
         return EXIT_FAILURE;
     }
-    for (const std::string& key : start.title.keys_without_meaning)
-        log_warn("%s: %s means nothing here; is it misspelt?", file.c_str(), key.c_str());
+    for (const std::string& remark : start.title.remarks) log_warn("%s: %s", file.c_str(), remark.c_str());
     wish_settings(start.title, start.settings);
     apply_to_host(start.title, start.choices);
     log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
@@ -163,13 +170,13 @@ int read_title(Start& start) {
 
 // --- The machine's part, once it has power and a disc ---
 
-// With one disc there is nothing to choose.
-static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mounted) {
-    if (discs.size() < 2) return;
+// With one disc there is nothing to choose, and none of these goes into another game's drive.
+static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mounted, int number) {
+    const int index = roster_index_for_disc(discs, mounted, number);
+    if (discs.size() < 2 || index < 0) return;
     std::vector<std::string> paths;
     for (const fs::path& disc : discs) paths.push_back(normalize_disc_path_for_launch(disc).string());
-    const int index = roster_index_for_disc(discs, mounted);
-    if (index >= 0) paths[size_t(index)] = mounted.string(); // the player's own image of it
+    paths[size_t(index)] = mounted.string(); // the player's own image of it
     std::vector<const char*> names;
     for (const std::string& path : paths) names.push_back(path.c_str());
     cdrom_disc_roster_set(names.data(), int(names.size()), index + 1);
@@ -181,12 +188,10 @@ static void apply_disc_speed(const RuntimeConfig& r) {
         log_info("warm CD route armed at LBA %d (%zu entries, %d sectors/frame)", route.arm_lba, route.lbas.size(),
                  route.instant_max_per_frame);
     }
-    const std::string& speed = r.disc_speed;
-    const int divisor = speed == "instant" ? 0 : speed == "4x" ? 4 : speed == "2x" ? 2 : 1;
-    cdrom_set_game_speed(divisor);
+    cdrom_set_game_speed(r.disc_speed);
     if (r.has_instant_max_per_frame) cdrom_set_instant_rate(int(r.instant_max_per_frame));
-    if (divisor != 1)
-        log_info("disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)", divisor, cdrom_get_instant_rate());
+    if (r.disc_speed != 1)
+        log_info("disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)", r.disc_speed, cdrom_get_instant_rate());
 }
 
 static void apply_time(const RuntimeConfig& r) {
@@ -226,7 +231,7 @@ int apply_title(Start& start) {
     projection_set_fov_scale(start.settings.fov_scale);
     apply_region_floor(start.title.runtime);
     if (start.title.config_path.empty()) return GO_ON;
-    apply_roster(start.title.discs, start.disc);
+    apply_roster(start.title.discs, start.disc, start.settings.disc_selected);
     apply_disc_speed(start.title.runtime);
     apply_time(start.title.runtime);
     apply_code_sites(start.title);
