@@ -13,6 +13,7 @@
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/game_mode.h"
+#include "runtime/host/graphics_card.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
 #include "runtime/host/messages.h"
@@ -129,6 +130,7 @@ static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLaunch
     info.renderer_labels = RENDERERS;
     info.renderer_count = title.offer_vulkan ? 3 : 2;
     info.renderer_offered = info.display_extras_offered = info.vsync_offered = 1;
+    if (!opengl_has_card()) info.renderer_note = "There is no graphics card for OpenGL here: Software is faster.";
     info.linear_filtering_withheld = info.sample_rate_withheld = 1;
     info.render_pipeline_offered = title.offer_render_pipeline;
 }

@@ -89,6 +89,7 @@ void take_player_settings(Start& start) {
     if (s.has_disc_selected && title.discs.size() > 1)
         start.choices.disc = normalize_disc_path_for_launch(
             resolve_selected_disc(title.discs, std::clamp(s.disc_selected, 1, int(title.discs.size())), start.choices.disc));
+    prefer_fast_renderer(start);
 }
 
 // --- What mods decide on this console, whoever asked for it ---

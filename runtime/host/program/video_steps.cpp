@@ -8,6 +8,7 @@
 #include "runtime/frame/present.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/display.h"
+#include "runtime/host/graphics_card.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/netplay/netplay.h"
@@ -77,6 +78,13 @@ static int generation_method_from_environment(int usual) {
 }
 
 // --- Before there is a window ---
+
+// Who chose OpenGL gets it, and so does who wants what nobody else can do.
+void prefer_fast_renderer(Start& start) {
+    PSXTovelV4::UserSettings& s = start.settings;
+    const bool is_chosen = s.has_renderer || s.render_thread || s.frame_generation || start.args.renderer >= 0;
+    if (s.renderer == GR_OPENGL && !is_chosen && !start.args.headless && !opengl_has_card()) s.renderer = GR_SOFTWARE;
+}
 
 static int display_lines(int wanted, bool headless) {
     const bool matters = wanted == IR_DISPLAY || wanted == IR_AUTO;
