@@ -2,7 +2,6 @@
 // except for the few readers that ask env_is_there.
 #pragma once
 
-#include <algorithm>
 #include <climits>
 #include <cstdlib>
 
@@ -19,15 +18,9 @@ inline bool env_on(const char* name, bool usual = false) {
 }
 inline bool env_is_1(const char* name) { return *env_text(name) == '1'; }
 
-// A decimal number, brought into its limits; what isn't one counts as 0.
-inline int env_number(const char* name, int usual, int low = INT_MIN, int high = INT_MAX) {
-    const char* text = env_text(name);
-    return *text ? int(std::clamp<long>(std::strtol(text, nullptr, 10), low, high)) : usual;
-}
-inline double env_real(const char* name, double usual) {
-    const char* text = env_text(name);
-    return *text ? std::atof(text) : usual;
-}
+// A decimal number, brought into its limits; what isn't one counts as 0. Whoever wrote something else is told what it counts as.
+int env_number(const char* name, int usual, int low = INT_MIN, int high = INT_MAX);
+double env_real(const char* name, double usual);
 
 // Also when it is empty.
 inline bool env_is_there(const char* name) { return std::getenv(name) != nullptr; }

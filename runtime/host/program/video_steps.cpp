@@ -239,6 +239,18 @@ static void start_threads(PsxHostVideoSettings& video) {
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
 }
 
+// Others do nothing with them, and nobody would know why.
+static void tell_of_other_renderers() {
+    constexpr std::pair<const char*, int> OF_ONE[] = {{"PSX_DYNRES", GR_OPENGL},       {"PSX_FRAME_INTERPOLATION", GR_OPENGL},
+                                                      {"PSX_FRAME_GEN", GR_OPENGL},    {"PSX_SCANLINES", GR_OPENGL},
+                                                      {"PSX_AA_MODE", GR_OPENGL},      {"PSX_BLOOM", GR_OPENGL},
+                                                      {"PSX_POST_SHADER", GR_OPENGL},  {"PSX_SMOOTH_60FPS", GR_SOFTWARE},
+                                                      {"PSX_FRAME_BLEND", GR_SOFTWARE}};
+    for (const auto& [variable, renderer] : OF_ONE)
+        if (env_on(variable) && gr_backend() != renderer)
+            log_warn("%s needs --renderer %s", variable, RENDERER_NAMES[renderer]);
+}
+
 static void log_screen_kind() {
     constexpr const char* NAMES[] = {"raw", "crt", "composite", "trinitron"};
     if (s_screen_kind) log_info("screen-colour model %s", NAMES[s_screen_kind & 3]);
@@ -262,6 +274,7 @@ int apply_look(Start& start) {
         gl_renderer_set_post_aa(post_aa);
     }
     start_threads(start.choices.video);
+    tell_of_other_renderers();
     resolution_start({start.choices.video.resolution, start.choices.video.supersample, s_title->dynamic_resolution,
                       int(s_title->resolution_reference_lines), int(s_title->match_display_max_lines),
                       lines_from("PSX_DYNRES_MIN", s_title->dynamic_resolution_min)});
