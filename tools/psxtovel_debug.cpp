@@ -6,7 +6,10 @@
 #include "runtime/host/program/start_steps.h"
 #include "runtime/menu/menu.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <string_view>
 
 static void show_frame() {
     sdl_vblank_present();
@@ -21,6 +24,10 @@ static int open_debug_server(Start& start) {
 }
 
 int main(int argc, char** argv) {
+    if (std::find(argv, argv + argc, std::string_view("--help")) != argv + argc)
+        puts("psxtovel_debug --debug-port N [options]: lets tools/debug_client.py look into the game and steer it; 0 is port "
+             "4370.\n"
+             "The rest is as with");
     const int exit_code = run_program(argc, argv, open_debug_server);
     debug_server_shutdown();
     return exit_code;

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "config/names.h"
 #include "platform/environment.h"
+#include "platform/files.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -10,9 +11,11 @@
 #include <filesystem>
 
 const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with it, or another disc
-  --disc IMAGE        the disc: .cue, .chd, .iso or .bin
+  --disc IMAGE        the disc: .cue, .chd, .iso or .bin. Its name alone will do, too
   --game FILE         what the program has to know of a game: docs/config_schema.md
-  --memcard-dir DIR   where memory cards are kept; beside the program without it
+  --memcard-dir DIR   where memory cards and savestates are kept, as a whole path; beside the program without it
+  --bios FILE         another BIOS image than our own
+  --renderer NAME     software, opengl or vulkan
   --launcher          opens the launcher first, whatever the settings say; --no-launcher goes straight to the game
   --game-mode         fills the screen; --no-game-mode never does
   --window-title TEXT
@@ -33,6 +36,7 @@ struct Option {
 int renderer_code(const char* name, int otherwise) {
     for (int code = 0; code < int(std::size(RENDERER_NAMES)); code++)
         if (strcmp(name, RENDERER_NAMES[code]) == 0) return code;
+    log_warn("--renderer %s is none of software, opengl and vulkan", name);
     return otherwise;
 }
 
@@ -83,8 +87,16 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
+bool is_disc(const char* file) {
+    constexpr i64 BIOS_BYTES = 512 << 10; // of every image
+    const i64 size = file_size(file);
+    return size >= 0 && size != BIOS_BYTES;
+}
+
 void take_positional(StartArgs& args, const char* text) {
-    if (args.bios_chosen)
+    if (args.disc.empty() && is_disc(text))
+        args.disc = text;
+    else if (args.bios_chosen)
         log_error("ignoring unexpected positional argument after BIOS selection: %s", text);
     else
         choose_bios(args, text);
@@ -113,7 +125,10 @@ StartArgs read_start_args(int argc, const char* const* argv) {
     for (int i = 1; i < argc; i++) {
         const Option* option = find_option(argv[i], i + 1 < argc);
         if (!option) {
-            if (argv[i][0] != '-') take_positional(args, argv[i]);
+            if (argv[i][0] != '-')
+                take_positional(args, argv[i]);
+            else if (strncmp(argv[i], "--regional-", 11) != 0) // another step's
+                log_warn("%s is no option, or lacks its value: see --help", argv[i]);
             continue;
         }
         std::string text;

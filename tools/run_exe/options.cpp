@@ -22,7 +22,7 @@ static const char HELP[] = R"(run_exe PROGRAM [options]
   --interpret       run no translated code, but for that of --overlays
   --overlays FOLDER translate what the program loads while it runs, and keep it there as libraries. The guest waits
                     meanwhile, so that it finds them at the same time in each run. The same with the image of --bios
-  --mods FOLDER     with the mods that are chosen there (mods/mod_packages.h)
+  --mods FOLDER     with the mods of such a folder as psxtovel has beside it, "mods", chosen as in the launcher
   --window          show and play it, at the console's speed
   --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
   --vulkan SCALE    the same with Vulkan, in a window
