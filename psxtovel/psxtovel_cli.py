@@ -18,7 +18,6 @@ import shutil
 import subprocess
 import sys
 import tempfile
-import tomllib
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
@@ -86,34 +85,14 @@ def make(build, *targets):
     run("cmake", "--build", build, "--parallel", jobs(), "--target", *targets)
 
 
-def read_config(table, key):
-    with open(ARGUMENTS.config, "rb") as file:
-        try:
-            return tomllib.load(file)[table][key]
-        except KeyError:
-            raise Failure(f"{ARGUMENTS.config} has no '{key}' in [{table}]") from None
-
-
-def seeds():
-    """The translator's option for the title's own list of functions, when there is one."""
-    folder = ARGUMENTS.config.resolve().parent
-    markers = (".gitignore", ".git", "CMakeLists.txt")  # as config/values.cpp finds the project
-    above = [] if (folder / "licenses/psxtovel-LICENSE").exists() else [folder, *folder.parents][:8]
-    project = next((up for up in above if any((up / name).exists() for name in markers)), folder)
-    file = project / read_config("toveliler", "seeds")
-    return ["--seeds", file] if file.exists() else []
-
-
 def extract_program(build, disc, folder):
-    """The program that the disc boots, if it is the one that this project is about."""
-    result = subprocess.run([build / "bin/disc_program", disc, folder], capture_output=True, text=True)
+    """The program that the disc boots, if it is the disc that the title's description is for; and the list of functions to begin
+    with, where there is one."""
+    result = subprocess.run([build / "bin/disc_program", disc, folder, ARGUMENTS.config], capture_output=True, text=True)
     if result.returncode:
         raise Failure(result.stderr.strip(), WRONG_DISC)
-    program = folder / result.stdout.strip()
-    expected = read_config("game", "exe")
-    if program.name != Path(expected).name:
-        raise Failure(f"the disc boots {program.name}, and this project is made for {expected}", WRONG_DISC)
-    return program
+    program, *seeds = result.stdout.splitlines()
+    return folder / program, seeds
 
 
 def replace_folder(made, place):
@@ -136,11 +115,12 @@ def generate():
     shutil.rmtree(work, ignore_errors=True)
     work.mkdir()
     phase(0.5, "Reading the disc…")
-    program = extract_program(build, ARGUMENTS.disc, work)
+    program, seeds = extract_program(build, ARGUMENTS.disc, work)
     name = ARGUMENTS.gen_marker.removesuffix("_dispatch.c") if ARGUMENTS.gen_marker else program.name
     translate = build / "bin/translate"
     phase(0.6, "Translating the game…")
-    run(translate, program, "--out", work / "game", "--name", name, "--files", FILES["game"], *seeds())
+    run(translate, program, "--out", work / "game", "--name", name, "--files", FILES["game"],
+        *(word for file in seeds for word in ("--seeds", file)))
     phase(0.8, "Translating the BIOS…")
     run(translate, own_bios, "--out", work / "bios", "--name", "OpenBIOS", "--files", FILES["bios"])
     replace_folder(work / "game", root / "generated")

@@ -1,22 +1,58 @@
-// disc_program IMAGE FOLDER: copies the program that a disc boots to a folder, and prints its name.
+// disc_program IMAGE FOLDER GAME_TOML: copies the program that a disc boots to a folder, and prints its name; then where the
+// title's list of functions lies, if it has one. The disc must be the one that the description is for, as when it is played.
+#include "common/text.h"
+#include "config/game_config.h"
 #include "platform/files.h"
+#include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/host/disc_choice.h"
 
 #include <cstdio>
+#include <fmt/format.h>
+#include <stdexcept>
 
-int main(int argc, char** argv) {
-    if (argc != 3) return fputs("disc_program IMAGE FOLDER\n", stderr), 2;
-    const std::filesystem::path image = PSXTovelV4::resolve_disc_path(argv[1]).mount_path;
+using namespace PSXTovelV4;
+namespace fs = std::filesystem;
+
+template <typename... Parts> [[noreturn]] static void fail(fmt::format_string<Parts...> text, Parts&&... parts) {
+    throw std::runtime_error(fmt::format(text, std::forward<Parts>(parts)...));
+}
+
+static void check_title(const GameConfig& title, const fs::path& image, const std::string& program) {
+    const std::string expected = title.exe_path.filename();
+    if (!same_in_any_case(program, expected))
+        fail("the disc boots {}, and {} says exe = \"{}\"", program, title.config_path.string(), expected);
+    set_disc_serials(title.discs, title.disc_serials, title.exe_path);
+    const std::string id = expected_serial_for_disc(image, title.id);
+    const DiscIdentity disc = identify_disc(image, id);
+    if (is_expected_disc(disc, image)) return;
+    fail("the disc is {}, and {} says {} = \"{}\"", disc.serial, title.config_path.string(),
+         title.disc_serials.empty() ? "id" : "disc_serials", id);
+}
+
+static std::string copy_program(const fs::path& image, const fs::path& folder, const GameConfig& title) {
     const BootProgram program = find_boot_program(image);
     PS1::ISOReader disc;
-    if (program.file.empty() || !disc.Open(image)) return fprintf(stderr, "%s: no disc that boots a program\n", argv[1]), 1;
-    std::vector<u8> bytes(disc.GetFileSize(program.file));
+    if (program.file.empty() || !disc.Open(image)) fail("{}: no disc that boots a program", image.string());
     const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
+    check_title(title, image, name);
+    std::vector<u8> bytes(disc.GetFileSize(program.file));
     std::string error = "it can't be read from the disc";
     if (disc.ReadFile(program.file, bytes.data(), bytes.size()) != bytes.size() ||
-        !write_file_atomic(std::string(argv[2]) + "/" + name, bytes.data(), bytes.size(), &error))
-        return fprintf(stderr, "%s: %s\n", name.c_str(), error.c_str()), 1;
-    puts(name.c_str());
+        !write_file_atomic((folder / name).string(), bytes.data(), bytes.size(), &error))
+        fail("{}: {}", name, error);
+    return name;
+}
+
+int main(int argc, char** argv) {
+    if (argc != 4) return fputs("disc_program IMAGE FOLDER GAME_TOML\n", stderr), 2;
+    try {
+        const GameConfig title = load_game_config(argv[3]);
+        puts(copy_program(resolve_disc_path(argv[1]).mount_path, argv[2], title).c_str());
+        if (file_exists(title.seeds_path)) puts(title.seeds_path.c_str());
+    } catch (const std::exception& error) {
+        return fprintf(stderr, "%s\n", error.what()), 1;
+    }
 }
