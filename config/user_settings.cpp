@@ -17,11 +17,27 @@ namespace {
 class Reader {
 public:
     explicit Reader(const toml::value& root) : m_root(root) {}
-    void table(const char* name) { m_table = m_root.contains(name) && m_root.at(name).is_table() ? &m_root.at(name) : nullptr; }
+    TomlRemarks remarks;
+
+    void table(const char* name) {
+        m_name = name;
+        m_table = m_root.contains(name) ? &m_root.at(name) : nullptr;
+        if (!m_table) return;
+        remarks.know(*m_table);
+        if (m_table->is_table()) return;
+        remarks.doubt(name, "a table");
+        m_table = nullptr;
+    }
     template <typename T> void row(const std::string& text, bool& has, T& value, const Form<T>& form) {
         const std::string key = text.substr(0, text.find(' '));
+        if (!m_table || !m_table->contains(key)) return;
+        const toml::value& written = m_table->at(key);
+        remarks.know(written);
+        if (written.is_string() && toml::get<std::string>(written).empty()) return; // says nothing
         T read = value;
-        if (!m_table || !m_table->contains(key) || !form.read(m_table->at(key), read)) return;
+        const bool is_usable = form.read(written, read);
+        if (!is_usable || (form.is_meant && !form.is_meant(written))) remarks.doubt(m_name + '.' + key, form.should_be());
+        if (!is_usable) return;
         value = read;
         has = true;
     }
@@ -32,14 +48,17 @@ public:
 private:
     const toml::value& m_root;
     const toml::value* m_table = nullptr;
+    std::string m_name; // the table's
 };
 
 class Writer {
 public:
-    explicit Writer(fs::path folder) : m_folder(std::move(folder)) {}
+    // `first_table` is there in any case.
+    Writer(fs::path folder, const std::string& first_table) : m_folder(std::move(folder)), m_written_table(first_table) {
+        if (!first_table.empty()) text += "\n[" + first_table + "]\n";
+    }
     std::string text = "# psxtovel user settings - written by the launcher. Safe to hand-edit.\n"
-                       "# Overrides the bundled game.toml; the command line overrides this file.\n"
-                       "\n[video]\n";
+                       "# Overrides the bundled game.toml; the command line overrides this file.\n";
 
     void table(const char* name) { m_table = name; }
     template <typename T> void row(const std::string& begin, bool has, const T& value, const Form<T>& form) {
@@ -58,12 +77,12 @@ public:
 
 private:
     fs::path m_folder;
-    std::string m_table, m_written_table = "video";
+    std::string m_table, m_written_table;
 };
 
 } // namespace
 
-UserSettings load_user_settings(const fs::path& path, const UserSettings& usual) {
+UserSettings load_user_settings(const fs::path& path, const UserSettings& usual, std::vector<std::string>* remarks) {
     constexpr u64 MOST_BYTES = 1 << 20;
     UserSettings settings = usual;
     std::string text;
@@ -74,6 +93,7 @@ UserSettings load_user_settings(const fs::path& path, const UserSettings& usual)
         const toml::value root = parse_toml(text, path.string());
         Reader reader(root);
         every_setting(reader, settings);
+        if (remarks) *remarks = reader.remarks.of(root);
     } catch (const std::exception&) {
         settings = usual;
         settings.syntax_error = true;
@@ -87,6 +107,13 @@ UserSettings load_user_settings(const fs::path& path, const UserSettings& usual)
     return settings;
 }
 
+static bool write_settings(const fs::path& path, UserSettings settings, Writer writer, std::string* error) {
+    every_setting(writer, settings);
+    std::error_code ignored;
+    fs::create_directories(path.parent_path(), ignored);
+    return write_file_atomic(path.string(), writer.text.data(), writer.text.size(), error);
+}
+
 bool save_user_settings(const fs::path& path, const UserSettings& settings, std::string* error) {
     UserSettings written = settings;
     written.has_player_name &= !written.player_name.empty();
@@ -95,22 +122,40 @@ bool save_user_settings(const fs::path& path, const UserSettings& settings, std:
         written.has_shared_deadzone = true;
         written.shared_deadzone = written.deadzone[0];
     }
-    Writer writer(path.parent_path());
-    every_setting(writer, written);
-    std::error_code ignored;
-    fs::create_directories(path.parent_path(), ignored);
-    return write_file_atomic(path.string(), writer.text.data(), writer.text.size(), error);
+    return write_settings(path, written, Writer(path.parent_path(), "video"), error);
 }
 
-std::string change_user_settings(const fs::path& path, const std::function<void(UserSettings&)>& change) {
+static bool save_game_settings(const fs::path& path, const UserSettings& settings, std::string* error) {
+    return write_settings(path, settings, Writer(path.parent_path().parent_path(), ""), error);
+}
+
+using SaveSettings = bool (*)(const fs::path& path, const UserSettings& settings, std::string* error);
+static std::string change_file(const fs::path& path, const std::function<void(UserSettings&)>& change, SaveSettings save) {
     const UserSettings before = load_user_settings(path);
     UserSettings settings = before;
     change(settings);
     if (settings == before) return "";
     if (before.syntax_error) return path.string() + " has a TOML syntax error";
     std::string error = before.unreadable;
-    if (!before.is_locked()) save_user_settings(path, settings, &error);
+    if (!before.is_locked()) save(path, settings, &error);
     return error;
+}
+
+std::string change_user_settings(const SettingsFiles& files, const std::function<void(UserSettings&)>& change) {
+    if (files.game.empty()) return change_file(files.common, change, save_user_settings);
+    const auto for_all = [&](UserSettings& settings) {
+        const GameSettings of_other_title = settings;
+        change(settings);
+        static_cast<GameSettings&>(settings) = of_other_title;
+    };
+    const auto for_game = [&](UserSettings& settings) {
+        UserSettings changed = settings;
+        change(changed);
+        static_cast<GameSettings&>(settings) = changed;
+    };
+    const std::string error = change_file(files.common, for_all, save_user_settings);
+    const std::string error_of_game = change_file(files.game, for_game, save_game_settings);
+    return error.empty() ? error_of_game : error;
 }
 
 } // namespace PSXTovelV4

@@ -1,4 +1,5 @@
-// settings.toml: what the player chose. Lies beside the executable.
+// settings.toml: what the player chose. Lies beside the executable, and beside it the folder "games": there each game but the one
+// that comes along has a file of the same kind, with what was chosen for it alone.
 //
 // A member named has_ tells whether the player chose that at all; the value behind it is usable either way.
 #pragma once
@@ -8,6 +9,7 @@
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace PSXTovelV4 {
 
@@ -16,7 +18,42 @@ constexpr int SETTINGS_PLAYERS = 5;
 // Hotkeys on gamepads: 0 is none, from 1000 on a mask of SDL's buttons.
 enum HotkeyChord { HOTKEY_CHORD_BASE = 1000, HOTKEY_CHORD_MAX = HOTKEY_CHORD_BASE + 0x1FFFFF };
 
-struct UserSettings {
+// What the player chose for one game; all else holds for every game.
+struct GameSettings {
+    // --- [disc], [memcard]: relative paths start at settings.toml's folder ---
+    bool has_disc_path = false;
+    std::filesystem::path disc_path;
+    bool has_disc_selected = false;
+    int disc_selected = 1; // of a title's several discs
+    bool has_memcard_card1 = false;
+    std::filesystem::path memcard_card1;
+    bool has_memcard_card2 = false;
+    std::filesystem::path memcard_card2;
+    bool has_memcard_enable1 = false;
+    bool memcard_enable1 = true;
+    bool has_memcard_enable2 = false;
+    bool memcard_enable2 = true;
+
+    // --- [controller] ---
+    bool has_pad_mode[SETTINGS_PLAYERS] = {};
+    int pad_mode[SETTINGS_PLAYERS] = {1, 1, 1, 1, 1}; // PlayerMode (names.h)
+
+    // --- [localization] ---
+    bool has_language = false;
+    std::string language = "en";
+
+    // --- [kadenzo_timing] ---
+    bool has_timing_mode = false;
+    std::string timing_mode = "stock"; // or "off", "medium", "permissive", "easy", "custom"
+    bool has_extra_early = false;
+    int extra_early = 0;
+    bool has_extra_late = false;
+    int extra_late = 0;
+
+    bool operator==(const GameSettings&) const = default;
+};
+
+struct UserSettings : GameSettings {
     // The file is there but not as it should be: all else is as if it weren't, and it is never written over.
     bool syntax_error = false;
     std::string unreadable; // why it can't even be read
@@ -90,29 +127,15 @@ struct UserSettings {
     bool has_fast_forward_toggle_pad = false;
     int fast_forward_toggle_pad = 0;
 
-    // --- [bios], [disc], [memcard]: relative paths start at the settings' folder ---
+    // --- [bios], [memcard] ---
     bool has_bios_path = false;
     std::filesystem::path bios_path;
-    bool has_disc_path = false;
-    std::filesystem::path disc_path;
-    bool has_disc_selected = false;
-    int disc_selected = 1; // of a title's several discs
     bool has_memcard_dir = false;
     std::filesystem::path memcard_dir;
-    bool has_memcard_card1 = false;
-    std::filesystem::path memcard_card1;
-    bool has_memcard_card2 = false;
-    std::filesystem::path memcard_card2;
-    bool has_memcard_enable1 = false;
-    bool memcard_enable1 = true;
-    bool has_memcard_enable2 = false;
-    bool memcard_enable2 = true;
 
     // --- [controller] ---
     bool has_device[SETTINGS_PLAYERS] = {};
     std::string device[SETTINGS_PLAYERS] = {"keyboard", "none", "none", "none", "none"}; // or a gamepad
-    bool has_pad_mode[SETTINGS_PLAYERS] = {};
-    int pad_mode[SETTINGS_PLAYERS] = {1, 1, 1, 1, 1}; // 1 analog, 2 digital
     bool has_deadzone[SETTINGS_PLAYERS] = {};
     int deadzone[SETTINGS_PLAYERS] = {3277, 3277, 3277, 3277, 3277}; // of 32767
     bool has_shared_deadzone = false;
@@ -124,28 +147,23 @@ struct UserSettings {
     bool has_jogcon_force_feedback = false;
     bool jogcon_force_feedback = false;
 
-    // --- [localization] ---
-    bool has_language = false;
-    std::string language = "en";
-
-    // --- [kadenzo_timing] ---
-    bool has_timing_mode = false;
-    std::string timing_mode = "stock"; // or "off", "medium", "permissive", "easy", "custom"
-    bool has_extra_early = false;
-    int extra_early = 0;
-    bool has_extra_late = false;
-    int extra_late = 0;
-
     bool operator==(const UserSettings&) const = default;
 };
 
 // What the file doesn't say is as in `usual`; a value that isn't what it should be counts as not there. Never throws.
-UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {});
+// `remarks`, if given, gets a sentence on each key and value that nobody understands.
+UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {},
+                                std::vector<std::string>* remarks = nullptr);
 // False: can't write; `error`, if given, says why.
 bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
 
-// The way to change what is kept: the file as it is now gets what `change` does to it. Returns why that couldn't be saved;
+// Where the player's choices lie.
+struct SettingsFiles {
+    std::filesystem::path common; // settings.toml
+    std::filesystem::path game;   // empty: what is the game's own lies there as well
+};
+// The way to change what is kept: the files as they are now get what `change` does to them. Returns why that couldn't be saved;
 // "": it is, or nothing had to be.
-std::string change_user_settings(const std::filesystem::path& path, const std::function<void(UserSettings&)>& change);
+std::string change_user_settings(const SettingsFiles& files, const std::function<void(UserSettings&)>& change);
 
 } // namespace PSXTovelV4

@@ -20,6 +20,8 @@ namespace PSXTovelV4::settings_file {
 template <typename T> struct Form {
     bool (*read)(const toml::value& in, T& out);
     std::string (*write)(const T& value);
+    std::string (*should_be)();
+    bool (*is_meant)(const toml::value& in) = nullptr; // where read takes more than it should be
 };
 
 inline std::string quoted(const std::string& text) {
@@ -36,7 +38,7 @@ inline std::string quoted(const std::string& text) {
 
 inline constexpr Form<bool> SWITCH = {
     [](const toml::value& in, bool& out) { return in.is_boolean() && (out = in.as_boolean(), true); },
-    [](const bool& value) { return std::string(value ? "true" : "false"); }};
+    [](const bool& value) { return std::string(value ? "true" : "false"); }, [] { return std::string("true or false"); }};
 
 inline std::string write_integer(const int& value) { return std::to_string(value); }
 
@@ -45,7 +47,8 @@ template <i64 LOW, i64 HIGH> bool read_range(const toml::value& in, int& out) {
     out = int(in.as_integer());
     return true;
 }
-template <i64 LOW, i64 HIGH> constexpr Form<int> RANGE = {read_range<LOW, HIGH>, write_integer};
+template <i64 LOW, i64 HIGH> std::string name_range() { return fmt::format("a number from {} to {}", LOW, HIGH); }
+template <i64 LOW, i64 HIGH> constexpr Form<int> RANGE = {read_range<LOW, HIGH>, write_integer, name_range<LOW, HIGH>};
 
 inline constexpr Form<int> CHORD = RANGE<0, HOTKEY_CHORD_MAX>;
 inline constexpr Form<int> DEADZONE = RANGE<0, 32767>;
@@ -57,21 +60,26 @@ inline bool read_number(const toml::value& in, double& out) {
     return true;
 }
 inline std::string write_number(const double& value) { return fmt::format("{:g}", value); }
-inline constexpr Form<double> NUMBER = {read_number, write_number};
+inline constexpr Form<double> NUMBER = {read_number, write_number, [] { return std::string("a number"); }};
 
 inline bool read_text(const toml::value& in, std::string& out) {
     if (!in.is_string() || toml::get<std::string>(in).empty()) return false;
     out = toml::get<std::string>(in);
     return true;
 }
-inline constexpr Form<std::string> TEXT = {read_text, quoted};
+inline std::string name_text() { return "a text"; }
+inline constexpr Form<std::string> TEXT = {read_text, quoted, name_text};
 
 inline constexpr Form<std::filesystem::path> PATH = {
     [](const toml::value& in, std::filesystem::path& out) {
         std::string text;
         return read_text(in, text) && (out = text, true);
     },
-    [](const std::filesystem::path& path) { return quoted(path.generic_string()); }};
+    [](const std::filesystem::path& path) { return quoted(path.generic_string()); }, name_text};
+
+inline constexpr Form<std::string> DEVICE = {
+    read_text, quoted, [] { return std::string(PLAYER_DEVICES); },
+    [](const toml::value& in) { return is_player_device(toml::get<std::string>(in)); }};
 
 // --- Words for numbers. The first is written for numbers without one ---
 
@@ -95,14 +103,22 @@ template <const auto& WORDS, typename T> std::string write_word(const T& value) 
         if (word.number == std::max(int(value), -1)) return quoted(word.text);
     return quoted(WORDS[0].text);
 }
-template <const auto& WORDS, typename T = int> constexpr Form<T> WORD = {read_word<WORDS, T>, write_word<WORDS, T>};
+template <const auto& WORDS> std::string name_words() {
+    std::string words;
+    for (const Word& word : WORDS) words += (words.empty() ? "" : " or ") + quoted(word.text);
+    return words;
+}
+template <const auto& WORDS, typename T = int>
+constexpr Form<T> WORD = {read_word<WORDS, T>, write_word<WORDS, T>, name_words<WORDS>};
 
-inline constexpr Form<int> PAD_MODE = {[](const toml::value& in, int& out) {
-                                           if (!in.is_string()) return false;
-                                           out = pad_mode_from_settings_string(toml::get<std::string>(in), 1);
-                                           return true;
-                                       },
-                                       [](const int& mode) { return quoted(pad_mode_to_string(mode)); }};
+inline constexpr Form<int> PAD_MODE = {
+    [](const toml::value& in, int& out) {
+        if (!in.is_string()) return false;
+        out = pad_mode_from_settings_string(toml::get<std::string>(in), 1);
+        return true;
+    },
+    [](const int& mode) { return quoted(pad_mode_to_string(mode)); }, [] { return std::string(PAD_MODES); },
+    [](const toml::value& in) { return pad_mode_from_settings_string(toml::get<std::string>(in), -1) > 0; }};
 
 inline constexpr Form<std::string> TIMING_MODE = {
     [](const toml::value& in, std::string& out) {
@@ -113,7 +129,7 @@ inline constexpr Form<std::string> TIMING_MODE = {
             if (text == word) return out = text, true;
         return false;
     },
-    quoted};
+    quoted, [] { return std::string(R"("stock", "off", "medium", "permissive", "easy" or "custom")"); }};
 
 // --- Numbers with rules of their own ---
 
@@ -123,34 +139,44 @@ inline constexpr Form<int> FULLSCREEN = {[](const toml::value& in, int& out) {
                                              if (!read_range<0, 2>(in, out)) out = 0;
                                              return true;
                                          },
-                                         write_integer};
+                                         write_integer, name_range<0, 2>,
+                                         [](const toml::value& in) {
+                                             int mode;
+                                             return in.is_boolean() || read_range<0, 2>(in, mode);
+                                         }};
 
 inline constexpr Form<int> INTERPOLATION_FPS = {
     [](const toml::value& in, int& out) { return read_range<0, 0x7FFFFFFF>(in, out) && (out == 0 || out >= 90); },
-    write_integer};
+    write_integer, [] { return std::string("0, or a number from 90"); }};
 
 inline constexpr Form<int> RESOLUTION = {[](const toml::value& in, int& out) {
                                              std::string text;
-                                             return read_text(in, text) && psx_ir_parse(text.c_str(), &out);
+                                             if (in.is_integer())
+                                                 text = std::to_string(in.as_integer());
+                                             else if (!read_text(in, text))
+                                                 return false;
+                                             return psx_ir_parse(text.c_str(), &out) != 0;
                                          },
                                          [](const int& lines) {
                                              for (const PsxIrPreset& preset : k_psx_ir_presets)
                                                  if (preset.lines == lines) return quoted(preset.token);
                                              return quoted(std::to_string(lines));
-                                         }};
+                                         },
+                                         [] { return std::string(R"("native", "1080p" and the like, or a number of lines)"); }};
 
 inline constexpr Form<int> DISC_NUMBER = {[](const toml::value& in, int& out) {
                                               if (!in.is_integer()) return false;
                                               out = int(std::clamp<i64>(in.as_integer(), 1, 0x7FFFFFFF));
                                               return true;
                                           },
-                                          write_integer};
+                                          write_integer, [] { return std::string("a number from 1"); },
+                                          [](const toml::value& in) { return in.as_integer() >= 1; }};
 
 inline constexpr Form<std::string> ASPECT = {[](const toml::value& in, std::string& out) {
                                                  int width, height;
                                                  return read_text(in, out) && parse_aspect_ratio(out, &width, &height);
                                              },
-                                             quoted};
+                                             quoted, [] { return std::string(R"(a text from "4:3" to "32:9")"); }};
 
 inline double one_decimal(double value) { return std::floor(value * 10 + 0.5) / 10; }
 inline constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {
@@ -163,7 +189,8 @@ inline constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {
                                            constexpr double USUAL = 4;
                                            return write_number(std::isfinite(value) ? one_decimal(std::clamp(value, 1.0, 5.0))
                                                                                     : USUAL);
-                                       }};
+                                       },
+                                       name_range<1, 5>};
 
 // --- Every setting, in the file's order. A row's text is how it begins there: the key, and how far it is moved ---
 
@@ -219,7 +246,7 @@ template <typename File> void controllers(File& file, UserSettings& s) {
     file.table("controller");
     for (int i = 0; i < SETTINGS_PLAYERS; i++) {
         const std::string player = fmt::format("p{}_", i + 1);
-        file.row(player + "device = ", s.has_device[i], s.device[i], TEXT);
+        file.row(player + "device = ", s.has_device[i], s.device[i], DEVICE);
         bool analog = false, has_analog = false;
         file.old_row(player + "analog", has_analog, analog, SWITCH);
         if (has_analog) s.has_pad_mode[i] = true, s.pad_mode[i] = analog ? PLAYER_ANALOG : PLAYER_DIGITAL;

@@ -34,6 +34,7 @@ typedef struct TovelLauncherCDiscVerify {
     char message[400];
     i32 is_raw_dump;      /* it may be one that the host can convert */
     i32 regional_handoff; /* another region's program plays this disc */
+    char artwork[64];     /* the folder with the game's covers; "": as its serial */
 } TovelLauncherCDiscVerify;
 
 typedef struct TovelLauncherCBiosVerify {
@@ -240,6 +241,8 @@ typedef struct TovelLauncherCGameInfo {
     int (*disc_examined)(TovelLauncherCDiscVerify* out);
     const char* match_end;  /* why the player's match ended: the online pages open with it */
     const char* mods_error; /* why the game couldn't start: the mods' page opens with it */
+    /* Another disc was selected. If it is another game's, that one's settings take the place of the last one's. */
+    void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */
@@ -268,7 +271,7 @@ typedef struct TovelLauncherCSettings {
     char msu1_dir[512];
     i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: plain until the game wants more */
     i32 pad_id[LAUNCHER_PLAYERS];   /* SDL's, while it is connected */
-    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this gamepad: another will do as well */
+    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this one: another will do as well, and the keyboard until there is one */
 
     i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
     i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* pad binding codes (model.h) */

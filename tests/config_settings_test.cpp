@@ -50,13 +50,13 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
 TEST_F(Settings, ChangesAreSavedOrTold) {
     const auto choose = [](UserSettings& settings) { settings.has_volume = true, settings.volume = 40; };
     folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
-    EXPECT_EQ(change_user_settings(file, choose), "");
+    EXPECT_EQ(change_user_settings({file, {}}, choose), "");
     EXPECT_NE(read_all(file).find("[audio]\nvolume = 40\n\n[launcher]\nskip_launcher = true\n"), std::string::npos);
     folder.write("settings.toml", "[[[");
-    EXPECT_NE(change_user_settings(file, choose), "");
-    EXPECT_EQ(change_user_settings(file, [](UserSettings&) {}), "");
+    EXPECT_NE(change_user_settings({file, {}}, choose), "");
+    EXPECT_EQ(change_user_settings({file, {}}, [](UserSettings&) {}), "");
     EXPECT_EQ(read_all(file), "[[[");
-    EXPECT_NE(change_user_settings("/proc/nowhere/settings.toml", choose), "");
+    EXPECT_NE(change_user_settings({"/proc/nowhere/settings.toml", {}}, choose), "");
 }
 
 struct Line {
@@ -69,6 +69,7 @@ TEST_F(Settings, EachKeyByItsRule) {
         {"video", "renderer = 'vulkan'", "renderer          = \"vulkan\"\n"},
         {"video", "window_width = 639", ""},
         {"video", "window_width = 7680", "window_width      = 7680\n"},
+        {"video", "internal_resolution = 720", "internal_resolution = \"720p\"\n"},
         {"video", "fov_scale = 1", "fov_scale         = 1\n"},
         {"video", "fov_scale = 1.50", "fov_scale         = 1.5\n"},
         {"video", "turbo_loads = true", ""},
@@ -101,6 +102,20 @@ TEST_F(Settings, EachKeyByItsRule) {
 TEST_F(Settings, OneTableGoneWrongLeavesTheOthers) {
     const UserSettings settings = read("video = 3\n[launcher]\nskip_launcher = true\n");
     EXPECT_TRUE(settings.has_skip_launcher && settings.skip_launcher);
+}
+
+TEST_F(Settings, WhatNobodyUnderstandsIsTold) {
+    std::vector<std::string> remarks;
+    load_user_settings(folder.write("settings.toml", "bios_path = 'a'\naudio = 1\n[video]\nrenderer = 1\nrendrer = 'vulkan'\n"
+                                                     "internal_resolution = 720\nfullscreen = 5\nturbo_loads = true\n"
+                                                     "[controller]\np1_mode = 'dualshok'\np2_device = 'auto'\n"),
+                       {}, &remarks);
+    EXPECT_EQ(remarks, (std::vector<std::string>{
+                           "audio isn't what it should be: a table", "bios_path means nothing here; is it misspelt?",
+                           "controller.p1_mode isn't what it should be: \"analog\" or \"digital\"",
+                           "video.fullscreen isn't what it should be: a number from 0 to 2",
+                           "video.renderer isn't what it should be: \"software\" or \"opengl\" or \"vulkan\"",
+                           "video.rendrer means nothing here; is it misspelt?"}));
 }
 
 TEST_F(Settings, TheSharedDeadzoneFillsGaps) {

@@ -153,25 +153,21 @@ TEST(Bios, IsChosen) {
 
 // --- Discs ---
 
-TEST(Disc, IsTheFirstThatCanBeUsed) {
+TEST(Disc, IsTheOneAskedForOrNone) {
     host_messages_unattended(true);
     const TempFolder folder;
     const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue", missing = folder.path / "missing.cue";
     write_cue(small_disc(), own);
     write_cue(small_disc(), last);
     const fs::path text = folder.write("text.iso", std::string(100000, 'x'));
-    const Cache remembered = {"disc.cfg"};
-    remember_paths(remembered.name, {last});
     const struct {
         fs::path configured, named, chosen;
     } cases[] = {
-        {own, "", own},      {own, last, last}, {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
-        {own, missing, ""},                                                            // what was asked for, or nothing
-        {missing, "", last}, {"", "", last},    {text, "", text}};                     // after a warning
+        {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
+        {own, missing, ""},                                                           // what was asked for, or nothing
+        {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // after a warning
     for (const auto& c : cases)
         EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, "", nullptr), c.chosen) << c.configured << c.named;
-    fs::remove(remembered.path);
-    EXPECT_EQ(resolve_disc_for_runtime(missing, "", "", nullptr), "") << "and nobody to ask";
 }
 
 TEST(Disc, MustBeTheExpectedGame) {

@@ -55,6 +55,14 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     const UserSettings before = s;
     trip.take_back();
     EXPECT_EQ(s, before) << "nor was anything chosen";
+    trip.shown.source[0] = SOURCE_KEYBOARD; // until a gamepad was there
+    trip.shown.any_pad[0] = 1;
+    trip.take_back();
+    EXPECT_EQ(s, before);
+    trip.edited.source[0] = SOURCE_KEYBOARD;
+    trip.edited.any_pad[0] = 0;
+    trip.take_back();
+    EXPECT_EQ(s.device[0], "keyboard");
 }
 
 TEST(LauncherSettings, WhatThePlayerChangesIsKept) {

@@ -1,4 +1,5 @@
 // What the launcher's pages read and change, without a window.
+#include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model.h"
 #include "launcher/model/settings.h"
@@ -179,8 +180,18 @@ TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
     launcher_model_set_rom(&model, good.c_str());
     EXPECT_TRUE(launcher_model_can_launch(&model));
     launcher_model_finish_setup(&model);
+    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // the host knows whose it is
     start();
-    EXPECT_EQ(model.game.path, good);
+    EXPECT_EQ(model.game.path, "");
+}
+
+TEST_F(Launcher, SeesADiscThatComesBack) {
+    start((folder / "good.cue").c_str());
+    EXPECT_TRUE(model.game.missing);
+    const std::string disc = file("good.cue");
+    launcher_model_poll_disc(&model);
+    EXPECT_FALSE(model.game.missing);
+    EXPECT_EQ(model.game.path, disc);
 }
 
 // --- BIOS ---

@@ -64,6 +64,9 @@ TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
 
 TEST(Launcher, DoesNotPlayAnothersDisc) {
     const Installed game;
+    Disc disc = small_disc();
+    disc.tracks.resize(1);
+    write_iso(disc, game.folder.path / "game.iso");
     game.folder.write("game.toml", "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
                                    "[toveliler]\nseeds = 's'\n");
     const ProcessResult result = game.run({}, "wait:5; key:Return; wait:20; quit");
@@ -71,7 +74,7 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     EXPECT_NOT_TOLD(result.output, RUNS);
     const ProcessResult check = game.run({"--launcher-disc-check"});
     EXPECT_EQ(check.exit_code, 1);
-    EXPECT_TOLD(check.output, "launcher-disc-check expected=SLES-00001 serial= verdict=3 iso=1 handoff=0 ");
+    EXPECT_TOLD(check.output, "launcher-disc-check expected=SLES-00001 serial=SLUS-12345 verdict=3 iso=1 handoff=0 ");
     const ProcessResult missing = game.run({"--launcher-disc-check", "--disc", "gone.iso"});
     EXPECT_EQ(missing.exit_code, 1);
     EXPECT_TOLD(missing.output, " iso=0 ");
@@ -82,9 +85,13 @@ TEST(Launcher, AsksForADiscThatIsGone) {
     game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
     fs::remove(game.folder.path / "HELLO.EXE"); // as for most: it lies on the disc
     fs::rename(game.folder.path / "game.iso", game.folder.path / "moved.iso");
-    const ProcessResult result = game.run({}, "wait:1; quit");
-    EXPECT_EQ(result.exit_code, 0);
-    EXPECT_TOLD(result.output, CLOSED);
+    for (const char* left : {"nothing", "the sheet"}) {
+        const ProcessResult result = game.run({}, "wait:1; quit");
+        EXPECT_EQ(result.exit_code, 0) << left;
+        EXPECT_TOLD(result.output, CLOSED);
+        game.folder.write("game.cue", "FILE gone.bin BINARY\n");
+        game.folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.cue'\n[toveliler]\nseeds = 's'\n");
+    }
 }
 
 TEST(Launcher, StaysAwayWhenNobodyWantsIt) {

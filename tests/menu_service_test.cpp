@@ -30,7 +30,7 @@ TEST(MenuHost, SpeaksTheLaunchersRecords) {
     psx_menu_set_provider(&provider);
     MenuOptions options;
     options.folder = folder.path;
-    options.settings_file = options.folder + "/settings.toml";
+    options.settings.common = options.folder + "/settings.toml";
     options.video = {0, 0, 0, 1, 1, 0, 0, 1000};
     tovel_overlay_setup(options);
     ASSERT_TRUE(s_host);
@@ -51,7 +51,7 @@ TEST(MenuHost, SpeaksTheLaunchersRecords) {
     settings.renderer_id = 1;
     EXPECT_EQ(s_host->launcher_settings_apply(&settings), u32(VIDEO_RESTART_RENDERER));
     host_pause_service();
-    EXPECT_NE(read_all(options.settings_file).find("\"opengl\""), std::string::npos); // for the next start
+    EXPECT_NE(read_all(options.settings.common).find("\"opengl\""), std::string::npos); // for the next start
     session_end();
 }
 

@@ -327,14 +327,18 @@ TEST(DiscTray, TheNextStartBeginsWithTheDiscThatIsIn) {
     cdrom_disc_roster_set(paths, 2, 1);
     MenuOptions options;
     options.folder = folder.path;
-    options.settings_file = folder.path / "settings.toml";
+    options.settings.common = folder.path / "settings.toml";
     tovel_overlay_setup(options);
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OK);
-    EXPECT_FALSE(std::filesystem::exists(options.settings_file)) << "it was in already";
+    EXPECT_FALSE(std::filesystem::exists(options.settings.common)) << "it was in already";
     EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
-    const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings_file);
+    const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings.common);
     EXPECT_EQ(settings.disc_selected, 2);
     EXPECT_EQ(settings.disc_path, "second.cue"); // beside the settings
+    std::filesystem::remove(first);
+    std::filesystem::remove(folder.path / "first.bin");
+    EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OPEN_FAILED);
+    EXPECT_EQ(psx_disc_tray_mounted_disc(), 2) << "it comes back";
     cdrom_disc_roster_set(nullptr, 0, 0);
 }
 

@@ -98,7 +98,8 @@ struct PlayerSettings : testing::Test {
 
     PlayerSettings() {
         setenv("APPIMAGE", (folder.path / "psxtovel").c_str(), 1);
-        title.config_path = folder.path / "game.toml";
+        setenv("SDL_VIDEODRIVER", "dummy", 1); // whether there is a graphics card doesn't matter then
+        title.config_path = folder.write("game.toml", "");
         title.players = 2;
         title.discs = {"/discs/one.iso", "/discs/two.iso"};
         title.runtime.languages = {{"en", "English"}, {"de", "Deutsch"}};

@@ -1,6 +1,8 @@
 // The game's file: the host tells what a disc is, the launcher itself holds cartridges against those it knows.
+#include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
+#include "common/archive_kind.h"
 #include "common/crc32.h"
 #include "common/sha1.h"
 #include "platform/files.h"
@@ -145,6 +147,8 @@ static void take_verdict(LauncherModel* model) {
 }
 
 void launcher_model_poll_disc(LauncherModel* model) {
+    if (model->game.missing && file_opens(model->game.path)) // its drive was plugged in again
+        launcher_model_set_rom(model, std::string(model->game.path).c_str());
     if (model->disc_checked && model->info.disc_examined && model->info.disc_examined(&model->disc)) take_verdict(model);
 }
 
@@ -169,6 +173,9 @@ static void verify_disc(LauncherModel* model) {
         model->action = ACTION_QUIT;
     }
     take_verdict(model);
+    if (!disc_is_accepted(model) || !model->info.game_selected) return;
+    model->info.game_selected(model->game.path.c_str(), &model->settings);
+    for (int slot = 0; slot < 2; slot++) launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
 }
 
 // --- Selecting --------------------------------------------------------------------------------------------------------

@@ -102,8 +102,9 @@ static void set_up_players(LauncherModel* model) {
 // --- What to play ---
 
 static void choose_first_game(LauncherModel* model, const char* rom_path) {
-    if (model->info.disc_selection_locked) return launcher_model_set_rom(model, rom_path);
-    if (has_text(rom_path) && file_opens(rom_path)) return launcher_model_set_rom(model, rom_path);
+    // The last disc may be another game's; the host knows.
+    const bool host_decides = model->info.disc_selection_locked || model->profile->disc_media;
+    if (host_decides || (has_text(rom_path) && file_opens(rom_path))) return launcher_model_set_rom(model, rom_path);
     const std::string last = remembered_game(model);
     launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str()); // the page says that it isn't there
 }

@@ -26,7 +26,7 @@ bool path_fits(const char* path, std::string& error) {
 static const char* game_file(const LauncherModel* model) { return text_or(model->info.rom_cache_name, "rom.cfg"); }
 
 std::string remembered_game(const LauncherModel* model) {
-    for (const char* name : {game_file(model), "rom.cfg", "disc.cfg"})
+    for (const char* name : {game_file(model), "rom.cfg"})
         for (const fs::path& folder : setup_folders())
             if (const std::string path = remembered_path(name, folder); file_opens(path)) return path;
     return "";

@@ -13,7 +13,7 @@
 // --- Covers -----------------------------------------------------------------------------------------------------------
 
 static struct {
-    std::string serial; // of the disc that they belong to
+    std::string folder; // the game's
     std::vector<LauncherTexture> textures;
     size_t index = 0;
     bool enlarged = false;
@@ -26,12 +26,13 @@ void free_covers() {
 
 static void load_covers(const LauncherModel* model) {
     constexpr i64 MOST_PIXELS = 1 << 25; // of all together
-    if (g_artwork.serial == model->disc.serial) return;
+    const char* const folder = *model->disc.artwork ? model->disc.artwork : model->disc.serial;
+    if (g_artwork.folder == folder) return;
     free_covers();
-    g_artwork.serial = model->disc.serial;
+    g_artwork.folder = folder;
     const char* regional = model->info.regional_artwork;
     i64 pixels = 0;
-    for (const std::string& path : launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.serial)) {
+    for (const std::string& path : launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.folder)) {
         LauncherTexture texture;
         launcher_texture_load(&texture, path.c_str());
         const i64 size = i64(texture.width) * texture.height;

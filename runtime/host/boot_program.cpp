@@ -83,7 +83,8 @@ static BootProgram s_program;
 static bool s_known; // its text, to the runtime
 
 const BootProgram& boot_program() { return s_program; }
-bool boot_program_is_own_title() { return fs::path(s_program.file).filename() == TITLE_PROGRAM; }
+bool is_own_title(const BootProgram& program) { return fs::path(program.file).filename() == TITLE_PROGRAM; }
+bool boot_program_is_own_title() { return is_own_title(s_program); }
 
 static bool game_is_there() {
     const std::vector<u8>& loader = s_program.loader;

@@ -24,6 +24,7 @@ std::string boot_program_fingerprint(const BootProgram& program);
 void expect_boot_program(const BootProgram& program);
 const BootProgram& boot_program(); // that one
 // Whether it is the game that this runtime was made for.
+bool is_own_title(const BootProgram& program);
 bool boot_program_is_own_title();
 // Whether the game's program or anything that the game has asked for couldn't be read.
 bool disc_is_damaged();

@@ -4,10 +4,10 @@
 #include "common/text.h"
 #include "config/game_config.h"
 #include "config/host_paths.h"
-#include "config/remembered.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/messages.h"
 
 #include <algorithm>
@@ -30,8 +30,10 @@ fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {
 static std::string disc_name(const fs::path& disc) { return uppered(disc.stem().string()); }
 
 static std::map<std::string, std::string> s_disc_serials;
+static fs::path s_title_program;
 
-void set_disc_serials(const std::vector<fs::path>& discs, const std::vector<std::string>& serials) {
+void set_disc_serials(const std::vector<fs::path>& discs, const std::vector<std::string>& serials, const fs::path& program) {
+    s_title_program = program.filename();
     s_disc_serials.clear();
     for (size_t i = 0; i < std::min(discs.size(), serials.size()); i++)
         if (!serials[i].empty()) s_disc_serials[disc_name(discs[i])] = serials[i];
@@ -43,10 +45,21 @@ std::string expected_serial_for_disc(const fs::path& disc, const std::string& ex
     return found == s_disc_serials.end() ? "" : found->second;
 }
 
-int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& disc) {
+static std::string serial_in_roster(const fs::path& disc) {
+    const auto told = s_disc_serials.find(disc_name(disc));
+    return told != s_disc_serials.end() ? uppered(told->second) : PSXTovelV4::identify_disc(disc).serial;
+}
+
+int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& disc, int number) {
     for (size_t i = 0; i < roster.size() && !disc.empty(); i++)
         if (disc_name(roster[i]) == disc_name(disc)) return int(i);
-    return -1;
+    std::error_code ignored;
+    if (roster.size() < 2 || !fs::exists(disc, ignored)) return -1;
+    const std::string serial = PSXTovelV4::identify_disc(disc).serial;
+    for (size_t i = 0; i < roster.size() && !serial.empty(); i++)
+        if (serial_in_roster(roster[i]) == serial) return int(i);
+    const bool stands_in = number > 0 && size_t(number) <= roster.size() && !fs::exists(roster[size_t(number) - 1], ignored);
+    return stands_in ? number - 1 : -1;
 }
 
 PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
@@ -60,16 +73,23 @@ PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConf
 
 fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, const fs::path& current) {
     if (roster.size() < 2 || number < 1 || size_t(number) > roster.size()) return current;
-    const fs::path& selected = roster[size_t(number) - 1];
-    return !current.empty() && disc_name(current) == disc_name(selected) ? current : selected;
+    return roster_index_for_disc(roster, current, number) == number - 1 ? current : roster[size_t(number) - 1];
 }
 
 // --- Checks ---
 
+bool is_expected_disc(const PSXTovelV4::DiscIdentity& disc, const fs::path& p) {
+    if (!disc.has_expected_serial || disc.serial_match) return true;
+    if (!disc.serial.empty() || s_title_program.empty()) return false;
+    const BootProgram program = find_boot_program(normalize_disc_path_for_launch(p), s_title_program);
+    const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
+    return !program.disc.empty() && same_in_any_case(name, s_title_program.string());
+}
+
 DiscImageCheck validate_disc_image(const fs::path& p, const std::string& usual_id) {
     const std::string expected_id = expected_serial_for_disc(p, usual_id);
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(p, expected_id);
-    DiscImageCheck check = {disc.opened, disc.iso_found, expected_id.empty() || disc.serial_match, disc.message};
+    DiscImageCheck check = {disc.opened, disc.iso_found, is_expected_disc(disc, p), disc.message, disc.cut};
     if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
         check.message = "The disc header is readable, but it does not contain the expected game ID " + uppered(expected_id) +
                         " in the early disc metadata.";
@@ -103,33 +123,25 @@ static fs::path pick_disc(const std::string& expected_id) {
     fs::path picked;
     while (pick_runtime_file(title, filters, picked, "--disc")) {
         picked = normalize_disc_path_for_launch(picked);
-        if (!validate_disc_for_launch(picked, expected_id)) continue;
-        remember_paths("disc.cfg", {picked});
-        return picked;
+        if (validate_disc_for_launch(picked, expected_id)) return picked;
     }
     return {};
 }
 
-// In the order in which they count. Whoever names one wants that one.
-static std::vector<fs::path> candidates(const fs::path& configured, const std::string& named, const char* argv0) {
-    if (!named.empty()) return {normalize_disc_path_for_launch(named)};
-    return {find_configured(configured, argv0),
-            resolve_persisted_disc_path(remembered_path("disc.cfg"), exe_dir_from_argv(argv0))};
-}
-
-fs::path known_disc(const fs::path& configured, const std::string& cli_disc, const char* argv0) {
-    std::error_code error;
-    for (const std::string& named : {cli_disc, std::string()})
-        for (const fs::path& disc : candidates(configured, named, argv0))
-            if (fs::exists(disc, error)) return disc;
-    return {};
+fs::path wanted_disc(const fs::path& configured, const std::string& named, const char* argv0) {
+    return named.empty() ? find_configured(configured, argv0) : normalize_disc_path_for_launch(named);
 }
 
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const std::string& expected_id,
                                   const char* argv0) {
+    const fs::path disc = wanted_disc(configured, cli_disc, argv0);
     std::error_code error;
-    for (const fs::path& disc : candidates(configured, cli_disc, argv0))
-        if ((!cli_disc.empty() || fs::exists(disc, error)) && validate_disc_for_launch(disc, expected_id)) return disc;
+    const bool is_gone = !disc.empty() && !fs::exists(disc, error);
+    if (is_gone && cli_disc.empty())
+        launcher_warning("Disc Image Not Found",
+                         std::string(g_title_name) + " has a disc that isn't there any more:\n\n" + disc.string());
+    else if (!disc.empty() && validate_disc_for_launch(disc, expected_id))
+        return disc;
     return cli_disc.empty() ? pick_disc(expected_id) : fs::path();
 }
 

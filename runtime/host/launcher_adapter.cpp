@@ -51,8 +51,9 @@ static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_ch
     const std::string expected = expected_serial_for_disc(path, game.serial);
     const PSXTovelV4::NetplayDiscExpect over_net =
         game.over_net ? netplay_expect_for_disc(*game.over_net, path) : PSXTovelV4::NetplayDiscExpect();
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
-                                                                    game.over_net ? &over_net : nullptr, std::move(stop));
+    PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
+                                                              game.over_net ? &over_net : nullptr, std::move(stop));
+    disc.serial_match = is_expected_disc(disc, path);
     const bool is_ours = disc.has_expected_serial && disc.serial_match;
     if (has_matched) *has_matched = disc.crc_match;
     TovelLauncherCDiscVerify answer = {};

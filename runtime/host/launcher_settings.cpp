@@ -1,6 +1,7 @@
 #include "runtime/host/launcher_settings.h"
 
 #include "common/ini_lines.h"
+#include "config/values.h"
 #include "launcher/text.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/host/shared_settings.h"
@@ -50,30 +51,23 @@ int vsync_setting(int mode) {
 
 // --- Devices ---
 
-// Devices are named by their GUID, or by a word that stands for any.
-bool is_any_gamepad(const std::string& device) {
-    const std::string word = lowered(trimmed(device));
-    return word == "auto" || word == "gamepad" || word == "controller";
-}
-
 void show_player(const UserSettings& s, int player, TovelLauncherCSettings& out) {
     const std::string& device = s.device[player];
     out.source[player] = PSXTovelV4::launcher_source_from_device(device);
     out.deadzone[player] = (s.deadzone[player] * 100 + STICK_RANGE / 2) / STICK_RANGE;
-    out.pad_type[player] = s.pad_mode[player];
-    if (out.source[player] == SOURCE_GAMEPAD && !is_any_gamepad(device)) copy_text(out.guid[player], device.c_str());
+    if (out.source[player] == SOURCE_GAMEPAD && !PSXTovelV4::is_any_gamepad(device))
+        copy_text(out.guid[player], device.c_str());
 }
 
-std::string device_text(int source, const char* guid) {
-    if (source == SOURCE_NONE) return "none";
-    if (source == SOURCE_KEYBOARD) return "keyboard";
-    return has_text(guid) ? guid : "gamepad";
+std::string device_text(const TovelLauncherCSettings& settings, int player) {
+    if (settings.source[player] == SOURCE_NONE) return "none";
+    if (settings.any_pad[player]) return "gamepad";
+    return settings.source[player] == SOURCE_KEYBOARD ? "keyboard" : text_or(settings.guid[player], "gamepad");
 }
 
 void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player, UserSettings& s) {
-    const char* const guid = edited.any_pad[player] ? "" : edited.guid[player];
-    if (edited.source[player] != shown.source[player] || strcmp(guid, shown.guid[player]))
-        choose(s.has_device[player], s.device[player], device_text(edited.source[player], guid));
+    const std::string device = device_text(edited, player);
+    if (device != device_text(shown, player)) choose(s.has_device[player], s.device[player], device);
     if (edited.pad_type[player] != shown.pad_type[player])
         choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
     if (edited.deadzone[player] != shown.deadzone[player])
@@ -97,6 +91,17 @@ int PSXTovelV4::launcher_source_from_device(const std::string& device) {
     return word.empty() || word == "none" ? SOURCE_NONE : word == "keyboard" ? SOURCE_KEYBOARD : SOURCE_GAMEPAD;
 }
 
+void launcher_settings_from_game(const PSXTovelV4::GameSettings& s, const GameLanguages& languages,
+                                 TovelLauncherCSettings& out) {
+    for (const int player : {0, 1}) out.pad_type[player] = s.pad_mode[player];
+    for (size_t i = 0; i < languages.size(); i++)
+        if (languages[i].code == s.language) out.language = int(i);
+    copy_text(out.memcard_path[0], s.memcard_card1.c_str());
+    copy_text(out.memcard_path[1], s.memcard_card2.c_str());
+    out.memcard_enabled[0] = s.memcard_enable1 ? 1 : -1;
+    out.memcard_enabled[1] = s.memcard_enable2 ? 1 : -1;
+}
+
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
     each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
@@ -108,13 +113,8 @@ void launcher_settings_from(const UserSettings& s, const GameLanguages& language
     for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
         out.shortcut_pads[shortcut.number] = usable_code(shortcut, s.*shortcut.pad);
     out.fast_forward_speed = int(std::lround(s.fast_forward_speed * SPEED_UNITS));
-    for (size_t i = 0; i < languages.size(); i++)
-        if (languages[i].code == s.language) out.language = int(i);
+    launcher_settings_from_game(s, languages, out);
     copy_text(out.bios_path, s.bios_path.c_str());
-    copy_text(out.memcard_path[0], s.memcard_card1.c_str());
-    copy_text(out.memcard_path[1], s.memcard_card2.c_str());
-    out.memcard_enabled[0] = s.memcard_enable1 ? 1 : -1;
-    out.memcard_enabled[1] = s.memcard_enable2 ? 1 : -1;
     copy_text(out.player_name, s.player_name.c_str());
 }
 

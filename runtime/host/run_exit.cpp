@@ -79,8 +79,12 @@ void shutdown_runtime() {
     session_end();
 }
 
+static std::string s_disc;
+void start_anew_with_disc(const std::string& disc) { s_disc = disc; }
+
 int start_anew(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
+    if (!s_disc.empty()) setenv("PSX_DISC", s_disc.c_str(), 1);
     const char* where = with_launcher ? "--launcher" : "--no-launcher";
     log_error("relaunching");
     log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());

@@ -14,3 +14,5 @@ void shutdown_runtime();
 // Starts the program anew, with its launcher or straight into the game. The launcher tells what ended the match that the
 // player comes from; "" when there was none. Returns only if that fails: the program's exit code.
 int start_anew(bool with_launcher, const std::string& match_end = "");
+// The disc that it goes on with: the player may have chosen another than the command line's.
+void start_anew_with_disc(const std::string& disc);

@@ -1,6 +1,7 @@
 // The in-game menu and the pauses, as start-up and the frame loop see them.
 #pragma once
 
+#include "config/user_settings.h"
 #include "runtime/menu/menu_host.h"
 
 #include <SDL3/SDL_events.h>
@@ -8,8 +9,8 @@
 
 // --- Start-up ---------------------------------------------------------------------------------------------------------
 struct MenuOptions {
-    std::string folder;        // beside the program: assets, config.ini and the bindings lie there
-    std::string settings_file; // settings.toml; "": nothing is kept
+    std::string folder;                 // beside the program: assets, config.ini and the bindings lie there
+    PSXTovelV4::SettingsFiles settings; // none: nothing is kept
     PsxHostVideoSettings video = {0, 0, 0, 1, 1, 0, 0, 1000}; // what the program runs with
 };
 // Once there is a window. Shows the chosen provider's menu, else our own; PSX_OVERLAY=0 leaves both out.

@@ -5,6 +5,7 @@
 #include "config/host_keymap.h"
 #include "platform/environment.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/run_exit.h"
 #include "runtime/host/session.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
@@ -192,6 +193,7 @@ static void disc_was_changed(void*, int disc, const char* path, int) {
     snprintf(text, sizeof text, "Disc %d inserted", disc);
     host_osd_push(text, 2500);
     keep_disc(disc, path);
+    if (path) start_anew_with_disc(path);
 }
 
 static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }
@@ -199,7 +201,7 @@ static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }
 void tovel_overlay_setup(const MenuOptions& options) {
     s_folder = options.folder;
     s_assets = options.folder + "/assets";
-    video_settings_start(options.video, options.settings_file);
+    video_settings_start(options.video, options.settings);
     host_keymap_load(s_folder + "/config.ini");
     psx_host_pause_set_refuse_probe(refuses_pause);
     psx_disc_tray_set_host_hook(disc_was_changed, nullptr);

@@ -16,14 +16,14 @@ using PSXTovelV4::UserSettings;
 
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
-static std::string s_settings_file;
+static PSXTovelV4::SettingsFiles s_files;
 static int s_kept_volume;
 static bool s_kept_pause_in_menu;
 static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
 
-void video_settings_start(const PsxHostVideoSettings& running, const std::string& settings_file) {
+void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files) {
     s_running = s_chosen = running;
-    s_settings_file = settings_file;
+    s_files = files;
     s_kept_volume = host_volume_get();
     s_kept_pause_in_menu = g_pause_in_menu;
     if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
@@ -67,8 +67,8 @@ void tell_unsaved(const std::string& why) {
 }
 
 static void keep(const std::function<void(UserSettings&)>& change) {
-    if (s_settings_file.empty()) return;
-    const std::string why = change_user_settings(s_settings_file, change);
+    if (s_files.common.empty()) return;
+    const std::string why = change_user_settings(s_files, change);
     if (!why.empty()) tell_unsaved(why);
 }
 

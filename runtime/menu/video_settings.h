@@ -2,13 +2,14 @@
 // program starts again. Either way it is kept in settings.toml.
 #pragma once
 
+#include "config/user_settings.h"
 #include "runtime/menu/menu_host.h"
 
 #include <string>
 
-// Start-up: what the program runs with, and where the player's choices are kept ("": nowhere). The window's fullscreen
+// Start-up: what the program runs with, and where the player's choices are kept, if at all. The window's fullscreen
 // mode is asked of the window.
-void video_settings_start(const PsxHostVideoSettings& running, const std::string& settings_file);
+void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files);
 
 void psx_video_current(PsxHostVideoSettings* out);
 // Returns the restart bits that are left.

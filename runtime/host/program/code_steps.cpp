@@ -50,12 +50,6 @@ int translate_bios(Start& start) {
     return GO_ON;
 }
 
-// Whatever a title says, what is made for it stays in its folder.
-static std::string folder_name(const std::string& game) {
-    const std::string name = fs::path(game).filename();
-    return name.empty() || name == "." || name == ".." ? "UNKNOWN" : name;
-}
-
 static std::string captures_file(const std::string& game) {
     const fs::path file = env_text("PSX_OVERLAY_CAPTURES"), root = env_text("PSX_OVERLAY_CAPTURE_ROOT");
     return file.empty() && !root.empty() ? root / game / "overlay_captures.json" : file;
@@ -66,7 +60,7 @@ int start_overlays(Start& start) {
     if (!title.overlay_cache) return GO_ON;
     OverlayOptions options;
     options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
-    options.game_id = folder_name(start.title.id);
+    options.game_id = kept_place(start.owner, options.cache_root, "", start.state_folder).filename();
     options.config_hash = overlay_codegen_config_hash(start.title);
     options.captures = captures_file(options.game_id);
     options.compile_command = compile_command(start, title.overlay_autocompile_cmd);

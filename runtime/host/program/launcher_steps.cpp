@@ -10,6 +10,7 @@
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/disc/iso_reader.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/game_mode.h"
@@ -29,6 +30,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
@@ -41,15 +43,13 @@ int start_another_region(Start& start) {
 
 // --- Whether it opens ---
 
-static fs::path disc_so_far(const Start& start) { return known_disc(start.choices.disc, start.args.disc, start.argv[0]); }
-
 static bool may_show_launcher(const Start& start) {
     return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
 }
 
-// Whose disc is gone needs it, even if he always skips it.
+// Whose disc is gone, or only its cue sheet is left, needs it, even if he always skips it.
 static bool wants_launcher(const Start& start) {
-    const bool lacks_disc = !start.title.config_path.empty() && disc_so_far(start).empty();
+    const bool lacks_disc = !start.title.config_path.empty() && !PS1::ISOReader().Open(disc_so_far(start));
     return may_show_launcher(start) && (start.args.force_launcher || !start.settings.skip_launcher || lacks_disc);
 }
 
@@ -59,10 +59,65 @@ int look_for_game_mode(Start& start) {
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
     start.settings.skip_launcher |= !disc_so_far(start).empty();
-    start.fullscreen = !wants_launcher(start);
+    start.fullscreen = true;
     log_info("game mode (%s): fullscreen, %s", reason,
-             start.fullscreen ? "no launcher" : "launcher first (no disc set up yet)");
+             wants_launcher(start) ? "launcher first (no disc set up yet)" : "no launcher");
     return GO_ON;
+}
+
+// --- The player's settings ---
+
+// With everything that is usual said as well.
+static UserSettings describe_settings(const Start& start) {
+    UserSettings s = start.settings;
+    s.memcard_card1 = card_file(start, 0);
+    s.memcard_card2 = card_file(start, 1);
+    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
+    const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start), start.settings.disc_selected);
+    s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
+    return s;
+}
+
+static void keep_multitap_in_title(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
+                                   const fs::path& title) {
+    if (!title.empty() && shown.multitap_analog != edited.multitap_analog)
+        PSXTovelV4::upsert_game_toml_controller_bool(title, "multitap_analog", edited.multitap_analog != 0);
+}
+
+static void use_bios(const std::string& path, Start& start) {
+    remember_paths("bios.cfg", {path});
+    start.args.bios_chosen = !path.empty();
+    start.args.bios = path.empty() ? "bios/openbios.bin" : path;
+}
+
+// While the launcher's window is open.
+static struct {
+    Start* start;
+    TovelLauncherCSettings shown; // as it got them
+    std::string unsaved;          // why something that was set can't be kept; "": all is
+} s_launcher;
+
+static void keep_settings(const TovelLauncherCSettings& edited) {
+    Start& start = *s_launcher.start;
+    const auto take = [&](UserSettings& kept) {
+        launcher_settings_into(s_launcher.shown, edited, start.title.runtime.languages, kept);
+    };
+    const std::string unsaved = change_user_settings(settings_files(start), take);
+    if (s_launcher.unsaved.empty()) s_launcher.unsaved = unsaved;
+    take(start.settings);
+    take_player_settings(start);
+}
+
+static void select_game(const char* disc, TovelLauncherCSettings* settings) {
+    Start& start = *s_launcher.start;
+    if (owner_of(start.title, disc).name == start.owner.name) return;
+    const i32 number = std::exchange(settings->disc_selected, s_launcher.shown.disc_selected); // the new one's already
+    keep_settings(*settings);
+    take_game_settings(start, disc);
+    take_player_settings(start);
+    launcher_settings_from_game(describe_settings(start), start.title.runtime.languages, *settings);
+    s_launcher.shown = *settings;
+    settings->disc_selected = number;
 }
 
 // --- The game ---
@@ -178,10 +233,13 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.languages = {texts.languages.data(), nullptr, i32(texts.languages.size())};
     info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* disc) {
         const int told = ae_disc_recognise(path, disc);
-        if (told) PSXTovelV4::mod_runtime_set_disc_serial(disc->serial); // the page "Mods" tells what is for another game
+        if (!told) return told;
+        use_mods_for(*s_launcher.start, path); // the page "Mods" shows another game's, and what isn't for it
+        copy_text(disc->artwork, owner_of(s_launcher.start->title, path).name.c_str());
         return told;
     };
     info.disc_examined = ae_disc_examined;
+    info.game_selected = select_game;
     info.bios_verify = ae_bios_verify;
     if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;
     info.memcard_inspect = ae_memcard_inspect;
@@ -191,6 +249,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.disc_selection_locked = PSXTovelV4::regional::disc_selection_is_locked();
     info.regional_artwork = texts.artwork.c_str();
     info.quick_controls = title.runtime.quick_controls;
+    info.on_television = start.fullscreen;
 }
 
 static void offer_tools(TovelLauncherCGameInfo& info) {
@@ -200,43 +259,6 @@ static void offer_tools(TovelLauncherCGameInfo& info) {
         info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
     }
     psx_game_codegen_setup_apply(&info);
-}
-
-// --- The player's settings ---
-
-// With everything that is usual said as well.
-static UserSettings describe_settings(const Start& start) {
-    UserSettings s = start.settings;
-    s.memcard_card1 = card_file(start, 0);
-    s.memcard_card2 = card_file(start, 1);
-    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
-    const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start));
-    s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
-    return s;
-}
-
-static void keep_multitap_in_title(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
-                                   const fs::path& title) {
-    if (!title.empty() && shown.multitap_analog != edited.multitap_analog)
-        PSXTovelV4::upsert_game_toml_controller_bool(title, "multitap_analog", edited.multitap_analog != 0);
-}
-
-static void use_bios(const std::string& path, Start& start) {
-    remember_paths("bios.cfg", {path});
-    start.args.bios_chosen = !path.empty();
-    start.args.bios = path.empty() ? "bios/openbios.bin" : path;
-}
-
-// The player has seen it, and may have chosen another than the command line's. Only a title's discs are remembered:
-// others would stand in its way the next time.
-static void use_disc(const fs::path& path, const fs::path& shown, Start& start, UserSettings& settings) {
-    if (path.empty()) return;
-    const fs::path disc = normalize_disc_path_for_launch(path);
-    start.args.disc = disc;
-    if (start.title.config_path.empty() || disc == shown) return;
-    settings.disc_path = disc;
-    settings.has_disc_path = true;
-    remember_paths("disc.cfg", {disc});
 }
 
 // --- The window ---
@@ -260,11 +282,13 @@ static int run_launcher(Start& start) {
     launcher_settings_from(settings, languages, shown);
     if (info.netplay && info.netplay->lobby_url_set && settings.has_lobby_url)
         info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.c_str());
-    if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad())
-        shown.source[0] = SOURCE_KEYBOARD; // any gamepad, and the keyboard until there is one
+    if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad()) {
+        shown.source[0] = SOURCE_KEYBOARD;
+        shown.any_pad[0] = true; // until there is one
+    }
+    s_launcher = {&start, shown, ""};
     TovelLauncherCSettings edited = shown;
-    fs::path disc = disc_so_far(start);
-    if (disc.empty()) disc = start.choices.disc; // which isn't there
+    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // there or not
     char chosen[1024] = "";
     texts.window_title = window_title(start, disc) + " - Launcher";
     launcher_boot_timing_mark("host:setup_checks_done");
@@ -274,10 +298,12 @@ static int run_launcher(Start& start) {
     launcher_boot_timing_mark("host:after_run_window");
     if (result == LAUNCHER_CANNOT_START || result == LAUNCHER_REGIONAL_HANDOFF) return result;
 
-    std::string unsaved = PSXTovelV4::change_user_settings(settings_file(start), [&](UserSettings& kept) {
-        launcher_settings_into(shown, edited, languages, kept);
-        if (result == LAUNCHER_PLAY) use_disc(chosen, disc, start, kept);
-    });
+    keep_settings(edited);
+    std::string& unsaved = s_launcher.unsaved;
+    if (result == LAUNCHER_PLAY && *chosen) { // the player has seen it, and may have chosen another than the command line's
+        start.args.disc = normalize_disc_path_for_launch(chosen);
+        if (start.args.disc != disc && unsaved.empty()) unsaved = keep_disc_choice(start, start.args.disc);
+    }
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (start.has_mods) {
@@ -289,8 +315,6 @@ static int run_launcher(Start& start) {
         tell_unsaved(unsaved);
     else if (!unsaved.empty())
         launcher_warning("Settings", "What you chose can't be saved:\n\n" + unsaved);
-    launcher_settings_into(shown, edited, languages, start.settings);
-    take_player_settings(start);
     for (const int i : {0, 1})
         if (edited.source[i] == SOURCE_GAMEPAD) start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;

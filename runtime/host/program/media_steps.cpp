@@ -12,6 +12,7 @@
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/menu/osd.h"
+#include "runtime/menu/video_settings.h"
 
 #include <cstdlib>
 
@@ -49,6 +50,12 @@ static int admit_disc_to_netplay(const Start& start) {
     return EXIT_FAILURE;
 }
 
+fs::path disc_so_far(const Start& start) {
+    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]);
+    std::error_code ignored;
+    return fs::exists(disc, ignored) ? disc : fs::path();
+}
+
 int choose_disc(Start& start) {
     const fs::path& wanted = start.choices.disc;
     // A console runs without a disc; only a title, or who names a disc, needs it.
@@ -56,10 +63,19 @@ int choose_disc(Start& start) {
         if (!wanted.empty() && validate_disc_for_launch(wanted, "")) start.disc = wanted;
         return GO_ON;
     }
+    const bool had_disc = !disc_so_far(start).empty();
     start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
-    if (!start.disc.empty()) return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
-    log_error("no disc image selected; exiting.");
-    return EXIT_FAILURE;
+    if (start.disc.empty()) {
+        log_error("no disc image selected; exiting.");
+        return EXIT_FAILURE;
+    }
+    if (!had_disc) { // it was picked just now
+        take_game_settings(start, start.disc);
+        take_player_settings(start);
+        if (const std::string unsaved = keep_disc_choice(start, start.disc); !unsaved.empty()) tell_unsaved(unsaved);
+    }
+    start_anew_with_disc(start.disc);
+    return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
 }
 
 int choose_bios(Start& start) {
@@ -78,6 +94,18 @@ BootProgram program_on(const Start& start, const fs::path& disc) {
 
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
 
+// The game runs until it needs what isn't there.
+static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
+    constexpr int SHOWN_MS = 10000;
+    const DiscImageCheck disc = validate_disc_image(start.disc, "");
+    std::string text = disc.cut;
+    if (game.file.empty() && disc.header_readable)
+        text += (text.empty() ? "" : "\n") + std::string("The program that this disc starts can't be read.");
+    if (text.empty()) return;
+    log_warn("%s", text.c_str());
+    host_osd_warn(text.c_str(), SHOWN_MS);
+}
+
 int expect_game(Start& start) {
     if (start.disc.empty()) return GO_ON;
     const BootProgram game = program_on(start, start.disc);
@@ -88,11 +116,7 @@ int expect_game(Start& start) {
     else
         log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
                  "will be conservative");
-    // Half a copy, mostly; the window would close without a word.
-    if (game.file.empty() && validate_disc_image(start.disc, "").header_readable)
-        launcher_warning("Disc Image Warning",
-                         "The program that this disc starts can't be read.\n\nThis may be the wrong game or "
-                         "a corrupt image. The runtime will try to run it anyway.");
+    tell_of_half_a_copy(start, game);
     return GO_ON;
 }
 
@@ -101,12 +125,19 @@ fs::path card_file(const Start& start, int slot) {
     return chosen.empty() ? start.state_folder / (slot ? "card2.mcd" : "card1.mcd") : chosen;
 }
 
-// A game that finds no card lets the player go on without one.
-static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const fs::path& state_folder) {
+static bool is_gone(const fs::path& chosen_card) {
+    std::error_code ignored;
+    return !chosen_card.empty() && !fs::exists(chosen_card, ignored);
+}
+
+// A game that finds no card lets the player go on without one, or on a new one without his saves.
+static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
+                                  const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;
     std::string text;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
-        const char* const problem = memcard_problem(slot);
+        const char* problem = memcard_problem(slot);
+        if (!problem && were_gone[slot] && memcard_is_present(slot)) problem = "It was gone. This one is new";
         if (!problem) continue;
         if (files[slot].parent_path() == state_folder && !folder_is_writable(state_folder))
             return host_osd_warn("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
@@ -120,8 +151,9 @@ int plug_in_pads_and_cards(Start& start) {
     const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
     const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
                                              {files[1].c_str(), start.settings.memcard_enable2}};
+    const bool were_gone[CARD_SLOTS] = {is_gone(start.settings.memcard_card1), is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    tell_of_missing_cards(files, start.state_folder);
+    tell_of_missing_cards(files, were_gone, start.state_folder);
     atexit(memcard_flush_all);
     return GO_ON;
 }

@@ -52,12 +52,11 @@ int audit_mods(Start& start) {
 // What the player sets in the game's own menus.
 int keep_game_options(Start& start) {
     const PSXTovelV4::GameConfig& title = start.title;
-    if (title.config_path.empty()) return GO_ON;
+    if (!is_disc_of_title(title, start.disc)) return GO_ON;
     try {
         const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
-        const std::string name = title.id.empty() ? "game" : fs::path(title.id).filename().string();
-        const fs::path file = start.state_folder / (name + ".options");
+        const fs::path file = kept_place(start.owner, start.state_folder, ".options", start.state_folder);
         game_options_configure(file, options);
         atexit(game_options_save_now);
         log_info("game options persistence armed (%zu field(s)) -> %s", options.size(), file.c_str());
@@ -87,6 +86,18 @@ int read_mods(Start& start) {
     if (!PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc, start.title.exe_path, &error))
         launcher_warning("Mods", error);
     start.has_mods = true;
+    return GO_ON;
+}
+
+// Each game has its own. Which one it is may change in the launcher, and when its disc is chosen.
+void use_mods_for(const Start& start, const fs::path& disc) {
+    std::string error;
+    if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, start.state_folder, &error))
+        launcher_warning("Mods", error);
+}
+
+int use_mods_of_game(Start& start) {
+    use_mods_for(start, start.disc.empty() ? disc_so_far(start) : start.disc);
     return GO_ON;
 }
 

@@ -25,23 +25,6 @@
 namespace fs = std::filesystem;
 using PSXTovelV4::UserSettings;
 
-// Out of the way, so that the next save doesn't write over what can still be mended.
-static void set_broken_file_aside(const fs::path& file) {
-    fs::path aside = file;
-    aside += ".bad";
-    std::error_code error;
-    fs::remove(aside, error);
-    fs::rename(file, aside, error);
-    const std::string place =
-        error ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside.string();
-    launcher_warning("Settings file ignored",
-                     "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run "
-                     "(renderer, BIOS/disc paths, everything).\n\n" +
-                         place +
-                         "\n\nFix the syntax error and restore the file, or set your options again from the "
-                         "launcher (a fresh settings.toml will be written).");
-}
-
 // --- What can't be so ---
 
 static bool is_fov_scale(double scale) { return std::isfinite(scale) && scale > 0 && scale <= 8; }
@@ -61,14 +44,14 @@ static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::Runtime
 
 // --- Discs, cards and the BIOS ---
 
+// The one that was chosen for the title. It may be gone by now, or another game's; then the title's own will do.
 static void find_disc(const UserSettings& s, Start& start) {
     if (!s.has_disc_path) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
-    // It may be gone by now, or another title's; then this title's own will do.
     const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
     std::error_code ignored;
     const bool has_own = fs::exists(start.choices.disc, ignored);
-    if (!has_own || (check.found && check.id_matches)) start.choices.disc = chosen;
+    if (check.found ? check.id_matches : !has_own) start.choices.disc = chosen;
 }
 
 static void find_bios(const UserSettings& s, Start& start) {
@@ -106,23 +89,18 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
         log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", s.aspect_w, s.aspect_h);
 }
 
-fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
-
 int read_player_settings(Start& start) {
-    const fs::path file = settings_file(start);
-    const UserSettings usual = start.settings;
-    const UserSettings& settings = start.settings = PSXTovelV4::load_user_settings(file, usual);
-    if (settings.syntax_error) set_broken_file_aside(file);
-    if (!settings.unreadable.empty())
-        launcher_warning("Settings file ignored",
-                         "settings.toml can't be read, so the settings in it don't count for this run, and none are "
-                         "saved:\n\n" +
-                             settings.unreadable);
-    refuse_nonsense(usual, start.title.runtime, start.settings);
-    find_disc(settings, start);
-    find_bios(settings, start);
+    if (const char* disc = env_text("PSX_DISC"); *disc) start.args.disc = disc;
+    unsetenv("PSX_DISC"); // told once
+    find_remembered_disc(start);
+    start.usual = start.settings;
+    start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
+    take_game_settings(start, disc_so_far(start));
+    refuse_nonsense(start.usual, start.title.runtime, start.settings);
+    find_disc(start.settings, start);
+    find_bios(start.settings, start);
     take_player_settings(start);
-    leave_to_mods(settings, start.title.runtime);
+    leave_to_mods(start.settings, start.title.runtime);
     return GO_ON;
 }
 

@@ -37,7 +37,7 @@ int open_session(Start& start) {
 int attach_menu(Start& start) {
     MenuOptions options;
     options.folder = exe_dir_from_argv(start.argv[0]);
-    options.settings_file = settings_file(start);
+    options.settings = settings_files(start);
     options.video = start.choices.video;
     options.video.fullscreen = start.choices.session.fullscreen;
     tovel_overlay_setup(options);

@@ -4,6 +4,7 @@
 #include "config/game_config.h"
 #include "config/user_settings.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/host/owner.h"
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
@@ -29,6 +30,8 @@ struct Start {
     // What holds for this run: the title's wishes, over them the player's, over those what he changes in the launcher. The
     // command line comes last. has_: the player chose it.
     PSXTovelV4::UserSettings settings;
+    PSXTovelV4::UserSettings usual; // the title's wishes alone
+    Owner owner;                    // of the disc that is chosen so far
     Choices choices;
     std::filesystem::path mods = "mods"; // their folder, from the program's on
     bool has_mods = false;
@@ -37,7 +40,7 @@ struct Start {
     std::filesystem::path disc;          // empty: none
     std::string disc_serial;             // "" when it has none
     std::filesystem::path bios;
-    bool fullscreen = false;
+    bool fullscreen = false; // game mode: in front of a television
     CPUState* cpu = nullptr;
 };
 
@@ -64,6 +67,7 @@ int check_disc_only(Start& start);
 int register_bios_images(Start& start);
 int look_for_game_mode(Start& start);
 int choose_state_folder(Start& start);
+int use_mods_of_game(Start& start);
 int show_launcher(Start& start);
 int apply_choices(Start& start);
 int keep_game_options(Start& start);
@@ -95,12 +99,25 @@ int announce_run(Start& start);
 
 // --- Between the steps ---
 BootProgram program_on(const Start& start, const std::filesystem::path& disc);
+void use_mods_for(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-std::filesystem::path settings_file(const Start& start);
-// What follows from them for this title, once they were read or changed in the launcher.
+std::filesystem::path disc_so_far(const Start& start); // empty unless it is there
+// What follows from the settings for this title, once they were read or changed in the launcher.
 void take_player_settings(Start& start);
+void prefer_fast_renderer(Start& start); // by that: without a graphics card OpenGL is the slowest
+
+// --- What the player chose for one game (game_settings.cpp) ---
+PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
+PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file,
+                                            const PSXTovelV4::UserSettings& usual); // tells faults
+// It is the turn of this disc's game: its settings take the place of the last one's.
+void take_game_settings(Start& start, const std::filesystem::path& disc);
+// Where the title's own disc isn't where its description says, the one that was chosen instead.
+void find_remembered_disc(Start& start);
+std::string keep_disc_choice(const Start& start, const std::filesystem::path& disc); // returns why it can't be saved; "": it is
+
 // The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
 int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

@@ -1,14 +1,12 @@
-// Savestates: whose they are, where they lie, and the one that the run begins with.
+// Savestates: where they lie, for whom they are, and the one that the run begins with.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
 #include "common/text.h"
-#include "config/host_paths.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/disc_choice.h"
 #include "runtime/memory/memory.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/state/rewind.h"
@@ -19,16 +17,8 @@
 
 namespace fs = std::filesystem;
 
-static bool is_disc_of_title(const Start& start) {
-    const std::string expected = expected_serial_for_disc(start.disc, start.title.id);
-    if (expected.empty()) return !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
-    return same_in_any_case(start.disc_serial, expected) ||
-           (start.disc_serial.empty() && PSXTovelV4::identify_disc(start.disc, expected).serial_match);
-}
-
 struct GameDisc {
     fs::path image;
-    std::string serial;
     BootProgram program;
 };
 
@@ -37,23 +27,9 @@ static GameDisc disc_for_states(const Start& start) {
     if (cdrom_disc_selected() > 1) {
         const fs::path first = cdrom_disc_roster_path(1);
         const BootProgram program = program_on(start, first);
-        if (!program.file.empty()) return {first, PSXTovelV4::identify_disc(first).serial, program};
+        if (!program.file.empty()) return {first, program};
     }
-    return {start.disc, start.disc_serial, boot_program()};
-}
-
-// The folder of a game's savestates among those of others; "" for the title that this program comes with.
-static std::string name_for_states(const Start& start, const GameDisc& disc) {
-    if (start.disc.empty() || boot_program_is_own_title()) return "";
-    if (is_disc_of_title(start)) {
-        std::error_code error;
-        const fs::path own_title = resolve_existing_runtime_path("game.toml", start.argv[0]);
-        if (fs::equivalent(start.title.config_path, own_title, error)) return "";
-        if (!start.title.id.empty()) return uppered(start.title.id); // one for all of its discs
-    }
-    if (!disc.serial.empty()) return disc.serial;
-    const std::string program = boot_program_fingerprint(disc.program);
-    return program.empty() ? PSXTovelV4::identify_disc(disc.image).toc_fingerprint.substr(0, 16) : program;
+    return {start.disc, boot_program()};
 }
 
 // A guest may remember where files lie on its disc, and would run whatever another version has there.
@@ -70,8 +46,9 @@ int prepare_savestates(Start& start) {
     savestate_set_disc_scope(cdrom_disc_selected());
     const GameDisc disc = disc_for_states(start);
     savestate_set_program(version_for_states(disc));
+    if (!start.owner.came_along) kept_place(start.owner, start.state_folder / "savestates" / name, "", start.state_folder);
     savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
-                        psx_bios_bundled()->image->image_wordsum, name_for_states(start, disc));
+                        psx_bios_bundled()->image->image_wordsum, start.owner.came_along ? "" : start.owner.name);
     psx_rewind_configure(bios, disc.program.entry);
     psx_selfcheck_init();
     const char* slot = env_text("PSX_LOAD_SLOT");

@@ -1,0 +1,152 @@
+// What the player chose for one game: where it lies, how another game's takes its place, and what is left of the time when one
+// file held for all of them.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "config/host_paths.h"
+#include "config/remembered.h"
+#include "platform/files.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/messages.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+using PSXTovelV4::GameSettings;
+using PSXTovelV4::SettingsFiles;
+using PSXTovelV4::UserSettings;
+
+constexpr char GAMES[] = "games";
+
+static fs::path folder_of_states(const Start& start) {
+    return PSXTovelV4::host_resolve(exe_dir_from_argv(start.argv[0]), start.settings.memcard_dir);
+}
+
+SettingsFiles settings_files(const Start& start) {
+    const fs::path folder = exe_dir_from_argv(start.argv[0]);
+    if (start.owner.came_along) return {folder / "settings.toml", {}};
+    return {folder / "settings.toml", kept_place(start.owner, folder / GAMES, ".toml", folder_of_states(start))};
+}
+
+// --- Reading ---
+
+// Out of the way, so that the next save doesn't write over what can still be mended.
+static void set_broken_file_aside(const fs::path& file) {
+    const std::string name = file.filename().string();
+    fs::path aside = file;
+    aside += ".bad";
+    std::error_code error;
+    fs::remove(aside, error);
+    fs::rename(file, aside, error);
+    const std::string place =
+        error ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside.string();
+    launcher_warning(
+        "Settings file ignored",
+        name +
+            " has a TOML syntax error, so ALL settings in it were ignored this run "
+            "(renderer, BIOS/disc paths, everything).\n\n" +
+            place + "\n\nFix the syntax error and restore the file, or set your options again from the launcher (a fresh " +
+            name + " will be written).");
+}
+
+UserSettings read_settings_file(const fs::path& file, const UserSettings& usual) {
+    std::vector<std::string> remarks;
+    const UserSettings settings = load_user_settings(file, usual, &remarks);
+    for (const std::string& remark : remarks) log_warn("%s: %s", file.c_str(), remark.c_str());
+    if (settings.syntax_error) set_broken_file_aside(file);
+    if (!settings.unreadable.empty())
+        launcher_warning("Settings file ignored",
+                         file.filename().string() +
+                             " can't be read, so the settings in it don't count for this run, and none are "
+                             "saved:\n\n" +
+                             settings.unreadable);
+    return settings;
+}
+
+// --- From when settings.toml held for every game ---
+// Whoever was played then begins with what it said. Nothing of that reaches other games.
+
+static bool has_saves(const fs::path& card, const std::string& serial) {
+    std::string bytes;
+    return read_text_file(card, bytes, CARD_FILE_BYTES_MOST) == FileRead::ok && bytes.find(serial) != bytes.npos;
+}
+
+static void take_earlier_settings(const Start& start) {
+    const fs::path folder = exe_dir_from_argv(start.argv[0]);
+    divide_among_games(folder / "settings.toml", folder / GAMES, ".earlier", folder_of_states(start));
+    const SettingsFiles files = settings_files(start);
+    if (files.game.empty() || file_exists(files.game)) return;
+    const fs::path earlier = kept_place(start.owner, folder / GAMES, ".earlier", folder_of_states(start));
+    if (!file_exists(earlier)) return;
+    const PSXTovelV4::GameConfig& title = start.title;
+    GameSettings kept = PSXTovelV4::load_user_settings(earlier);
+
+    const fs::path last = resolve_persisted_disc_path(kept.disc_path, folder); // mostly another game's
+    std::error_code ignored;
+    const bool is_listed =
+        std::ranges::any_of(title.discs, [&](const fs::path& own) { return fs::equivalent(own, last, ignored); });
+    if (!is_listed && (title.id.empty() || !is_disc_of_title(title, last))) kept.has_disc_path = kept.has_disc_selected = false;
+
+    // A card that was chosen for another game may have hidden this one's saves.
+    const auto keep_card = [&](bool& has, const fs::path& chosen, const char* usual) {
+        const std::string& serial = start.owner.name;
+        has = has && (has_saves(PSXTovelV4::host_resolve(folder, chosen), serial) ||
+                      !has_saves(folder_of_states(start) / usual, serial));
+    };
+    keep_card(kept.has_memcard_card1, kept.memcard_card1, "card1.mcd");
+    keep_card(kept.has_memcard_card2, kept.memcard_card2, "card2.mcd");
+    const std::string unsaved = change_user_settings(files, [&](GameSettings& settings) { settings = kept; });
+    if (unsaved.empty()) fs::remove(earlier, ignored);
+}
+
+// --- Its disc, where it isn't the described one ---
+
+// Without an id the game isn't known before its disc is. disc.cfg belongs to the title that the program starts by itself.
+static fs::path disc_memory(const Start& start) {
+    const Owner owner = owner_of(start.title, "");
+    return start.args.game.empty() || owner.came_along ? fs::path("disc.cfg") : fs::path(GAMES) / (owner.name + ".cfg");
+}
+
+static bool lacks_described_disc(const Start& start) {
+    std::error_code ignored;
+    return start.title.discs.empty() || !fs::exists(start.title.discs[0], ignored);
+}
+
+void find_remembered_disc(Start& start) {
+    if (start.title.config_path.empty() || !lacks_described_disc(start)) return;
+    const fs::path last = resolve_persisted_disc_path(remembered_path(disc_memory(start)), exe_dir_from_argv(start.argv[0]));
+    if (file_exists(last) && is_disc_of_title(start.title, last)) start.choices.disc = last;
+}
+
+std::string keep_disc_choice(const Start& start, const fs::path& disc) {
+    if (start.title.config_path.empty()) return ""; // others would stand in its way the next time
+    if (lacks_described_disc(start)) remember_paths(disc_memory(start), {disc});
+    return change_user_settings(settings_files(start), [&](GameSettings& settings) {
+        settings.has_disc_path = true;
+        settings.disc_path = disc;
+    });
+}
+
+// --- Whose turn it is ---
+
+void take_game_settings(Start& start, const fs::path& disc) {
+    start.owner = owner_of(start.title, disc);
+    take_earlier_settings(start);
+    const SettingsFiles files = settings_files(start);
+    GameSettings& settings = start.settings;
+    if (files.game.empty()) {
+        settings = load_user_settings(files.common, start.usual);
+    } else {
+        UserSettings own = read_settings_file(files.game, start.usual);
+        settings = own;
+        static_cast<GameSettings&>(own) = start.usual;
+        if (!own.is_locked() && own != start.usual)
+            log_warn("%s: only disc, memory cards, kind of pad and language are each game's own; all else counts in %s alone",
+                     files.game.c_str(), files.common.c_str());
+    }
+
+    const auto& languages = start.title.runtime.languages;
+    const auto is_offered = [&](const auto& language) { return language.code == settings.language; };
+    if (!languages.empty() && std::ranges::none_of(languages, is_offered)) settings.language = start.usual.language;
+}

@@ -1,0 +1,167 @@
+// Somebody has many games and one program: what belongs to one of them never reaches another.
+#include "common/text.h"
+#include "config/names.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/program/start_steps.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The test's folder is the program's.
+struct Games : testing::Test {
+    TempFolder folder;
+
+    Games() {
+        setenv("APPIMAGE", (folder.path / "psxtovel").c_str(), 1);
+        host_messages_unattended(true);
+    }
+    ~Games() { unsetenv("APPIMAGE"); }
+
+    // GAME/disc.iso boots `program`; two games with the same one differ in its bytes.
+    fs::path add_disc(const std::string& game, const std::string& program, const char* image = "disc.iso") const {
+        std::string bytes = read_all("guest/test_hello.exe");
+        bytes.replace(bytes.size() - game.size(), game.size(), game);
+        const std::string boot = "BOOT = cdrom:\\" + program + ";1\r\n";
+        std::vector<DiscFile> files;
+        files.push_back(memory_file("SYSTEM.CNF", {boot.begin(), boot.end()}));
+        files.push_back(memory_file(program, {bytes.begin(), bytes.end()}));
+        std::vector<std::string> warnings;
+        const auto data = std::make_shared<FileSystem>("GAME", std::move(files), warnings);
+        Disc disc;
+        disc.tracks = {{false, 0, data->sector_count()}};
+        disc.read = [data](u32 sector, u8* out) { data->read(sector, out); };
+        fs::create_directories(folder.path / game);
+        write_iso(disc, folder.path / game / image);
+        return folder.path / game / image;
+    }
+    // `rest`: lines of [game], and what follows it.
+    std::string describe(const std::string& game, const std::string& program, const std::string& rest = "") const {
+        const std::string text =
+            "[toveliler]\nseeds = 's'\n[game]\nname = 'My Game'\ndisc = 'disc.iso'\nexe = '" + program + "'\n";
+        return folder.write(game + "/game.toml", text + rest);
+    }
+    static Start start(const std::string& description, const fs::path& disc = {}) {
+        static char program[] = "psxtovel", *arguments[] = {program, nullptr};
+        Start start;
+        start.argv = arguments;
+        start.args.game = description;
+        start.args.disc = disc;
+        EXPECT_EQ(read_title(start), GO_ON);
+        EXPECT_EQ(read_player_settings(start), GO_ON);
+        return start;
+    }
+    static std::string name(const Start& start) { return start.owner.name; }
+};
+
+TEST_F(Games, AreKnownByTheirIdElseByTheirDisc) {
+    const fs::path alpha = add_disc("alpha", "SLUS_111.11"), bravo = add_disc("bravo", "MAIN.EXE"),
+                   delta = add_disc("delta", "MAIN.EXE");
+    EXPECT_EQ(name(start("", alpha)), "SLUS-11111");
+    EXPECT_EQ(name(start(describe("alpha", "SLUS_111.11", "id = 'slus-11111'\n"))), "SLUS-11111");
+    EXPECT_EQ(name(start(describe("bravo", "MAIN.EXE", "id = '../mine'\n"))), "_._MINE") << "of the player's own choice";
+    EXPECT_EQ(name(start(folder.path / "bravo/game.toml", alpha)), "SLUS-11111") << "another game's disc";
+
+    const std::string digest = name(start(describe("bravo", "MAIN.EXE")));
+    EXPECT_EQ(digest.size(), 16u);
+    EXPECT_EQ(name(start("", bravo)), digest);
+    EXPECT_NE(name(start(describe("delta", "MAIN.EXE"))), digest);
+    fs::remove(bravo);
+    fs::remove(delta);
+    EXPECT_NE(name(start(folder.path / "bravo/game.toml")), name(start(folder.path / "delta/game.toml")))
+        << "both are called My Game";
+    EXPECT_TRUE(start(describe("disc", "MAIN.EXE")).owner.came_along);
+}
+
+TEST_F(Games, HaveTheirOwnSettings) {
+    add_disc("alpha", "SLUS_111.11");
+    const std::string alpha = describe("alpha", "SLUS_111.11", "[controller]\np1_mode = 'analog'\n");
+    const fs::path golf = add_disc("golf", "MAIN.EXE");
+    EXPECT_EQ(start("", golf).settings.pad_mode[0], PLAYER_BY_GAME) << "plain until the game switches it";
+
+    const auto choose = [](PSXTovelV4::UserSettings& settings) {
+        settings.has_pad_mode[0] = settings.has_memcard_card1 = settings.has_volume = true;
+        settings.pad_mode[0] = PLAYER_DIGITAL;
+        settings.memcard_card1 = "golf.mcd";
+        settings.volume = 40;
+    };
+    EXPECT_EQ(change_user_settings(settings_files(start("", golf)), choose), "");
+    const Start another = start(alpha), again = start("", golf);
+    EXPECT_EQ(another.settings.pad_mode[0], PLAYER_ANALOG);
+    EXPECT_EQ(another.settings.memcard_card1, "");
+    EXPECT_EQ(another.settings.volume, 40) << "this is for all";
+    EXPECT_EQ(again.settings.pad_mode[0], PLAYER_DIGITAL);
+    EXPECT_EQ(again.settings.memcard_card1, folder.path / "golf.mcd");
+}
+
+TEST_F(Games, StartWithTheirOwnDiscOrNone) {
+    const fs::path bravo = add_disc("bravo", "MAIN.EXE"), alpha = add_disc("alpha", "SLUS_111.11");
+    const std::string of_alpha = describe("alpha", "SLUS_111.11", "id = 'SLUS-11111'\n"),
+                      of_bravo = describe("bravo", "MAIN.EXE");
+    const std::string line = bravo.string() + "\n";
+    folder.write("disc.cfg", line); // from earlier versions, as is this
+    folder.write("settings.toml", "[disc]\npath = '" + bravo.string() + "'\nselected = 2\n");
+    EXPECT_EQ(disc_so_far(start(of_alpha)), alpha);
+    const fs::path elsewhere = folder.path / "elsewhere.iso";
+    for (const std::string& description : {of_alpha, of_bravo}) {
+        const fs::path own = fs::path(description).replace_filename("disc.iso");
+        fs::rename(own, elsewhere);
+        const Start lost = start(description);
+        EXPECT_EQ(disc_so_far(lost), "");
+        EXPECT_EQ(lost.choices.disc, own) << "to say that it isn't there";
+        EXPECT_EQ(keep_disc_choice(lost, elsewhere), "");
+        EXPECT_EQ(disc_so_far(start(description)), elsewhere);
+        fs::rename(elsewhere, own);
+    }
+}
+
+// Descriptions are passed on, and everybody has called his own images as he likes.
+TEST_F(Games, KnowTheirDiscsUnderAnyName) {
+    const fs::path two = add_disc("bravo", "SLUS_222.22", "mine.iso"), another = add_disc("alpha", "SLUS_111.11");
+    const std::string discs = "discs = ['1.iso', '2.iso']\n";
+    for (const std::string serials : {"id = 'SLUS-22221'\ndisc_serials = ['SLUS-22221', 'SLUS-22222']\n", ""}) {
+        const std::string description = describe("bravo", "SLUS_222.21", discs + serials);
+        EXPECT_EQ(name(start(description, two)), serials.empty() ? "SLUS-22222" : "SLUS-22221");
+        EXPECT_EQ(name(start(description, another)), "SLUS-11111");
+        const Start chosen = start(description, two);
+        EXPECT_EQ(keep_disc_choice(chosen, two), "");
+        const auto choose = [](PSXTovelV4::UserSettings& settings) {
+            settings.has_disc_selected = true;
+            settings.disc_selected = 2;
+        };
+        EXPECT_EQ(change_user_settings(settings_files(chosen), choose), "");
+        const Start again = start(description);
+        EXPECT_EQ(disc_so_far(again), two);
+        EXPECT_EQ(roster_index_for_disc(again.title.discs, two, again.settings.disc_selected), 1);
+        EXPECT_EQ(roster_index_for_disc(again.title.discs, another), -1);
+    }
+}
+
+// Once there was one settings.toml for all of them.
+TEST_F(Games, BeginWithWhatHeldForAllIfTheyWerePlayedThen) {
+    const fs::path alpha = add_disc("alpha", "SLUS_111.11"), bravo = add_disc("bravo", "SLUS_222.22"),
+                   golf = add_disc("golf", "SLUS_333.33");
+    folder.write("settings.toml", "[memcard]\ncard1 = 'new.mcd'\n[controller]\np1_mode = 'digital'\n");
+    folder.write("savestates/openbios/SLUS-11111/state", "");
+    folder.write("savestates/openbios/SLUS-22222/state", "");
+    folder.write("card1.mcd", "BASLUS-22222GAME"); // from before the new card
+    EXPECT_EQ(start("", golf).settings.pad_mode[0], PLAYER_BY_GAME);
+    for (int time : {1, 2}) {
+        EXPECT_EQ(start("", alpha).settings.pad_mode[0], PLAYER_DIGITAL) << time;
+        EXPECT_EQ(start("", alpha).settings.memcard_card1, folder.path / "new.mcd") << time;
+        EXPECT_EQ(start("", bravo).settings.memcard_card1, "") << time;
+    }
+}
+
+TEST_F(Games, GoOnWithTheDiscThatWasInBeforeARestart) {
+    const fs::path alpha = add_disc("alpha", "SLUS_111.11"), golf = add_disc("golf", "MAIN.EXE");
+    setenv("PSX_DISC", golf.c_str(), 1);
+    EXPECT_EQ(disc_so_far(start("", alpha)), golf);
+    EXPECT_EQ(disc_so_far(start("", alpha)), alpha) << "told once";
+}
+
+} // namespace
