@@ -7,13 +7,18 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-ModPackageManager::ModPackageManager(fs::path root) : root(std::move(root)) {}
+ModPackageManager::ModPackageManager(fs::path root) { set_root(std::move(root)); }
 
 void ModPackageManager::set_root(fs::path new_root) {
     root = std::move(new_root);
+    set_game("");
     packages.clear();
     chosen = {};
     generated_defaults.clear();
+}
+
+void ModPackageManager::set_game(const std::string& name) {
+    m_selection_file = name.empty() ? root / "state.toml" : root / "games" / (name + ".toml");
 }
 
 fs::path ModPackageManager::installed_root() const { return root / "installed"; }

@@ -3,6 +3,7 @@
 //   bundled/ID/VERSION/manifest.toml     ships with the game
 //   installed/ID/VERSION/manifest.toml   from archives
 //   state.toml                           the player's selection
+//   games/NAME.toml                      the same for another game than the one that the program comes with
 //
 // A manager is a value: copy it to try a selection, move it back to keep it. It has no lock; whoever owns one uses it
 // from one thread at a time. What can fail returns false and puts a text for the player into `error`, which may be null;
@@ -24,6 +25,7 @@ public:
 
     explicit ModPackageManager(std::filesystem::path root = {});
     void set_root(std::filesystem::path root); // forgets packages and selection
+    void set_game(const std::string& name);    // load_state and save_state have its selection from now on; "": state.toml
     std::filesystem::path installed_root() const;
 
     // --- The catalog ---
@@ -92,6 +94,7 @@ public:
     bool developer_channel_available = false;
     bool leaves_out_other_games = false; // the player has several: what is only for another one is no error
     bool leaves_out_other_discs = false; // nor is what is for any game, but for a certain disc
+    bool game_has_several_discs = false; // nor is what is for this one, but for a certain disc
     std::vector<std::string> warnings;
     std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
     std::vector<std::string> excluded_packages;                        // a scan leaves them out silently
@@ -105,6 +108,8 @@ private:
     bool forget_warnings(const std::filesystem::path& folder); // of a version; false: there are none
     bool remove_damaged(const std::filesystem::path& folder, std::string* error);
     bool may_leave_out(const ModPackage& package, const std::string& game_id) const;
+
+    std::filesystem::path m_selection_file;
 };
 
 } // namespace PSXTovelV4

@@ -113,7 +113,8 @@ static void drop_content(ModResolution& plan) {
 bool ModPackageManager::may_leave_out(const ModPackage& package, const std::string& game_id) const {
     if (game_id.empty()) return true; // any other disc is played without what is made for certain games
     if (!other_games_of(package, game_id).empty()) return leaves_out_other_games;
-    return leaves_out_other_discs && !std::ranges::count(package.targets, game_id, &ModTarget::game_id);
+    return game_has_several_discs ||
+           (leaves_out_other_discs && !std::ranges::count(package.targets, game_id, &ModTarget::game_id));
 }
 
 ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,

@@ -1,4 +1,4 @@
-// state.toml: the player's selection on disk.
+// state.toml and its like: the player's selection on disk.
 #include "mods/mods_local.h"
 
 #include "common/toml_text.h"
@@ -67,14 +67,15 @@ static std::string state_text(const ModPackageManager& manager, const ModPackage
 }
 
 bool ModPackageManager::save_state(std::string* error) const {
-    const std::string path = root / "state.toml", text = state_text(*this, *this);
-    ModPackageManager stored(root);
+    const std::string path = m_selection_file, text = state_text(*this, *this);
+    ModPackageManager stored;
+    stored.m_selection_file = m_selection_file;
     if (!stored.load_state(nullptr))
         set_state_aside();
     else if (state_text(stored, *this) == text)
         return true;
     std::error_code problem;
-    std::filesystem::create_directories(root, problem);
+    std::filesystem::create_directories(m_selection_file.parent_path(), problem);
     if (problem) return fail(error, "cannot create mods directory: " + problem.message());
     std::string why;
     return write_file_atomic(path, text.data(), text.size(), &why) || fail(error, "cannot publish state: " + why);
@@ -136,13 +137,13 @@ static void read_feature_state(const toml::value& entry, std::map<std::string, M
 
 bool ModPackageManager::load_state(std::string* error) {
     chosen = {};
-    const std::string path = root / "state.toml";
+    const std::string path = m_selection_file;
     try {
         std::string text, problem;
         const FileRead read = read_text_file(path, text, LARGEST_STATE, &problem);
         if (read == FileRead::missing) return true;
         require(read == FileRead::ok, problem);
-        const toml::value state = parse_toml(text, "state.toml");
+        const toml::value state = parse_toml(text, m_selection_file.filename());
         const i64 format_version = toml::find<i64>(state, "format_version");
         require(format_version == 1 || format_version == 2, "unsupported state format_version");
         for (const auto& [key, value] : table_of(state, "quick_mods"))
@@ -163,7 +164,7 @@ bool ModPackageManager::load_state(std::string* error) {
 
 // Beside the new one, where those who know what it should say can mend it. Older ones stay: they may hold more.
 std::filesystem::path ModPackageManager::set_state_aside() const {
-    const std::filesystem::path path = root / "state.toml";
+    const std::filesystem::path& path = m_selection_file;
     std::filesystem::path aside;
     std::error_code problem;
     for (int number = 1; aside.empty() || std::filesystem::exists(aside, problem); number++)

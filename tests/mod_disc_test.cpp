@@ -1,4 +1,5 @@
 // The disc as mods change it: for the drive, for plugins that read its files, and kept in memory.
+#include "config/game_config.h"
 #include "runtime/disc/iso.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -94,6 +95,35 @@ TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
         EXPECT_EQ(read_changed()[0], data[0]) << number;
     }
     iso_close(disc);
+}
+
+TEST_F(ModDiscTest, WhatIsForAnotherDiscOfTheTitleStaysOut) {
+    const std::string second = folder.path / "second.cue";
+    write_cue(small_disc(9000), second);
+    GameConfig title;
+    title.config_path = "game.toml";
+    title.id = "SLUS-12345";
+    const auto for_second = [&](const std::string& id, const std::string& target) {
+        add(id, "format_version = 11\nid = \"" + id + "\"\nversion = \"1.0.0\"\nname = \"" + id +
+                    "\"\n[[target]]\ngame_id = \"SLUS-12345\"\n" + target + feature("f", true) +
+                    patch("disc_user", u64(sector) * 2048 + 8000, hex_text({&noise(9000, 1)[8000], 2}), "aabb"));
+    };
+    const auto commit = [&](const std::string& disc) {
+        EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", title.id, 0, {}, &error)) << error;
+        EXPECT_TRUE(mod_runtime_set_game(title, disc, folder.path, &error)) << error;
+        return mod_runtime_commit(disc, &error, true) ? int(mods().plan.writes.size()) : -1;
+    };
+    for_second("by-bytes", "");
+    title.discs = {image};
+    EXPECT_EQ(commit(image), -1) << "an outdated mod, for a title with one disc";
+    title.discs = {image, second};
+    EXPECT_EQ(commit(image), 0) << error;
+    EXPECT_EQ(commit(second), 1) << error;
+    std::string digest;
+    ASSERT_TRUE(measured_disc_digest(second, digest, &error));
+    for_second("by-bytes", "disc_sha256 = \"" + digest + "\"\n");
+    EXPECT_EQ(commit(image), 0) << error;
+    EXPECT_EQ(commit(second), 1) << error;
 }
 
 TEST_F(ModDiscTest, ModsForAnotherRevisionAreToldAtOnce) {
@@ -201,7 +231,7 @@ TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
     EXPECT_EQ(image_data(), "two");
     const std::filesystem::path compressed = folder.path / "disc.chd";
     write_chd(small_disc(), compressed);
-    EXPECT_FALSE(commit("three", compressed, 2));
+    EXPECT_FALSE(commit("two", compressed, 2)) << "also when the image is there already";
     EXPECT_NE(error.find("compressed image"), std::string::npos) << error;
     folder.write("decoder",
                  "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // a patch that unpacks to more than it says

@@ -1,4 +1,5 @@
 // What the launcher is told of the mods, and what it changes.
+#include "config/game_config.h"
 #include "launcher/mod_provider.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/launcher_provider.h"
@@ -77,14 +78,49 @@ TEST_F(ModProviderTest, TellsPackagesFeaturesAndOptions) {
     EXPECT_STREQ(resource.status, "Selected path is missing");
 }
 
+static GameConfig described_game(const std::string& id) {
+    GameConfig title;
+    title.config_path = "game.toml";
+    title.id = id;
+    return title;
+}
+
+TEST_F(ModProviderTest, EachGameHasAChoiceOfItsOwn) {
+    add("a", manifest_head("a") + feature("f"));
+    const std::string for_all = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
+    folder.write("mods/state.toml", for_all); // by an earlier version, which has played one of them
+    std::filesystem::create_directories(folder.path / "savestates/openbios/OLD");
+    start();
+    const auto is_on = [&](const char* game) {
+        EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", folder.path, &error)) << error;
+        return feature_at(0).enabled != 0;
+    };
+    EXPECT_TRUE(is_on("OLD"));
+    EXPECT_FALSE(is_on("NEW"));
+    std::filesystem::create_directories(folder.path / "savestates/openbios/NEW");
+    EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
+    EXPECT_TRUE(is_on("OLD"));
+    EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 0)) << last_error();
+    EXPECT_TRUE(is_on("NEW")) << "kept when the player went on to the other";
+    start();
+    EXPECT_FALSE(is_on("OLD"));
+    EXPECT_TRUE(is_on("NEW"));
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml"), for_all) << "of the game that comes along";
+}
+
 TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
     add("t", manifest_head("t") + feature("psx.hd-textures") +
                  "[[resource]]\nfeature = \"psx.hd-textures\"\nid = \"pack\"\nlabel = \"Pack\"\nformat = \"folder\"\n");
     start();
     TovelLauncherCModResource resource;
     ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
-    EXPECT_EQ(resource.path, (folder.path / "mods/texture-packs/GAME").string());
-    EXPECT_TRUE(std::filesystem::is_directory(folder.path / "mods/texture-packs/GAME/replacements"));
+    EXPECT_STREQ(resource.path, "") << "it could be any game's";
+    for (const std::string game : {"GAME", "OTHER"}) {
+        ASSERT_TRUE(mod_runtime_set_game(described_game(game), "", folder.path, &error)) << error;
+        ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
+        EXPECT_EQ(resource.path, (folder.path / "mods/texture-packs" / game).string());
+        EXPECT_TRUE(std::filesystem::is_directory(folder.path / "mods/texture-packs" / game / "replacements"));
+    }
 }
 
 TEST_F(ModProviderTest, RefusedEditsSayWhy) {

@@ -21,9 +21,19 @@ bool preparation_continues(float progress, const char* message, std::string* err
 
 // --- Preparing ---
 
+template <typename Asks> static bool some_package(const Asks& asks) {
+    return std::ranges::any_of(mods().catalog().packages, [&](const auto& versions) {
+        return std::ranges::any_of(versions.second, [&](const auto& entry) { return asks(entry.second); });
+    });
+}
+
 static bool is_for_certain_discs(const ModPackage& package) {
     return !package.prepare.empty() || !package.derived_discs.empty() ||
            std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.disc_sha256.empty(); });
+}
+
+static bool is_for_certain_programs(const ModPackage& package) {
+    return std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.exe_sha256.empty(); });
 }
 
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
@@ -31,14 +41,12 @@ bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     if (!disc.empty()) mod_runtime_set_disc_serial(identify_disc(disc).serial);
     std::string digest;
-    const bool asked =
-        compared || std::ranges::any_of(state.catalog().packages, [](const auto& versions) {
-            return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
-        });
-    const bool known = !asked || measured_disc_digest(disc, digest, error);
+    const bool known = !(compared || some_package(is_for_certain_discs)) || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;
     state.disc_sha256 = digest;
     if (!digest.empty()) log_info("the disc's SHA-256, for mods: %s", digest.c_str());
+    state.exe_sha256 = sha256_program(program_for_mods(disc));
+    if (some_package(is_for_certain_programs)) log_info("its program's SHA-256, for mods: %s", state.exe_sha256.c_str());
     return known;
 }
 
@@ -57,7 +65,7 @@ bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::prepare_resources);
     RuntimeMods& state = mods();
     if (!state.initialised) return timing.ok = true;
-    const bool measured = disc == state.measured_disc && !state.disc_sha256.empty();
+    const bool measured = disc == state.measured_disc && (!state.disc_sha256.empty() || !some_package(is_for_certain_discs));
     if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error)) return set_error(error, state.last_error);
     timing.ok = state.change_catalog().prepare_resources(state.game_id, disc, imports_folder(), &state.last_error, false,
                                                          s_progress ? *s_progress : ModProgress());
@@ -117,7 +125,6 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
 
 static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     RuntimeMods& state = mods();
-    plan.packages.clear(); // they would be gone with the catalog's next scan
     state.diagnostics = plan.diagnostics;
     fs::path disc;
     if (!check_plan(plan, use, disc, &state.last_error)) return set_error(error, state.last_error);
@@ -146,6 +153,26 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
 
 // --- Committing ---
 
+// What is for another disc of the title stays out.
+static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
+    const RuntimeMods& state = mods();
+    const auto resolve = [&](const ModPackageManager& catalog) {
+        ModResolution plan = catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+        plan.packages.clear(); // they may be gone before the plan
+        return plan;
+    };
+    ModResolution plan = resolve(state.catalog());
+    std::vector<FeatureKey> others;
+    if (use == PLAN_OWN_RUN) others = features_of_other_discs(plan, disc);
+    if (others.empty()) return plan;
+    ModPackageManager rest = state.catalog();
+    for (const FeatureKey& feature : others) {
+        log_info("mod %s stays out: it is for another disc", mod_feature_title(feature.first, feature.second).c_str());
+        switch_off(rest, feature);
+    }
+    return resolve(rest);
+}
+
 bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::commit);
     RuntimeMods& state = mods();
@@ -157,14 +184,13 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     ModResolution plan;
     {
         HostLaunchTimingScope resolving(host_launch_timing_ring(), HostLaunchStage::resolve);
-        plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+        plan = resolve_for(disc, use);
         resolving.ok = plan.ok;
     }
     for (const std::string& id : plan.left_out) {
         const ModPackage& package = *state.catalog().selected_package(id);
         const std::string games = other_games_of(package, state.game_id);
-        log_info("mod %s stays out: it is for %s, not for %s", package.name.c_str(),
-                 games.empty() ? "another disc" : games.c_str(), state.game_id.empty() ? "this one" : state.game_id.c_str());
+        log_info("mod %s stays out: it is for %s", package.name.c_str(), games.empty() ? "another disc" : games.c_str());
     }
     timing.ok = install_plan(std::move(plan), use, error);
     if (timing.ok && use == PLAN_OWN_RUN) {

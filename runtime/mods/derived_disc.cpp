@@ -34,9 +34,6 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
         return set_error(error, disc.package + ": this mod needs the trusted xdelta3 decoder, but it is missing: " +
                                     decoder.string() + ". Install the package xdelta3.");
     const fs::path source = resolve_disc_path(mods().measured_disc).data_path;
-    if (path_has_extension_ci(source, ".chd"))
-        return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
-                                               "compressed image (.chd). Choose the disc's .cue or .bin.");
     log_info("building derived disc for %s...", disc.package.c_str());
     ProcessStart start;
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
@@ -99,6 +96,10 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     result.clear();
     if (plan.derived_discs.empty()) return true;
     const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
+    // Also when the cache has the image: its music would have to come from here.
+    if (path_has_extension_ci(resolve_disc_path(mods().measured_disc).data_path, ".chd"))
+        return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
+                                               "compressed image (.chd). Choose the disc's .cue or .bin.");
     std::string digest;
     if (!sha256_file(disc.patch, digest, error)) return false;
     if (digest != disc.patch_sha256) return set_error(error, disc.package + ": derived-disc patch checksum failed");

@@ -3,9 +3,12 @@
 #include "common/text.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
+#include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/file_hash.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -55,6 +58,16 @@ static bool sha256_image(const fs::path& path, std::string& digest, std::string*
     if (!hash_sectors(image, bytes, error)) return false;
     digest = hex_text(bytes);
     return true;
+}
+
+std::string sha256_program(const BootProgram& program) {
+    std::string digest;
+    if (program.disc.empty()) return sha256_file(program.file, digest, nullptr) ? digest : "";
+    constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // others don't run
+    PS1::ISOReader disc;
+    std::vector<u8> file(disc.Open(program.disc.string()) ? std::min(disc.GetFileSize(program.file), LARGEST) : 0);
+    const bool is_read = !file.empty() && disc.ReadFile(program.file, file.data(), file.size()) == file.size();
+    return is_read ? sha256_text(file) : "";
 }
 
 bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string* error) {

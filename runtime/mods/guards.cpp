@@ -19,7 +19,7 @@ using Write = ModResolution::Write;
 namespace {
 
 struct Misfit {
-    std::string whose, why;
+    std::string package, feature, why;
 };
 
 struct Sectors {
@@ -27,6 +27,10 @@ struct Sectors {
 };
 
 } // namespace
+
+static bool is_of(const Write& write, const Misfit& misfit) {
+    return write.package == misfit.package && write.feature == misfit.feature;
+}
 
 static Sectors sectors_of(ModPatchTarget target, u64 offset, u64 bytes) {
     const u64 size = target == ModPatchTarget::disc_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
@@ -74,6 +78,27 @@ static std::string fault_in_program(const Write& write, u32 load_address, std::s
 
 // --- Both ---
 
+BootProgram program_for_mods(const fs::path& image) {
+    const bool is_titles = validate_disc_image(image, mods().game_id).id_matches;
+    return find_boot_program(image, is_titles ? mods().executable : "");
+}
+
+// One fault for each feature that has any. `disc` is open, unless nothing is to be changed there.
+static std::vector<Misfit> find_misfits(const ModResolution& plan, const fs::path& image, PS1::ISOReader& disc) {
+    const BootProgram program = program_for_mods(image);
+    std::vector<u8> file;
+    if (!is_changed_on_disc(plan, program)) file = read_boot_program(program);
+    std::vector<Misfit> misfits;
+    for (const Write& write : plan.writes) {
+        const bool is_told = std::ranges::any_of(misfits, [&](const Misfit& m) { return is_of(write, m); });
+        if (is_told) continue;
+        const std::string why =
+            is_program_write(write) ? fault_in_program(write, program.load_address, file) : fault_on_disc(write, disc);
+        if (!why.empty()) misfits.push_back({write.package, write.feature, why});
+    }
+    return misfits;
+}
+
 bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
     if (plan.writes.empty() || image.empty()) return timing.ok = true;
@@ -82,22 +107,32 @@ bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* e
         const bool is_needed = !std::ranges::all_of(plan.writes, is_program_write);
         return (timing.ok = !is_needed) || set_error(error, "cannot open disc: " + image.string());
     }
-    const bool is_titles = validate_disc_image(image, mods().game_id).id_matches;
-    const BootProgram program = find_boot_program(image, is_titles ? mods().executable : "");
-    std::vector<u8> file;
-    if (!is_changed_on_disc(plan, program)) file = read_boot_program(program);
-
-    std::vector<Misfit> misfits;
-    for (const Write& write : plan.writes) {
-        const Misfit found = {write.package + "/" + write.feature, is_program_write(write)
-                                                                       ? fault_in_program(write, program.load_address, file)
-                                                                       : fault_on_disc(write, disc)};
-        const bool is_told = std::ranges::count(misfits, found.whose, &Misfit::whose);
-        if (!found.why.empty() && !is_told) misfits.push_back(found);
-    }
     std::string all;
-    for (const Misfit& misfit : misfits) all += (all.empty() ? "" : "\n") + misfit.whose + ": " + misfit.why;
-    return (timing.ok = misfits.empty()) || set_error(error, all);
+    for (const Misfit& misfit : find_misfits(plan, image, disc))
+        all += (all.empty() ? "" : "\n") + misfit.package + "/" + misfit.feature + ": " + misfit.why;
+    return (timing.ok = all.empty()) || set_error(error, all);
+}
+
+// --- Titles with several discs ---
+
+std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const fs::path& image) {
+    std::vector<FeatureKey> found;
+    const std::vector<fs::path>& discs = mods().title_discs;
+    PS1::ISOReader disc;
+    if (discs.size() < 2 || plan.writes.empty() || !disc.Open(image.string())) return found;
+    const int here = roster_index_for_disc(discs, image);
+    for (const Misfit& misfit : find_misfits(plan, image, disc)) {
+        ModResolution its; // changes alone
+        std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });
+        const bool fits_another = std::ranges::any_of(discs, [&](const fs::path& path) {
+            const fs::path other = normalize_disc_path_for_launch(path);
+            PS1::ISOReader reader;
+            return roster_index_for_disc(discs, path) != here && reader.Open(other.string()) &&
+                   find_misfits(its, other, reader).empty();
+        });
+        if (fits_another) found.push_back({misfit.package, misfit.feature});
+    }
+    return found;
 }
 
 } // namespace PSXTovelV4

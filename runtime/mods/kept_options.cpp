@@ -124,6 +124,8 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
         name.copy(option.name, sizeof option.name - 1);
         for (char& c : option.name) // it stands in a line of its own, before an equals sign
             if (c && (u8(c) < ' ' || strchr("=\"\\", c))) c = '_';
+        if (!from.init_store_pc)
+            log_warn("game_options.toml: '%s' has no init_store_pc, so it is saved, but never comes back", option.name);
     }
     read_saved();
     if (!s_reading.matched) return;

@@ -1,10 +1,13 @@
 #include "runtime/mods/mod_runtime.h"
 
 #include "common/log.h"
+#include "config/game_config.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/host/owner.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
-#include <cctype>
 
 namespace PSXTovelV4 {
 
@@ -17,13 +20,7 @@ RuntimeMods& mods() {
 
 // --- Texture packs get a folder that the player only has to fill ---
 
-static std::string folder_name(std::string game_id) {
-    for (char& c : game_id)
-        if (!isalnum(u8(c)) && c != '-' && c != '_') c = '_';
-    return game_id.empty() ? "game" : game_id;
-}
-
-static void make_texture_folder(ModPackageManager& catalog, const std::string& package) {
+static void make_texture_folder(ModPackageManager& catalog, const std::string& package, const fs::path& folder) {
     constexpr const char *FEATURE = "psx.hd-textures", *PACK = "pack";
     const ModPackage* selected = catalog.selected_package(package);
     const ModResource* resource = selected ? find_resource(*selected, FEATURE, PACK) : nullptr;
@@ -33,9 +30,8 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
         return;
     if (!catalog.feature_resource_path(package, FEATURE, PACK).empty()) return;
     std::string problem;
-    if (catalog.set_generated_feature_resource_default(package, FEATURE, PACK, "texture-packs/" + folder_name(mods().game_id),
+    if (catalog.set_generated_feature_resource_default(package, FEATURE, PACK, folder.lexically_relative(catalog.root),
                                                        &problem)) {
-        const fs::path folder = catalog.feature_resource_path(package, FEATURE, PACK);
         std::error_code error;
         fs::create_directories(folder / "replacements", error);
         if (!error) fs::create_directories(folder / "dumps", error);
@@ -44,7 +40,29 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
     if (!problem.empty()) log_error("texture pack folder: %s", problem.c_str());
 }
 
+static fs::path texture_folders() { return mods().catalog().root / "texture-packs"; }
+
+static void make_texture_folders(const fs::path& folder) {
+    ModPackageManager& catalog = mods().change_catalog();
+    catalog.generated_defaults.clear();
+    for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id, folder);
+}
+
 // --- Start-up ---
+
+static bool load_selection(ModPackageManager& catalog, std::string* error) {
+    std::string fault;
+    const bool is_read = catalog.load_state(&fault);
+    if (!is_read) {
+        const fs::path aside = catalog.set_state_aside();
+        set_error(error, "The mods that were chosen can't be read, so the usual ones are on.\n\n" + fault +
+                             (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string()));
+    }
+    forget_lost_versions(catalog);
+    for (const std::string& id : catalog.dormant_selections())
+        log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
+    return is_read;
+}
 
 bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_id, u32 apply_address,
                             const fs::path& executable, std::string* error) {
@@ -63,20 +81,15 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     state.game_id = state.title_id = game_id;
     state.game_is_known = !game_id.empty();
     state.apply_address = apply_address & 0x1FFFFFFF;
+    state.executable = executable;
     std::string scan_fault, selection_fault;
     catalog.scan(&scan_fault);
-    if (!catalog.load_state(&selection_fault)) {
-        const fs::path aside = catalog.set_state_aside();
-        selection_fault = "The mods that were chosen can't be read, so the usual ones are on.\n\n" + selection_fault +
-                          (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string());
-    }
     for (const std::string& warning : catalog.warnings) log_error("mod manifest ignored: %s", warning.c_str());
-    forget_lost_versions(catalog);
-    for (const std::string& id : catalog.dormant_selections())
-        log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
-    for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id);
-    state.executable = executable;
-    if (!sha256_file(executable, state.exe_sha256, nullptr)) state.exe_sha256.clear();
+    for (const auto& [id, versions] : catalog.packages)
+        for (const auto& [version, package] : versions)
+            for (const std::string& remark : package.remarks)
+                log_warn("%s: %s", (package.directory / "manifest.toml").c_str(), remark.c_str());
+    load_selection(catalog, &selection_fault);
     state.initialised = true;
     const bool both = !scan_fault.empty() && !selection_fault.empty();
     const std::string faults = scan_fault + (both ? "\n\n" : "") + selection_fault;
@@ -89,14 +102,52 @@ void forget_lost_versions(ModPackageManager& catalog) {
                  catalog.selected_package(id)->version.c_str());
 }
 
+// --- Whose they are ---
+
 void mod_runtime_set_disc_serial(const std::string& serial) {
     RuntimeMods& state = mods();
     if (!state.initialised || !state.title_id.empty()) return;
     state.game_is_known = true;
     if (state.game_id == serial) return;
     state.game_id = serial;
+    state.change_catalog();
+    if (state.owner.empty() && !serial.empty()) make_texture_folders(texture_folders() / serial);
+}
+
+static void describe_game(const GameConfig& title, bool is_titles) {
+    RuntimeMods& state = mods();
+    state.title_id = state.game_id = is_titles ? title.id : "";
+    state.game_is_known = !state.title_id.empty();
+    state.executable = is_titles ? title.exe_path : "";
+    state.title_discs = is_titles ? title.discs : std::vector<fs::path>();
     ModPackageManager& catalog = state.change_catalog();
-    for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id);
+    catalog.leaves_out_other_discs = state.title_id.empty();
+    catalog.game_has_several_discs = state.title_discs.size() > 1;
+}
+
+static bool go_on_to(const Owner& owner, const fs::path& state_folder, std::string* error) {
+    RuntimeMods& state = mods();
+    if (!state.owner.empty()) psx_mod_save_selection(); // of the one before
+    state.owner = owner.name;
+    state.diagnostics.clear();
+    state.measured_disc.clear();
+    ModPackageManager& catalog = state.change_catalog();
+    const fs::path games = catalog.root / "games";
+    divide_among_games(catalog.root / "state.toml", games, ".toml", state_folder);
+    if (!owner.came_along) kept_place(owner, games, ".toml", state_folder);
+    catalog.set_game(owner.came_along ? "" : owner.name);
+    return load_selection(catalog, error);
+}
+
+bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, const fs::path& state_folder, std::string* error) {
+    if (!mods().initialised) return true;
+    const Owner owner = owner_of(title, disc);
+    const DiscIdentity identity = identify_disc(disc);
+    const bool is_new = owner.name != mods().owner, is_read = !is_new || go_on_to(owner, state_folder, error);
+    if (is_new) describe_game(title, !title.config_path.empty() && (!identity.opened || is_disc_of_title(title, disc)));
+    if (identity.opened) mod_runtime_set_disc_serial(identity.serial);
+    if (is_new) make_texture_folders(kept_place(owner, texture_folders(), "", state_folder));
+    return is_read;
 }
 
 void mod_runtime_set_apply_address(u32 address) {

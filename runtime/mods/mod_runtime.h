@@ -1,6 +1,7 @@
 // The mods of this run: the player's selection becomes a plan, and the plan becomes part of the machine.
 //
 //     mod_runtime_initialize(...)        the mods folder is read (mods/mod_packages.h)
+//     mod_runtime_set_game(...)          whose selection counts
 //     mod_runtime_commit(disc, ...)      selection -> plan, checked against the real disc; all or nothing
 //     mod_runtime_activate_plugins()     before the machine has power: plugins may want more memory
 //     mod_runtime_enable_disc_patches()  once the drive has its disc: mod_runtime_effective_disc_path(), if not empty
@@ -17,6 +18,7 @@
 
 namespace PSXTovelV4 {
 
+struct GameConfig;
 class ModPackageManager;
 
 // --- Start-up ---
@@ -24,6 +26,10 @@ class ModPackageManager;
 // may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
 bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id, u32 apply_address,
                             const std::filesystem::path& executable, std::string* error);
+// The player's program keeps a selection for each game, and goes on to another one's with another disc. Elsewhere there is only
+// state.toml. False: `error` says why the selection couldn't be read.
+bool mod_runtime_set_game(const GameConfig& title, const std::filesystem::path& disc, const std::filesystem::path& state_folder,
+                          std::string* error);
 // What only the disc tells: the serial, of a game without a description, and the entry.
 void mod_runtime_set_disc_serial(const std::string& serial);
 void mod_runtime_set_apply_address(u32 address);

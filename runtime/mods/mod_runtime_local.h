@@ -3,6 +3,7 @@
 
 #include "mods/mod_packages.h"
 #include "mods/plugins.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/include/cpu_state.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime.h"
@@ -50,13 +51,15 @@ public:
     bool initialised = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
+    std::string owner;                    // whose selection it is (runtime/host/owner.h); empty: there is only one
     std::string title_id;                 // empty: no title is described, and the game is known by its disc
     std::string game_id;
     bool game_is_known = false; // it may have no id
     std::string last_error;
-    std::filesystem::path executable; // the described title's; may be empty, as these:
-    std::string exe_sha256, disc_sha256;
-    std::filesystem::path measured_disc; // that disc_sha256 belongs to
+    std::filesystem::path executable;               // the described title's; may be empty, as these:
+    std::vector<std::filesystem::path> title_discs; // all of them
+    std::string exe_sha256, disc_sha256;            // of the program that the disc boots, and of the disc
+    std::filesystem::path measured_disc;            // that they belong to
     std::filesystem::path effective_disc;
 
     bool from_profile = false; // the title's, for sessions (netplay_profile.h)
@@ -104,6 +107,7 @@ inline bool set_error(std::string* error, const std::string& text) {
 
 // --- Digests (digests.cpp) ---
 bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
+std::string sha256_program(const BootProgram& program); // its whole file; empty: it can't be read
 bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
                        std::string* error);
@@ -115,6 +119,10 @@ template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
     return plugin_only_looks() ? Result() : work();
 }
+
+// Package and feature.
+using FeatureKey = std::pair<std::string, std::string>;
+void switch_off(ModPackageManager& catalog, const FeatureKey& feature); // netplay_plan.cpp
 
 // A feature as the player knows it (names.cpp).
 std::string mod_feature_title(const std::string& package, const std::string& feature);
@@ -149,6 +157,11 @@ bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work)
 // Sets the options that a session's plan has for a feature (netplay_plan.cpp).
 bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
                             const std::string& features, std::string* error);
+
+// --- The disc that a plan is for (guards.cpp) ---
+BootProgram program_for_mods(const std::filesystem::path& image);
+// Whose changes don't fit this disc, but another one of the title's.
+std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const std::filesystem::path& image);
 
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {

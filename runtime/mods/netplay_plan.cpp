@@ -110,15 +110,19 @@ static bool select_host_package(ModPackageManager& catalog, const PsxLobbyModPac
     return true;
 }
 
+void switch_off(ModPackageManager& catalog, const FeatureKey& key) {
+    const ModFeature* feature = catalog.selected_feature(key.first, key.second);
+    if (feature && feature->legacy)
+        catalog.set_enabled(key.first, false, nullptr);
+    else
+        catalog.set_feature_enabled(key.first, key.second, false, nullptr);
+}
+
 static void switch_all_off(ModPackageManager& catalog) {
     for (const auto& [id, versions] : catalog.packages) {
         const ModPackage* package = catalog.selected_package(id);
         if (!package) continue;
-        for (const ModFeature& feature : package->features)
-            if (feature.legacy)
-                catalog.set_enabled(id, false, nullptr);
-            else
-                catalog.set_feature_enabled(id, feature.id, false, nullptr);
+        for (const ModFeature& feature : package->features) switch_off(catalog, {id, feature.id});
     }
 }
 
@@ -165,8 +169,6 @@ bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
 }
 
 // --- This player's own view ---
-
-using FeatureKey = std::pair<std::string, std::string>; // package and feature
 
 static bool has_role(const ModResolution::Plugin& plugin) {
     return plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
