@@ -44,8 +44,7 @@ void set_disc_serials(const std::vector<std::filesystem::path>& discs, const std
                       const std::filesystem::path& program);
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const std::string& expected_id);
 // From 0; -1: none of them. One that was chosen as disc `number`, from 1, stands for that one where it isn't there.
-int roster_index_for_disc(const std::vector<std::filesystem::path>& roster, const std::filesystem::path& disc,
-                          int number = 0);
+int roster_index_for_disc(const std::vector<std::filesystem::path>& roster, const std::filesystem::path& disc, int number = 0);
 // What everyone's copy of that disc must be like before the title is played over the net.
 PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 // The disc of that number, from 1; `current` stays when it is that one.
