@@ -8,6 +8,7 @@
 #include "runtime/gpu/display.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
+#include "runtime/menu/canvas.h"
 #include "runtime/menu/osd.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
@@ -246,6 +247,13 @@ TEST_F(Effects, AnEmptyScreenDoesntLetTheGameRaceWithBlendedPictures) {
     for (int i = 0; i < FRAMES; i++) sdl_vblank_present();
     EXPECT_GT(double(monotonic_ns() - start) / 1e6, FRAMES / 2 * g_frame_period_ms);
     g_frame_interpolation = false;
+}
+
+TEST_F(Effects, TheMenusLettersFollowTheWindowsSize) {
+    for (const int height : {1080, 480, 1080}) {
+        ASSERT_TRUE(menu_canvas_begin(height * 4 / 3, height, 1, {}, ""));
+        menu_canvas_end();
+    }
 }
 
 } // namespace

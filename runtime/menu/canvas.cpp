@@ -117,8 +117,10 @@ static bool prepare_to_draw() {
         return s_canvas.letters || upload_letters(s_canvas.renderer);
     }
     if (!s_canvas.opengl) s_canvas.opengl = ImGui_ImplOpenGL3_Init();
-    if (s_canvas.opengl) ImGui_ImplOpenGL3_NewFrame(); // makes its texture when it has none
-    return s_canvas.opengl;
+    if (!s_canvas.opengl) return false;
+    ImGui_ImplOpenGL3_NewFrame(); // makes the first texture of letters
+    if (!ImGui::GetIO().Fonts->IsBuilt()) ImGui_ImplOpenGL3_CreateFontsTexture();
+    return true;
 }
 
 static void pass_on(const MenuMouse& mouse) {
