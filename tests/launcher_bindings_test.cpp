@@ -173,6 +173,16 @@ TEST_F(Bindings, AnyGamepadWillDoUntilThePlayerChoosesOne) {
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);
     EXPECT_STREQ(model.settings.guid[0], "cd34");
     EXPECT_EQ(model.settings.pad_id[0], 0);
+
+    launcher_model_set_source(&model, 0, SOURCE_KEYBOARD, 0, nullptr, nullptr);
+    launcher_binds_sync_psx_pad_sources(&model, &one, 1);
+    EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
+    model.settings.any_pad[0] = true; // the keyboard was only there because no gamepad was
+    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0);
+    EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
+    launcher_binds_sync_psx_pad_sources(&model, &one, 1);
+    EXPECT_EQ(model.settings.source[0], SOURCE_GAMEPAD);
+    EXPECT_EQ(model.settings.pad_id[0], 7);
 }
 
 TEST_F(Bindings, GamepadsOfOneModelStayApart) {
