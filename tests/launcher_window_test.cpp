@@ -193,13 +193,22 @@ TEST(LauncherWindow, TakesATriggerThatIsPressedAllAtOnce) {
 
     const auto model = std::make_unique<LauncherModel>();
     model->info.host_shortcut_count = 1;
+    model->settings.source[0] = SOURCE_GAMEPAD;
     model->settings.pad_id[0] = int(gamepad.id);
+    const auto move_trigger = [&](int value) {
+        capture_held_buttons(model.get(), 1);
+        gamepad.push(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, value);
+        SDL_UpdateGamepads();
+        for (SDL_Event event; SDL_PollEvent(&event);) capture_event(model.get(), event);
+    };
     launcher_model_begin_assist_capture(model.get(), 0, true);
-    capture_held_buttons(model.get(), 1);
-    gamepad.push(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 32767);
-    SDL_UpdateGamepads();
-    for (SDL_Event event; SDL_PollEvent(&event);) capture_event(model.get(), event);
+    move_trigger(32767);
     EXPECT_EQ(model->settings.shortcut_pads[0], 100 + SDL_GAMEPAD_AXIS_RIGHT_TRIGGER * 2 + 1);
+    move_trigger(-32768);
+    launcher_model_begin_pad_capture(model.get(), 4); // a button of the console's pad
+    EXPECT_TRUE(model->capture.active);
+    move_trigger(32767);
+    EXPECT_FALSE(model->capture.active);
     launcher_input_shutdown();
     gamepad.unplug();
     SDL_QuitSubSystem(SDL_INIT_GAMEPAD);

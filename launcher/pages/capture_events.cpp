@@ -212,10 +212,8 @@ void capture_held_buttons(LauncherModel* model, double now) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);
     if (!capture.active || !capture.pad || has_waited_enough(model, now)) return;
-    if (capture.assist) {
-        if (!capture.axes_of) remember_axes(capture, pad); // before the first event: some triggers are pressed all at once
-        return;
-    }
+    if (!capture.axes_of) remember_axes(capture, pad); // before the first event: some triggers are pressed all at once
+    if (capture.assist) return;
     if (capture.wait_for_release) {
         capture.wait_for_release = has_held_control(model, pad);
         return;
