@@ -93,6 +93,15 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
     EXPECT_EQ(mods.package_count(nullptr), 0);
 }
 
+TEST_F(ModPages, ShowWhatTheFocusIsOn) {
+    play("press:Install .psxmod; wait:1; idle; wait:6");
+    const std::string down = "gamepad:12; ";
+    play(down + down + down + down + down + "press:Select file; wait:1; idle; wait:6"); // of the second feature
+    TovelLauncherCModResource song;
+    ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
+    EXPECT_EQ(std::string(song.path), folder.path / "song.bin");
+}
+
 TEST_F(ModPages, TypeANumber) {
     play("press:Install .psxmod; wait:1; idle; wait:6; press:20; wait:3; text:87; wait:3; press:Label speed; wait:5");
     TovelLauncherCModOption speed;

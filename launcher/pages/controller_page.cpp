@@ -102,7 +102,7 @@ void capture_button(LauncherModel* model, const char* label, bool listening, con
     if (listening) capture.left = from.x, capture.top = from.y, capture.right = to.x, capture.bottom = to.y;
     if (listening && (!capture.active || capture.assist)) draw_hint_beside(model, from, to);
     const bool clears = !capture.any() && ((ImGui::IsItemHovered() && ImGui::IsMouseReleased(ImGuiMouseButton_Right)) ||
-                                           (ImGui::IsItemFocused() && focus_leads() && imgui_input_clears()));
+                                           (focus_is_here() && imgui_input_clears()));
     if (pressed || clears) listen();
     if (clears) capture_unbind(model);
 }

@@ -15,6 +15,7 @@ void focus_last_item() {
 }
 void show_focus_ring() { context().NavDisableHighlight = false; }
 bool focus_leads() { return context().NavDisableMouseHover && !context().NavDisableHighlight; }
+bool focus_is_here() { return ImGui::IsItemFocused() && focus_leads(); }
 
 bool focus_goes_right() { return ImGui::IsItemFocused() && moves(ImGuiDir_Right); }
 
@@ -103,7 +104,7 @@ bool focus_list_entry(bool chosen, bool pressed, bool leads_on) {
     if (chosen && pressed && leads_on && focus_leads()) ImGui::NavMoveRequestSubmit(ImGuiDir_Right, ImGuiDir_Right, 0, 0);
     const bool enters = focus_goes_right();
     s_enters |= enters;
-    return pressed || enters;
+    return pressed || enters || focus_is_here();
 }
 
 void end_focus_list() {

@@ -4,6 +4,7 @@
 void focus_last_item();
 void show_focus_ring();  // around what has the focus: the mouse hides it
 bool focus_leads();      // keys or a gamepad were used last, not the mouse
+bool focus_is_here();    // it leads, and is on the last item
 bool focus_goes_right(); // from the last item
 bool focus_is_in_list(); // of choices, or in a menu: Escape closes that first
 
