@@ -19,6 +19,7 @@
 
 #include <SDL3/SDL.h>
 #include <backends/imgui_impl_opengl3.h>
+#include <cmath>
 #include <utility>
 
 const LauncherTheme* g_th;
@@ -175,11 +176,24 @@ void draw(FrontEnd& f) {
     ImGui::Render();
 }
 
+// On a fine display clip rectangles end between pixels. ImGui's OpenGL half then cuts off a whole one at the top and at the
+// right, and with it the frames there: it leaves out the fractions of a corner and of the size, counted from the bottom left.
+void clip_at_pixels(const ImDrawData& data) {
+    const ImVec2 scale = data.FramebufferScale;
+    for (int i = 0; i < data.CmdListsCount; i++)
+        for (ImDrawCmd& command : data.CmdLists[i]->CmdBuffer) {
+            ImVec4& clip = command.ClipRect;
+            clip = {(std::floor(clip.x * scale.x) + 0.25f) / scale.x, (std::floor(clip.y * scale.y) - 0.5f) / scale.y,
+                    (std::ceil(clip.z * scale.x) + 0.5f) / scale.x, (std::ceil(clip.w * scale.y) - 0.25f) / scale.y};
+        }
+}
+
 void show(FrontEnd& f) {
     const ThemeColor& back = g_th->window;
     p_glViewport(0, 0, f.shell->pixel_width, f.shell->pixel_height);
     p_glClearColor(back.r, back.g, back.b, back.a);
     p_glClear(GL_COLOR_BUFFER_BIT);
+    clip_at_pixels(*ImGui::GetDrawData());
     ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
     if (!f.preparation.job.running)
         launcher_debug_step(f.shell, f.model);
