@@ -216,6 +216,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
         ImGui::EndTable();
     }
     draw_clearing_hint();
+    if (g_pad_count && model->info.host_shortcut_count) muted_text("A gamepad's own shortcuts: first page, \"Configure\".");
     end_panel();
 }
 

@@ -185,7 +185,7 @@ static void tell_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;
     s_told = true;
-    host_osd_push("Menu: Select + L3 (press the left stick)", 6000);
+    host_osd_push("Menu: Select (Back) + press left stick", 6000);
 }
 
 void hotkeys_poll() {
