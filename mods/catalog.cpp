@@ -188,6 +188,23 @@ std::vector<std::string> ModPackageManager::clear_lost_pins() {
     return cleared;
 }
 
+std::vector<std::string> ModPackageManager::clear_lost_values() {
+    std::vector<std::string> cleared;
+    for (auto& [id, selection] : chosen.packages) {
+        const ModPackage* package = selected_package(id);
+        if (!package) continue;
+        for (const ModOption& option : package->options) {
+            const auto feature = selection.features.find(option.feature);
+            auto& values = feature == selection.features.end() ? selection.values : feature->second.values;
+            const auto value = values.find(option.id);
+            if (value == values.end() || valid_option_value(option, value->second)) continue;
+            values.erase(value);
+            cleared.push_back(id + '/' + option.feature + '/' + option.id);
+        }
+    }
+    return cleared;
+}
+
 std::vector<std::string> ModPackageManager::dormant_selections() const {
     std::vector<std::string> dormant;
     for (const auto& [id, selection] : chosen.packages) {

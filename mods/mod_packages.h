@@ -46,6 +46,8 @@ public:
     std::filesystem::path set_state_aside() const; // gives its new place; empty: it couldn't be moved
     // Chosen versions that are gone, where others are there: the newest is chosen then. Gives the packages' ids.
     std::vector<std::string> clear_lost_pins();
+    // Chosen values that the selected version doesn't offer: its defaults hold then. Gives "ID/FEATURE/OPTION".
+    std::vector<std::string> clear_lost_values();
     const ModPackage* selected_package(const std::string& id) const; // the chosen version, else the newest
     const ModFeature* selected_feature(const std::string& id, const std::string& feature) const;
     bool feature_enabled(const std::string& id, const std::string& feature) const;

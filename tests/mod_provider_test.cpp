@@ -211,6 +211,24 @@ TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
     EXPECT_EQ(read_all(folder.path / "mods/state.toml").find("0.9.0"), std::string::npos);
 }
 
+TEST_F(ModProviderTest, ValuesThatANewVersionDoesNotOfferGiveWay) {
+    const auto manifest = [](const char* version, int most) {
+        return manifest_head("a", version) + feature("f", true) + integer_option("f", "n", 0, most, 1) +
+               integer_option("f", "m", 0, 9, 1);
+    };
+    add("a", manifest("1.0.0", 9));
+    start();
+    for (const char* option : {"n", "m"}) EXPECT_TRUE(table.feature_set_option(nullptr, "a", "f", option, "7"));
+    const auto archive = folder.write("a.psxmod", zip({{"manifest.toml", manifest("2.0.0", 5)}}));
+    ASSERT_TRUE(table.install(nullptr, archive.c_str())) << last_error();
+    for (const auto& [index, value] : {std::pair(0, "1"), std::pair(1, "7")}) {
+        TovelLauncherCModOption option;
+        ASSERT_TRUE(table.feature_option_get(nullptr, "a", "f", index, &option));
+        EXPECT_STREQ(option.value, value) << index;
+    }
+    EXPECT_TRUE(mod_runtime_commit(folder.write("disc.iso", "disc"), &error, true)) << error;
+}
+
 TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
     add("a", manifest_head("a") + feature("f"));
     for (const std::string text : {"enabled=1", "format_version = 3"}) {

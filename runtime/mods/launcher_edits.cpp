@@ -43,10 +43,16 @@ template <typename Edit> static int edit(const Edit& change) {
 
 // --- Packages ---
 
+static bool choose_version(ModPackageManager& catalog, const std::string& id, const std::string& version, std::string& error) {
+    if (!catalog.select_version(id, version, &error)) return false;
+    forget_lost_choices(catalog); // it may have other options than the one before
+    return true;
+}
+
 int provider_install(void*, const char* archive) {
     return archive && edit([&](ModPackageManager& catalog, std::string& error) {
                std::string id, version;
-               return catalog.install_archive(archive, &id, &version, &error) && catalog.select_version(id, version, &error);
+               return catalog.install_archive(archive, &id, &version, &error) && choose_version(catalog, id, version, error);
            });
 }
 
@@ -54,7 +60,7 @@ int provider_remove(void*, const char* package, const char* version) {
     return package && version && edit([&](ModPackageManager& catalog, std::string& error) {
                const std::string id = whole_names(package).package;
                if (!catalog.remove_version(id, whole_version(id, version), &error)) return false;
-               forget_lost_versions(catalog);
+               forget_lost_choices(catalog);
                return true;
            });
 }
@@ -68,7 +74,7 @@ int provider_enable(void*, const char* package, int on) {
 int provider_select(void*, const char* package, const char* version) {
     return package && version && edit([&](ModPackageManager& catalog, std::string& error) {
                const std::string id = whole_names(package).package;
-               return catalog.select_version(id, whole_version(id, version), &error);
+               return choose_version(catalog, id, whole_version(id, version), error);
            });
 }
 

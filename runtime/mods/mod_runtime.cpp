@@ -58,7 +58,7 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
         set_error(error, "The mods that were chosen can't be read, so the usual ones are on.\n\n" + fault +
                              (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string()));
     }
-    forget_lost_versions(catalog);
+    forget_lost_choices(catalog);
     for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
     return is_read;
@@ -96,10 +96,12 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     return faults.empty() || set_error(error, faults);
 }
 
-void forget_lost_versions(ModPackageManager& catalog) {
+void forget_lost_choices(ModPackageManager& catalog) {
     for (const std::string& id : catalog.clear_lost_pins())
         log_info("mod %s: the chosen version isn't there any more; %s takes its place", id.c_str(),
                  catalog.selected_package(id)->version.c_str());
+    for (const std::string& option : catalog.clear_lost_values())
+        log_info("mod %s: the chosen value isn't offered any more; the usual one takes its place", option.c_str());
 }
 
 // --- Whose they are ---

@@ -127,8 +127,9 @@ void switch_off(ModPackageManager& catalog, const FeatureKey& feature); // netpl
 // A feature as the player knows it (names.cpp).
 std::string mod_feature_title(const std::string& package, const std::string& feature);
 
-// Where the chosen version of a package is gone, the newest takes its place (mod_runtime.cpp).
-void forget_lost_versions(ModPackageManager& catalog);
+// Where the chosen version of a package is gone, the newest takes its place, and an option's default that of a value which the
+// version doesn't offer (mod_runtime.cpp).
+void forget_lost_choices(ModPackageManager& catalog);
 
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session

@@ -257,7 +257,7 @@ void mod_runtime_end_netplay() {
     mod_runtime_clear_for_netplay();
     state.change_catalog().chosen = std::move(*s_own_selection);
     s_own_selection.reset();
-    forget_lost_versions(state.change_catalog()); // the player may have removed some meanwhile
+    forget_lost_choices(state.change_catalog()); // the player may have removed some meanwhile
     s_session_plan_fp.clear();
     state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }
