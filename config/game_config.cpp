@@ -38,7 +38,7 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     config.name = game.get<std::string>("name");
     game.read("id", config.id);
     game.read("region", config.region);
-    game.read("players", config.players);
+    if (game.read("players", config.players) && (config.players < 1 || config.players > 2)) game.doubt("players", "1 or 2");
     std::string program;
     if (!game.read("exe", program) && !game.read("rom", program)) fail("{}: [game] missing 'exe' or 'rom' field", path);
     config.exe_path = anchored(program);

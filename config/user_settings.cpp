@@ -94,7 +94,8 @@ UserSettings load_user_settings(const fs::path& path, const UserSettings& usual,
         Reader reader(root);
         every_setting(reader, settings);
         if (remarks) *remarks = reader.remarks.of(root);
-    } catch (const std::exception&) {
+    } catch (const std::exception& error) {
+        if (remarks) *remarks = {error.what()};
         settings = usual;
         settings.syntax_error = true;
         return settings;

@@ -63,6 +63,7 @@ TEST(ProgramConfig, BrokenSettingsAreSetAside) {
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_NE(result.output.find("Settings file ignored: settings.toml has a TOML syntax error, so ALL settings"),
               std::string::npos);
+    EXPECT_NE(result.output.find("2 | dir = 'mine"), std::string::npos) << "where: " << result.output;
     EXPECT_FALSE(program.has("settings.toml") || program.has("mine"));
     EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "[memcard]\ndir = 'mine");
 }

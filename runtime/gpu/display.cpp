@@ -1,6 +1,7 @@
 // Where the displayed picture lies in VRAM, and its pixels.
 #include "runtime/gpu/display.h"
 
+#include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/screen_colors.h"
@@ -120,7 +121,9 @@ static const ColorLut* screen_lut() {
     color_lut_destroy(s_screen_lut);
     s_screen_lut = nullptr;
     int kind = s_screen_kind;
-    screen_kind_from_name(env_text("PSX_SCREEN"), &kind);
+    const char* asked = env_text("PSX_SCREEN");
+    if (*asked && !screen_kind_from_name(asked, &kind))
+        log_warn("PSX_SCREEN=%s not understood (raw, crt, composite, trinitron)", asked);
     if (kind == GPU_SCREEN_RAW) return nullptr;
     const ColorLutParams params = {kind, -1.0, 0};
     s_screen_lut = color_lut_create(&params);

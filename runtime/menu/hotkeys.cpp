@@ -1,5 +1,6 @@
 #include "runtime/menu/hotkeys.h"
 
+#include "common/log.h"
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/environment.h"
@@ -53,7 +54,9 @@ static double speed_from_environment() {
     if (word == "max" || word == "MAX" || word == "0") return -1;
     char* end;
     const double speed = strtod(word.c_str(), &end);
-    return !*end && speed >= SLOWEST && speed <= FASTEST ? speed : 0;
+    if (!*end && speed >= SLOWEST && speed <= FASTEST) return speed;
+    log_warn("PSX_FAST_FORWARD_SPEED=%s not understood (1..16, max)", word.c_str());
+    return 0;
 }
 
 double manual_fast_forward_multiplier() {

@@ -51,7 +51,11 @@ static void find_disc(const UserSettings& s, Start& start) {
     const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
     std::error_code ignored;
     const bool has_own = fs::exists(start.choices.disc, ignored);
-    if (check.found ? check.id_matches : !has_own) start.choices.disc = chosen;
+    if (check.found ? check.id_matches : !has_own)
+        start.choices.disc = chosen;
+    else if (start.args.disc.empty())
+        log_warn("%s was chosen as the disc and isn't played: it %s", chosen.c_str(),
+                 check.found ? "is another game's" : "isn't there");
 }
 
 static void find_bios(const UserSettings& s, Start& start) {

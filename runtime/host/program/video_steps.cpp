@@ -18,6 +18,7 @@
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution.h"
 #include "runtime/vulkan/vk_renderer.h"
+#include "textures/textures.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -249,6 +250,7 @@ static void tell_of_other_renderers() {
     for (const auto& [variable, renderer] : OF_ONE)
         if (env_on(variable) && gr_backend() != renderer)
             log_warn("%s needs --renderer %s", variable, RENDERER_NAMES[renderer]);
+    if (gpu_hd_textures_active() && gr_backend() != GR_OPENGL) log_warn("the texture pack needs --renderer opengl");
 }
 
 static void log_screen_kind() {
