@@ -88,7 +88,7 @@ std::string DuckTexturePack::scan() {
         const std::string name = at->path().filename().string();
         if (!at->is_regular_file(unreadable) || !has_prefix(name)) continue;
         if (!texture_image_extension(name))
-            note("unsupported replacement image format");
+            note("unsupported replacement image format: " + name);
         else if (files.size() == ENTRIES_MAX)
             return "texture replacement file limit (262144) exceeded";
         else
@@ -97,10 +97,11 @@ std::string DuckTexturePack::scan() {
     if (error) return "cannot scan replacement directory: " + error.message();
     std::sort(files.begin(), files.end()); // of two with one name, the first counts
     for (const fs::path& file : files) {
-        if (const auto key = duck_texture_parse_name(file.filename().string()))
+        const std::string name = file.filename().string();
+        if (const auto key = duck_texture_parse_name(name))
             add_entry(*key, file.string());
         else
-            note("invalid or unsupported replacement filename");
+            note("invalid or unsupported replacement filename: " + name);
     }
     return "";
 }

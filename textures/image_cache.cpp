@@ -1,5 +1,6 @@
 #include "textures/image_cache.h"
 
+#include "common/log.h"
 #include "platform/files.h"
 #include "platform/threads.h"
 
@@ -8,7 +9,10 @@
 
 static SharedImage load(const std::string& path, u64 budget) {
     auto image = std::make_shared<TextureImage>();
-    return texture_image_load(path, budget, image.get()) ? image : nullptr;
+    std::string error;
+    if (texture_image_load(path, budget, image.get(), &error)) return image;
+    log_warn("texture pack: %s isn't shown: %s", path.c_str(), error.c_str());
+    return nullptr;
 }
 
 // A picture's size stands near its beginning: what has no room needn't be read as a whole.
