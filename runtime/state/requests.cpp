@@ -180,7 +180,7 @@ bool load(CPUState& cpu) {
     CheckedState state;
     if (!read_slot(slot, file, state)) {
         s_requests.load_failed = true;
-        finish(true, slot, "the file is damaged");
+        finish(true, slot, savestate_slot_exists(slot) ? "the file is damaged" : "it is empty");
         return false;
     }
     const double checked = milliseconds_since(start);
