@@ -149,8 +149,32 @@ static u32 sieve(void) {
     return count;
 }
 
+/* --- Functions without loops, more of them than an instruction cache holds --- */
+
+#define STRAIGHT(n)                                                                                                            \
+    static __attribute__((noinline)) u32 straight_##n(struct Item* item, u32 x) {                                              \
+        u32 y = x ^ item[n].kind, z = y + (u32)item[n + 1].next * 5;                                                           \
+        item[n + 2].kind += (u16)z;                                                                                            \
+        x += z << (n % 13) ^ y >> 3;                                                                                           \
+        if (x & 64) y += item[n + 3].next;                                                                                     \
+        z = (z & 0xFF00FF) + (x | n) - (y ^ (u32)item[n + 4].depth);                                                           \
+        y = (i32)y < (i32)z ? y - x : z + n;                                                                                   \
+        item[n + 5].depth ^= (i32)(y & 0xFFF);                                                                                 \
+        return (x ^ z >> 7) + (y << 2) + item[n + 6].kind;                                                                     \
+    }
+#define CALL_STRAIGHT(n) x = straight_##n(s_items, x);
+#define EIGHT(what, n) what(n##0) what(n##1) what(n##2) what(n##3) what(n##4) what(n##5) what(n##6) what(n##7)
+#define ALL(what)                                                                                                              \
+    EIGHT(what, 1) EIGHT(what, 2) EIGHT(what, 3) EIGHT(what, 4) EIGHT(what, 5) EIGHT(what, 6) EIGHT(what, 7) EIGHT(what, 8)
+
+ALL(STRAIGHT)
+static u32 run_straight(u32 x) {
+    ALL(CALL_STRAIGHT)
+    return x;
+}
+
 int main(void) {
-    u32 packing = 0, sorting = 0, geometry = 0, calls = 0, lists = 0, primes = 0;
+    u32 packing = 0, sorting = 0, geometry = 0, calls = 0, lists = 0, primes = 0, straight = 0;
     for (int round = 0; round < ROUNDS; round++) {
         for (u32 i = 0; i < BYTES; i++) s_plain[i] = (u8)(i % 61 < 40 ? i / 61 : next_random() >> 24 & 0x7F);
         u32 size = pack(s_plain, BYTES, s_packed);
@@ -165,6 +189,7 @@ int main(void) {
         calls += fibonacci(15);
         lists ^= follow();
         primes += sieve();
+        for (int i = 0; i < 8; i++) straight += run_straight(straight);
     }
     say_result("packing", packing);
     say_result("sorting", sorting);
@@ -172,5 +197,6 @@ int main(void) {
     say_result("calls", calls);
     say_result("lists", lists);
     say_result("primes", primes);
+    say_result("straight", straight);
     return 0;
 }

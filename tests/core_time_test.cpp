@@ -1,4 +1,5 @@
 // Guest time: what instructions and loads cost, the instruction cache, timers, and device events at their cycle.
+#include "common/bytes.h"
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
@@ -164,6 +165,25 @@ TEST_F(CoreTime, TheInstructionCacheChargesItsMisses) {
     begin();
     psx_icache_fetch(cpu, 0x00010004);
     EXPECT_EQ(passed(), 0u);
+}
+
+TEST_F(CoreTime, SavestatesHoldEachWordOfTheInstructionCache) {
+    psx_icache_reset();
+    psx_icache_fetch(cpu, 0x80010FF8);
+    u8 saved[ICACHE_SNAPSHOT_BYTES];
+    psx_icache_snapshot_write(saved);
+    EXPECT_EQ(load_le32(saved + 0xFF4), 0x80010FF6u) << "2 more: not there";
+    EXPECT_EQ(load_le32(saved + 0xFF8), 0x80010FF8u);
+    psx_icache_reset();
+    psx_icache_snapshot_read(saved);
+    begin();
+    psx_icache_fetch(cpu, 0x80010FFC);
+    EXPECT_EQ(passed(), 0u);
+    psx_icache_fetch(cpu, 0x80010FF4);
+    EXPECT_EQ(passed(), 6u);
+    begin();
+    psx_icache_fetch(cpu, 0x00000000);
+    EXPECT_EQ(passed(), 7u) << "empty lines stay empty";
 }
 
 TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {

@@ -64,9 +64,10 @@ private:
         return format("%c_%08X%s", (char)kind, version.start, version.again ? "_again" : "");
     }
 
+    // The innermost one whose lines are known.
     const Loop* loop_of(u32 address) const {
         for (const Loop& loop : loops_)
-            if (loop.contains(address)) return &loop;
+            if (loop.contains(address) && !loop.lines.empty()) return &loop;
         return nullptr;
     }
     bool is_again_in(const Loop* loop) const { return version_.again && loop == loop_of(part_->start); }
@@ -101,10 +102,16 @@ private:
         u32 from = std::max(part_->start, address & ~15u);
         return from < part_->behind() && from <= address && (from | 15) >= address;
     }
+    // Outside of loops code is missing as often as not: there it mustn't be any slower.
+    std::string is_missing(u32 address) const {
+        const auto has_it = [&](const Loop& loop) { return loop.contains(address); };
+        const bool is_rare = std::any_of(loops_.begin(), loops_.end(), has_it);
+        return format(is_rare ? "RARELY(!psx_is_fetched(0x%08Xu))" : "!psx_is_fetched(0x%08Xu)", address);
+    }
     // `lost`: cycles that a load would have saved without the wait.
-    static void fetch(Text& c, u32 address, u32 lost = 0) {
+    void fetch(Text& c, u32 address, u32 lost = 0) const {
         std::string more = lost ? format(" + %u", lost) : "";
-        c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu)%s;", address, address, more.c_str());
+        c.line("if (" + is_missing(address) + ") left -= " + format("psx_fetch_line(0x%08Xu)", address) + more + ";");
     }
 
     // Fetching ends the shadow of the part's own load. What that costs in the next few instructions is paid at once. Who stops in
@@ -116,7 +123,7 @@ private:
             c.line("shadow = 0;");
             instructions.may_lose_shadow(n);
         }
-        c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
+        c.open(is_missing(address));
         c.line(may_have_ended ? "left -= psx_fetch_line(0x%08Xu) + (shadow ? 0 : %u);"
                               : "left -= psx_fetch_line(0x%08Xu) + %u;",
                address, lost);
@@ -133,7 +140,7 @@ private:
         const u32 lost = is_shadowed ? all_.lost_by_fetch(*part_, now.n) : (u32)Parts::NOT_HERE;
         if (lost != Parts::NOT_HERE) return fetch_in_shadow(c, instructions, now.n, lost);
         if (is_shadowed && is_slot(now.n)) return; // fetch_slot has seen to it
-        c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
+        c.open(is_missing(address));
         if (!is_shadowed) {
             c.line("left -= psx_fetch_line(0x%08Xu) + psx_early(shadow, %u);", address, now.n);
             c.line("shadow = 0;");
@@ -150,7 +157,7 @@ private:
         const LoadShadow& shadow = part_->moments[now.n + 1].shadow;
         if (!shadow.slots || shadow.pending || is_fetched_for_certain(version_, slot)) return;
         if (all_.lost_by_fetch(*part_, now.n + 1) != Parts::NOT_HERE) return;
-        c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", slot));
+        c.open(is_missing(slot));
         c.line("left -= %u;", now.cycles);
         arrive_in(c, *all_.find(slot - 4), now.shadow, true);
         c.close();
@@ -211,7 +218,7 @@ private:
         Arrival arrival = all_.arrival(part, shadow);
         if (!arrival.saved && arrival.left.is_none()) return jump_clean(c, part, is_fetched);
         if (!is_fetched && !is_fetched_for_certain(next_version(part), part.start) && is_cached(part.start)) {
-            c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", part.start));
+            c.open(is_missing(part.start));
             c.line("shadow = 0x%Xu;", pack(shadow));
             jump_in_shadow(c, part, ARRIVE);
             c.close();

@@ -87,11 +87,11 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     u32 size = size_of(i);
     std::string value = i.opcode() == OP_SWC2 ? format("ctx->gte_data[%u]", i.rt()) : read(i.rt());
     const Reach* reach = reaches_.of(n);
-    std::string to = "a", is_odd = format("(a & (ODD_ADDRESS | %u)) || IS_WATCHED(a)", size - 1);
+    std::string to = "a", is_odd = format("RARELY(a & (ODD_ADDRESS | %u)) || RARELY(IS_WATCHED(a))", size - 1);
     if (reach) {
         look_at_reach(c, n, *reach);
         to = read(i.rs()) + format(" + 0x%Xu", i.signed_immediate());
-        is_odd = format("w%u", reach->base);
+        is_odd = format("RARELY(w%u)", reach->base);
     } else {
         compute_address(c, i);
     }
@@ -101,15 +101,15 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
         c.line("if (RARELY(a & ODD_ADDRESS)) " + stop(n));
         value = format("psx_sw%s(RAM_WORD(a & ~3u), %s, a)", side, value.c_str());
         to = "a & ~3u";
-        is_odd = "IS_WATCHED(a)";
+        is_odd = "RARELY(IS_WATCHED(a))";
     }
     const char* cast = size == 1 ? "(u8)" : size == 2 ? "(u16)" : "";
     if (all_.is_to_scratchpad(address(n)) && !is_unaligned(i)) {
         c.line("if (IS_SCRATCHPAD(a, %u)) {", size - 1);
         c.line("    " + place(i, nullptr, "SCRATCHPAD") + " = " + cast + value + ";");
-        c.line("} else if (RARELY(" + is_odd + ")) {");
+        c.line("} else if (" + is_odd + ") {");
     } else {
-        c.line("if (RARELY(" + is_odd + ")) {");
+        c.line("if (" + is_odd + ") {");
     }
     c.line("    if (!psx_store_oddly(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n), stop(n).c_str());
     c.line("} else {");

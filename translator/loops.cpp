@@ -40,16 +40,34 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     return false;
 }
 
-// Nobody else may use the cache between the passes.
-bool is_suitable(const Parts& all, const Loop& loop) {
+// Compilers move unlikely code behind the rest: it jumps back too.
+bool is_loop(const Parts& all, const Loop& loop) {
+    return is_cached(loop.head) && all.find(loop.last)->behind() - loop.head <= CACHE - LINE && can_pass_without(all, loop, 0);
+}
+
+// Whether somebody else may use the cache between the passes.
+bool leads_out(const Parts& all, const Loop& loop) {
+    for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
+        const End end = at->second.end;
+        if (end == End::CALL || end == End::CALL_REG || end == End::ODD) return true;
+    }
+    return false;
+}
+
+std::map<u32, u32> find_lines(const Parts& all, const Loop& loop) {
     enum : u32 { MOST_PARTS = 64 };
+    std::map<u32, u32> lines;
     u32 count = 0;
     for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
+        if (++count > MOST_PARTS) return {};
         const Part& part = at->second;
-        if (part.end == End::CALL || part.end == End::CALL_REG || part.end == End::ODD) return false;
-        if (part.behind() - loop.head > CACHE - LINE || ++count > MOST_PARTS) return false;
+        if (can_pass_without(all, loop, part.start)) continue;
+        for (u32 address = part.start; address < part.behind(); address += 4) {
+            auto [line, is_new] = lines.insert({address / LINE, address});
+            if (!is_new) line->second = std::min(line->second, address);
+        }
     }
-    return true;
+    return lines.size() <= MOST_LINES ? lines : std::map<u32, u32>{};
 }
 
 } // namespace
@@ -58,16 +76,9 @@ std::vector<Loop> find_loops(const Parts& all) {
     std::vector<Loop> loops;
     for (auto [head, last] : find_jumps_back(all)) {
         Loop loop = {head, last, {}};
-        if (!is_cached(loop.head) || !is_suitable(all, loop)) continue;
-        for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
-            const Part& part = at->second;
-            if (can_pass_without(all, loop, part.start)) continue;
-            for (u32 address = part.start; address < part.behind(); address += 4) {
-                auto [line, is_new] = loop.lines.insert({address / LINE, address});
-                if (!is_new) line->second = std::min(line->second, address);
-            }
-        }
-        if (loop.lines.size() <= MOST_LINES) loops.push_back(std::move(loop));
+        if (!is_loop(all, loop)) continue;
+        if (!leads_out(all, loop)) loop.lines = find_lines(all, loop);
+        loops.push_back(std::move(loop));
     }
     std::sort(loops.begin(), loops.end(), [](const Loop& a, const Loop& b) { return a.last - a.head < b.last - b.head; });
     return loops;

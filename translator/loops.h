@@ -1,12 +1,12 @@
-// Loops without calls, and the cache lines that each of their passes fetches: once they are all there they needn't be
-// looked for in the next passes.
+// Loops that fit the instruction cache, so that their lines are mostly there. Without calls, those that each pass fetches are
+// there for certain in the next passes: they needn't be looked for.
 #pragma once
 
 #include "translator/parts.h"
 
 struct Loop {
     u32 head, last;           // its parts' addresses; all between belong to it
-    std::map<u32, u32> lines; // the first address in each line that every pass runs
+    std::map<u32, u32> lines; // the first address in each line that every pass runs; none with calls
 
     bool contains(u32 address) const { return address >= head && address <= last; }
     // Whether the instruction was fetched for certain, after a pass.

@@ -9,11 +9,12 @@
 #include <algorithm>
 
 // The compiler mustn't move computations to where they would have to be kept in memory: guest registers take all of the
-// host's. Machine code computes things that nobody needs and compares registers with themselves.
+// host's. Where sums may wrap it can add up a loop's cycles in any order. Machine code computes things that nobody needs and
+// compares registers with themselves.
 const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
                            "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
                            "#pragma GCC target(\"general-regs-only\")\n"
-                           "#pragma GCC optimize(\"no-gcse\", \"no-tree-pre\")\n"
+                           "#pragma GCC optimize(\"no-gcse\", \"no-tree-pre\", \"wrapv\")\n"
                            "#endif\n"
                            "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
                            "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"

@@ -1,26 +1,18 @@
 #include "runtime/core/icache.h"
 
+#include "common/bytes.h"
 #include "platform/environment.h"
-#include "runtime/include/translated_code.h"
 
-#include <algorithm>
 #include <bit>
 
 u32 g_psx_icache_tv[1024];
 static bool s_enabled;
 
-enum : u32 {
-    INVALID = 2, // added to a word's address; instructions lie on multiples of 4
-    UNCACHED = 0xA0000000,
-    UNCACHED_FETCH = 4
-};
-
-// A line's words are valid from some word to its end.
-static void set_line(u32 address, u32 first_valid);
+enum : u32 { LINE = 16, LINES = 256, UNCACHED = 0xA0000000, UNCACHED_FETCH = 4 };
 
 void psx_icache_reset() {
     s_enabled = env_on("PSX_ICACHE", true);
-    std::fill_n(g_psx_icache_tv, 1024, INVALID);
+    for (u32 address = 0; address < LINES * LINE; address += LINE) *psx_icache_line(g_psx_icache_tv, address) = address + LINE;
 }
 
 bool psx_icache_is_modelled() { return s_enabled; }
@@ -34,33 +26,36 @@ void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
     psx_cyc_charge(wait);
 }
 
+u32 psx_icache_fill(u32 pc) {
+    if (!s_enabled) return 0;
+    return pc >= UNCACHED ? (u32)UNCACHED_FETCH : psx_fill_line(psx_icache_line(g_psx_icache_tv, pc), pc);
+}
+
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
     enum : u32 { CACHE_ENABLE = 1 << 11, TAG_TEST = 1 << 2 };
     if (!s_enabled || !(cache_control & CACHE_ENABLE) || !(cache_control & 7)) return;
     // As fetching fills it: who runs code looks no further than where it comes in.
     const u32 valid = cache_control & TAG_TEST ? value << 8 * (address & 3) & 0xF : 0;
     const u32 first = (u32)std::countr_zero(valid | 1 << 4);
-    set_line(address, valid == (0xF << first & 0xF) ? first : 4);
+    *psx_icache_line(g_psx_icache_tv, address) = address - address % LINE + 4 * (valid == (0xF << first & 0xF) ? first : 4);
 }
 
-// What follows keeps registers, or is a part of that.
-#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
-#pragma GCC target("general-regs-only")
-#endif
+// --- Savestates ---------------------------------------------------------------------------------------------
 
-static void set_line(u32 address, u32 first_valid) {
-    const u32 line = address & ~15u;
-    u32* words = &g_psx_icache_tv[line >> 2 & 0x3FF];
-    for (u32 i = 0; i < 4; i++) words[i] = line + 4 * i + (i < first_valid) * INVALID;
+enum : u32 { INVALID = 2 }; // added to a word's address; instructions lie on multiples of 4
+
+void psx_icache_snapshot_write(u8* out) {
+    for (u32 place = 0; place < LINES * LINE; place += LINE) {
+        const u32 from = *psx_icache_line(g_psx_icache_tv, place), first = (from - place) % (LINES * LINE);
+        for (u32 at = 0; at < LINE; at += 4) store_le32(out + place + at, from - first + at + (at < first) * INVALID);
+    }
 }
 
-KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) {
-    const u32 word = pc >> 2 & 3;
-    set_line(pc, word);
-    return 7 - word;
-}
-
-u32 psx_icache_fill(u32 pc) {
-    if (!s_enabled) return 0;
-    return pc >= UNCACHED ? (u32)UNCACHED_FETCH : psx_fetch_line(pc);
+void psx_icache_snapshot_read(const u8* data) {
+    for (u32 place = 0; place < LINES * LINE; place += LINE) {
+        const u32 word = load_le32(data + place), line = word - word % (LINES * LINE) + place;
+        u32 first = LINE;
+        while (first && load_le32(data + place + first - 4) == line + first - 4) first -= 4;
+        *psx_icache_line(g_psx_icache_tv, place) = line + first;
+    }
 }

@@ -11,3 +11,8 @@ void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);
 bool psx_icache_is_modelled(); // 0 with PSX_ICACHE=0
 // Fills a line from the word at pc on; returns the cycles that it takes, 0 without the model.
 u32 psx_icache_fill(u32 pc);
+
+// As savestates have it: for each word of the cache its address, and 2 more where that isn't held.
+enum : u32 { ICACHE_SNAPSHOT_BYTES = 4096 };
+void psx_icache_snapshot_write(u8* out);
+void psx_icache_snapshot_read(const u8* data);

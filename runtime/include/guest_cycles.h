@@ -133,11 +133,22 @@ u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address);
  * Call before the instruction's step: in uncached code (0xA0000000 up) for every instruction, in cached code at
  * the start of a block and of each 16-byte line; more often does no harm. */
 
-extern u32 g_psx_icache_tv[1024]; /* for each word of the cache the address whose instruction it holds */
+/* For each line of the cache, in its first word, the address from which on it holds what is there in memory; where the next line
+ * begins when it is empty. The other words are unused: so a line is found by a mask alone. */
+extern u32 g_psx_icache_tv[1024];
+
+static inline u32* psx_icache_line(u32* lines, u32 pc) { return &lines[pc >> 2 & 0x3FC]; }
+static inline int psx_line_holds(u32 line, u32 pc) { return pc - line < 16; }
+/* Fills a line from this word on, and returns the cycles that it takes. */
+static inline u32 psx_fill_line(u32* line, u32 pc) {
+    *line = pc;
+    return 7 - (pc >> 2 & 3);
+}
+
 void psx_icache_fetch_miss(CPUState* ctx, u32 pc);
 
 static inline void psx_icache_fetch(CPUState* ctx, u32 pc) {
-    if (__builtin_expect(g_psx_icache_tv[(pc >> 2) & 0x3FF] != pc, 0)) psx_icache_fetch_miss(ctx, pc);
+    if (__builtin_expect(!psx_line_holds(*psx_icache_line(g_psx_icache_tv, pc), pc), 0)) psx_icache_fetch_miss(ctx, pc);
 }
 
 /* --- Multiplier, divider, geometry engine ---

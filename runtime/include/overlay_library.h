@@ -87,7 +87,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(g_psx_block_watch)                                                                                                    \
     CODE(g_psx_icache_tv)                                                                                                      \
     CODE(psx_cycle_count)                                                                                                      \
-    CODE(psx_fetch_line)                                                                                                       \
+    NONE(psx_fetch_line)                                                                                                       \
     CODE(psx_arrive)                                                                                                           \
     CODE(psx_outlive)                                                                                                          \
     CODE(psx_step_aside)                                                                                                       \

@@ -31,7 +31,7 @@ extern "C" {
 /* --- Going from function to function --------------------------------------------------------------------- */
 
 typedef struct PsxFlow {
-    i32 left; /* cycles that may pass before a block end has something to do */
+    i64 left; /* cycles that may pass before a block end has something to do. Wide, so that it has a register of its own */
     u64 next; /* the guest's next address, and in the upper half the load that it goes on in the shadow of */
 } PsxFlow;
 
@@ -96,10 +96,11 @@ static inline u32 psx_early(u32 shadow, u32 since) {
     return run < count ? count - run : 0;
 }
 
+/* The address is a constant, and mostly that of a line: then one comparison is all. */
+static inline int psx_is_fetched(u32 pc) { return pc - *psx_icache_line(g_psx_icache_tv, pc) <= (pc & 12); }
 /* Fills a line of the instruction cache from this word on, and returns what that takes. Inside of a block it also ends the
  * shadow that the block was entered in: what is still to be saved (psx_early) has to be paid after all. */
-KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
-static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
+static inline u32 psx_fetch_line(u32 pc) { return psx_fill_line(psx_icache_line(g_psx_icache_tv, pc), pc); }
 
 /* With a count of instructions: the first load among them is from the scratchpad. */
 enum { SCRATCHPAD_FIRST = 1 << 16 };
@@ -116,7 +117,8 @@ enum { QUICK_SLOTS = 4 };
  * register that the block names. */
 static inline __attribute__((always_inline)) u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
-    if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > QUICK_SLOTS)) return psx_arrive(left, shadow, pc, count);
+    if (RARELY((shadow & SHADOW_ODD) != 0) || RARELY(slots > QUICK_SLOTS)) return psx_arrive(left, shadow, pc, count);
+    if (!psx_is_fetched(pc)) return (u32)left - psx_fetch_line(pc);
     if (early > slots) early = slots;
     return (u32)left + early + ((u64)(shadow | early << SHADOW_EARLY) << 32);
 }

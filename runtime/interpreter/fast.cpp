@@ -59,7 +59,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
         ++op;                                                                                                                  \
         goto* run[op->kind];                                                                                                   \
     } while (0)
-#define IS_FETCHED(pc) (g_psx_icache_tv[(pc) >> 2 & 0x3FF] == (pc))
+#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // where a line begins
 
     // The shadow goes into ctx and back around everything that may look there.
 #define GIVE_SHADOW                                                                                                            \
@@ -306,7 +306,7 @@ arrive: // at `target`; op is what would follow in memory
             if (now + SHORTEST_STRETCH < limit && now >= g_interpreter_stays_until) goto leave;
         }
     }
-    if (!IS_FETCHED(target)) goto fetch;
+    if (!psx_line_holds(*psx_icache_line(g_psx_icache_tv, target), target)) goto fetch;
     goto* run[op->kind];
 
 run_NEXT_BLOCK:

@@ -119,10 +119,9 @@ u64 time_further_on(const State& state, u32 pc) {
     if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
     u64 time = state.cycle;
     for (u32 n = 0, word, slot = 0; n < 2 * RAM_LATENCY && psx_peek_word(pc, &word); n++, pc += 4) {
-        u32* line = &fetched[pc >> 2 & 0x3FC];
-        if (is_cached(pc) && line[pc >> 2 & 3] != pc) {
-            for (u32 i = pc >> 2 & 3; i < 4; i++, time++) line[i] = (pc & ~15u) + 4 * i;
-            time += 3;
+        u32* line = psx_icache_line(fetched, pc);
+        if (is_cached(pc) && !psx_line_holds(*line, pc)) {
+            time += psx_fill_line(line, pc);
             shadow.end_by_fetch();
         }
         u32 address = cpu.gpr[Instruction{word}.rs()] + Instruction{word}.signed_immediate();

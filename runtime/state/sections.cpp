@@ -165,9 +165,8 @@ void read_scratchpad(CPUState&, const u8* data, u32 size) { memcpy(memory_get_sc
 void read_sound_ram(CPUState&, const u8* data, u32 size) { memcpy(spu_get_ram_ptr(), data, size); }
 void read_vram(CPUState&, const u8* data, u32) { gpu_vram_snapshot_read(data); }
 
-constexpr u32 ICACHE_WORDS = sizeof g_psx_icache_tv / 4;
-void write_icache(const CPUState&, u8* out) { ByteWriter(out, 4 * ICACHE_WORDS).value(g_psx_icache_tv); }
-void read_icache(CPUState&, const u8* data, u32 size) { ByteReader(data, size).value(g_psx_icache_tv); }
+void write_icache(const CPUState&, u8* out) { psx_icache_snapshot_write(out); }
+void read_icache(CPUState&, const u8* data, u32) { psx_icache_snapshot_read(data); }
 
 // --- Which code may run natively ---------------------------------------------------------------------------
 
@@ -297,9 +296,9 @@ constexpr StateSection SECTIONS[] = {
              forget_known_cards),
     device_section<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(15, "movie decoder",
                                                                                                          MOVIE_BYTES),
-    optional(
-        core_section(16, "instruction cache", always<4 * ICACHE_WORDS>, write_icache, has_size<4 * ICACHE_WORDS>, read_icache),
-        psx_icache_reset),
+    optional(core_section(16, "instruction cache", always<ICACHE_SNAPSHOT_BYTES>, write_icache, has_size<ICACHE_SNAPSHOT_BYTES>,
+                          read_icache),
+             psx_icache_reset),
     core_section(14, "code map", code_map_bytes, write_code_map, code_map_is_sound, read_code_map),
     since(9, core_section(18, "game started", always<4>, write_game_started, game_started_is_sound, read_game_started)),
     optional(device_section<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate, spu_cd_snapshot_read>(
