@@ -1,5 +1,6 @@
 // Status, control port and reset.
 #include "platform/environment.h"
+#include "platform/memory.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/core/traps.h"
@@ -10,7 +11,6 @@
 #include "runtime/gpu/timeline.h"
 
 #include <cstdio>
-#include <cstring>
 
 GpuState g_gpu;
 alignas(64) u16 g_vram[VRAM_PIXELS];
@@ -43,7 +43,7 @@ void gpu_init() {
 void gpu_reset_state(int clear_vram) {
     if (clear_vram) {
         gr_finish();
-        std::memset(g_vram, 0, sizeof g_vram);
+        clear_pages(g_vram);
         gpu_vram_dirty_mark_all();
     }
     const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels; // a guest gets no more of them by resetting the chip

@@ -2,6 +2,7 @@
 #include "runtime/memory/memory_local.h"
 
 #include "common/bytes.h"
+#include "platform/memory.h"
 #include "runtime/core/icache.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/changed_program.h"
@@ -58,7 +59,7 @@ static void read_bios(const char* path) {
 
 void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
-    memset(ram, 0, g_psx_ram_size);
+    clear_pages(ram);
     memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     text_memory_clear();
     changed_program_forget();

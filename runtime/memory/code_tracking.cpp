@@ -1,6 +1,7 @@
 #include "runtime/memory/code_tracking.h"
 
 #include "platform/environment.h"
+#include "platform/memory.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/diagnostics/access_trace.h"
 #include "runtime/include/bios_backend.h"
@@ -66,7 +67,7 @@ void dirty_ram_reset_for_boot() {
     s_dirty_pages.clear_all();
     // Whatever code the kernel's RAM holds was written there.
     for (u32 page = 0; page < KERNEL_END >> 12; page++) s_dirty_pages.set(page);
-    s_code_words.clear_all();
+    clear_pages(s_code_words.words);
     s_diverged.clear_all();
     s_diverged_blocks = 0;
     for (u8& watch : g_psx_block_watch) watch &= WATCH_TRACED;

@@ -2,7 +2,6 @@
 #include "runtime/devices/mdec/mdec.h"
 
 #include "common/bytes.h"
-#include "common/log.h"
 #include "runtime/devices/mdec/mdec_local.h"
 #include "runtime/include/guest_cycles.h"
 
@@ -120,11 +119,6 @@ void mdec_init() {
     g_mdec_tables.matrix = {};
     s_decode_count = 0;
     g_mdec_color_decode.happened = false;
-    g_mdec_paths = MDEC_FAST;
-    if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {
-        log_warn("movie decoder: vector code gives other pixels than plain code on this machine; using the plain code");
-        g_mdec_paths = MDEC_PLAIN;
-    }
 }
 
 u32 mdec_read(u32 address) { return is_data_port(address) ? mdec_dma_read_word() : status(); }

@@ -28,7 +28,7 @@ struct MdecPaths {
 };
 
 extern const MdecPaths MDEC_PLAIN, MDEC_FAST;
-extern MdecPaths g_mdec_paths; // what decoding uses
+extern MdecPaths g_mdec_paths; // what decoding uses; chosen at the first block
 
 // Whether both forms agree, on a fixed set of random input.
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b);

@@ -1,6 +1,8 @@
 // Movie decoder: inverse transform and colour conversion.
 #include "runtime/devices/mdec/mdec_local.h"
 
+#include "common/log.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -242,6 +244,16 @@ const MdecPaths MDEC_FAST = {transform_fast, color_fast};
 #else
 const MdecPaths MDEC_FAST = MDEC_PLAIN;
 #endif
-MdecPaths g_mdec_paths = MDEC_PLAIN;
 
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b) { return transforms_agree(a, b) && colors_agree(a, b); }
+
+// Vector code is compared first, but not before there is a movie.
+static void choose_and_transform(MdecBlock& block, const MdecBlock& matrix, bool dc_only) {
+    g_mdec_paths = MDEC_FAST;
+    if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {
+        log_warn("movie decoder: vector code gives other pixels than plain code on this machine; using the plain code");
+        g_mdec_paths = MDEC_PLAIN;
+    }
+    g_mdec_paths.transform(block, matrix, dc_only);
+}
+MdecPaths g_mdec_paths = {choose_and_transform, color_plain};

@@ -1,8 +1,8 @@
 // The register file as the game sees it.
 #include "runtime/devices/spu/spu_local.h"
 
+#include "platform/memory.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include <cstring>
 
 static constexpr u32 REGISTER_BASE = 0x1F801C00;
 
@@ -11,7 +11,7 @@ SpuState g_spu;
 void spu_init() {
     spu_free_sample_banks();
     g_spu = {};
-    memset(g_spu_ram, 0, sizeof g_spu_ram);
+    clear_pages(g_spu_ram);
     spu_rings_reset();
     spu_clock_reset();
     spu_event_reset();

@@ -2,9 +2,11 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "common/sha256.h"
 #include "common/text.h"
 #include "config/host_paths.h"
 #include "launcher/launcher.h"
+#include "platform/build_id.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/debug_server/debug_server.h"
@@ -19,11 +21,14 @@
 #include <cstdlib>
 #include <sstream>
 
-// Tells builds of the program apart, in reports and between players.
+// Tells builds of the program apart, in reports and between players. Reading all of the program would take a sixth of its start.
 static void log_identity() {
     static char s_build[64];
     u8 digest[32] = {};
-    psx_sha256_file(program_path(), digest);
+    if (const std::span<const u8> id = program_build_id(); !id.empty())
+        psx_sha256_compute(id.data(), id.size(), digest);
+    else
+        psx_sha256_file(program_path(), digest);
     const std::string identity = hex_text(digest);
     snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", identity.c_str());
     g_psx_build = s_build;
