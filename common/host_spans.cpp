@@ -44,10 +44,13 @@ private:
 constinit SharedRing<HostSpan, HOST_SPANS> s_spans;
 constinit SharedRing<HostFrameStamp, FRAME_STAMPS> s_stamps;
 
+std::atomic<bool> s_armed;
 std::atomic<u32> s_frame;
 std::atomic<std::thread::id> s_main_thread;
 
 } // namespace
+
+void host_spans_arm(bool on) { s_armed = on; }
 
 const char* host_span_kind_name(HostSpanKind kind) {
     constexpr const char* NAMES[] = {"autocapture_tick", "publish_commit", "loader_rescan",
@@ -60,7 +63,13 @@ u64 host_clock_us() {
     return (monotonic_ns() - start) / 1000;
 }
 
+u64 host_span_begin() {
+    enum : u64 { NEVER = 1ull << 62 };
+    return s_armed ? host_clock_us() : (u64)NEVER;
+}
+
 void host_span_end(HostSpanKind kind, u64 start, u32 argument) {
+    if (!s_armed) return;
     constexpr i64 SHORTEST = 50, LONGEST = ~0u;
     const i64 duration = i64(host_clock_us() - start);
     if (duration < SHORTEST) return;
@@ -72,6 +81,7 @@ u64 host_span_total() { return s_spans.total(); }
 bool host_span_get(u64 sequence, HostSpan& out) { return s_spans.get(sequence, out); }
 
 void host_frame_stamp(u32 frame, u32 a, u32 b) {
+    if (!s_armed) return;
     s_main_thread = std::this_thread::get_id();
     s_frame = frame;
     const ProcessFigures figures = process_figures();

@@ -1,8 +1,10 @@
 // Where the host's time goes: pieces of work of at least 50 microseconds, from any thread, with the frame that they fell into.
-// And how each frame found the process.
+// And how each frame found the process. All of it only while armed.
 #pragma once
 
 #include "common/types.h"
+
+void host_spans_arm(bool on); // what was recorded stays readable
 
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
@@ -15,7 +17,7 @@ enum HostSpanKind : u16 {
 const char* host_span_kind_name(HostSpanKind kind);
 
 u64 host_clock_us(); // since the first call
-inline u64 host_span_begin() { return host_clock_us(); }
+u64 host_span_begin();
 void host_span_end(HostSpanKind kind, u64 start, u32 argument);
 
 struct HostSpan {

@@ -320,14 +320,15 @@ TEST(AudioTrace, counts_and_remembers) {
     audio_trace_init();
     const i16 frames[8] = {0, 0, 1, 0, 0, -257, -32768, 5};
     audio_trace_pcm(AUDIO_TAP_SPARE, frames, 4);
-    audio_trace_pcm(AUDIO_TAPS, frames, 4);
     audio_trace_event(AUDIO_EVENT_PUMP, 0, 500);
     audio_trace_arm(true);
+    audio_trace_pcm(AUDIO_TAP_SPARE, frames, 4);
+    audio_trace_pcm(AUDIO_TAPS, frames, 4);
     audio_trace_event(AUDIO_EVENT_PUMP, 0, 100);
     audio_trace_event(AUDIO_EVENT_UNDERRUN, 3, 1);
     AudioTraceStats stats;
     audio_trace_get_stats(&stats);
-    EXPECT_EQ(stats.samples[AUDIO_TAP_SPARE], 4u);
+    EXPECT_EQ(stats.samples[AUDIO_TAP_SPARE], 8u);
     EXPECT_EQ(stats.nonzero_frames[AUDIO_TAP_SPARE], 3u);
     EXPECT_EQ(stats.loud_frames[AUDIO_TAP_SPARE], 2u);
     EXPECT_EQ(stats.peak[AUDIO_TAP_SPARE], 32768);
@@ -335,7 +336,7 @@ TEST(AudioTrace, counts_and_remembers) {
     EXPECT_EQ(stats.queue_low_water, 100);
     EXPECT_EQ(stats.queue_high_water, 500);
     AudioTraceEvent events[3];
-    ASSERT_EQ(audio_trace_events_get(events, 3), 2u) << "recorded only while armed";
+    ASSERT_EQ(audio_trace_events_get(events, 3), 2u) << "recorded only while armed, as levels are";
     EXPECT_EQ(events[1].type, AUDIO_EVENT_UNDERRUN);
     EXPECT_EQ(events[1].frame, i32(interrupts_vblank_count()));
     audio_trace_arm(false);

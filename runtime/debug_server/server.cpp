@@ -1,4 +1,5 @@
 // From a request line to its answer, and the moments at which requests are looked at.
+#include "common/host_spans.h"
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/line_server.h"
@@ -17,6 +18,7 @@
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/diagnostics/audio_trace.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/loading.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/host/events.h"
@@ -143,6 +145,8 @@ static void record_devices(bool on) {
     sio_debug_arm(on);
     spu_event_arm(on);
     audio_trace_arm(on);
+    host_spans_arm(on);
+    latency_ring_arm(on);
     load_transitions_arm(on);
     gpu_debug_arm(on);
 }

@@ -22,6 +22,7 @@ static Tap s_taps[AUDIO_TAPS];
 static AudioTraceStats s_stats; // all but the taps
 static bool s_queue_seen;
 static Ring<AudioTraceEvent> s_events;
+static std::atomic<bool> s_measures_levels;
 
 // A tap has one writer at a time, so it needs no locked addition.
 template <typename T> static void add(std::atomic<T>& counter, T amount) {
@@ -42,6 +43,7 @@ void audio_trace_init() {
 }
 
 void audio_trace_arm(bool on) {
+    s_measures_levels = on;
     if (on)
         s_events.arm(EVENT_CAPACITY);
     else
@@ -50,6 +52,9 @@ void audio_trace_arm(bool on) {
 
 void audio_trace_pcm(int tap, const i16* frames, int count) {
     if (!frames || count <= 0 || !is_tap(tap)) return;
+    Tap& t = s_taps[tap];
+    add<u64>(t.samples, count);
+    if (!s_measures_levels) return;
     u64 nonzero = 0, loud = 0;
     i32 peak = 0;
     for (int i = 0; i < count; ++i) {
@@ -58,8 +63,6 @@ void audio_trace_pcm(int tap, const i16* frames, int count) {
         loud += level > LOUD;
         peak = std::max(peak, level);
     }
-    Tap& t = s_taps[tap];
-    add<u64>(t.samples, count);
     add(t.nonzero_frames, nonzero);
     add(t.loud_frames, loud);
     if (peak > t.peak) t.peak.store(peak, std::memory_order_relaxed);

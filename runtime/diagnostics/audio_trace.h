@@ -1,4 +1,4 @@
-// Counters along the way of the sound, for performance reports, and a recording of its latest events.
+// Counters along the way of the sound, for performance reports. While armed, how loud it was and its latest events as well.
 // Nothing here changes the sound.
 #pragma once
 
@@ -36,7 +36,7 @@ struct AudioTraceEvent {
 };
 
 struct AudioTraceStats {
-    u64 samples[AUDIO_TAPS];
+    u64 samples[AUDIO_TAPS]; // these always run; of the next three only what came while armed
     u64 nonzero_frames[AUDIO_TAPS];
     u64 loud_frames[AUDIO_TAPS]; // louder than 256
     i32 peak[AUDIO_TAPS];
@@ -47,7 +47,7 @@ struct AudioTraceStats {
 };
 
 void audio_trace_init();
-void audio_trace_arm(bool on); // the counters always run, events are recorded only while armed
+void audio_trace_arm(bool on);
 
 void audio_trace_pcm(int tap, const i16* frames, int count); // stereo
 void audio_trace_event(u16 type, i32 value, u32 detail);

@@ -15,11 +15,15 @@ struct Entry {
     std::atomic<u64> ns[LATENCY_MARKS];
 };
 Entry s_entries[FRAMES];
+std::atomic<bool> s_armed;
 std::atomic<u64> s_count;
 
 } // namespace
 
+void latency_ring_arm(bool on) { s_armed = on; }
+
 void latency_ring_frame_begin() {
+    if (!s_armed) return;
     Entry& entry = s_entries[s_count % FRAMES];
     entry.frame = 0;
     for (std::atomic<u64>& mark : entry.ns) mark = 0;
@@ -30,6 +34,7 @@ void latency_ring_frame_begin() {
 void latency_ring_restamp_input() { latency_ring_mark(LATENCY_INPUT); }
 
 void latency_ring_mark(LatencyRingMark mark) {
+    if (!s_armed) return;
     if (const u64 count = s_count) s_entries[(count - 1) % FRAMES].ns[mark] = monotonic_ns();
 }
 

@@ -1,10 +1,11 @@
 // From the player's input to the picture: moments of the latest frames. The frame loop and the presenters mark them, on
-// whichever thread they run.
+// whichever thread they run; it costs nothing until armed.
 #pragma once
 
 #include "common/types.h"
 
 enum LatencyRingMark { LATENCY_INPUT, LATENCY_PACED, LATENCY_SWAP_BEGIN, LATENCY_SWAP_END, LATENCY_MARKS };
+void latency_ring_arm(bool on);
 void latency_ring_frame_begin(); // the input is taken
 void latency_ring_restamp_input();
 void latency_ring_mark(LatencyRingMark mark); // of the latest frame
