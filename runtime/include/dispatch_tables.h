@@ -83,8 +83,8 @@ typedef struct PsxCodeTables {
     const PsxOverlayTables* const* overlays;
 } PsxCodeTables;
 
-/* Defined by the library of generated code. */
-extern const PsxCodeTables g_translated_code;
+/* Defined by the libraries of generated code: what players get, and the same with the tests' programs. */
+extern const PsxCodeTables g_translated_code, g_translated_tests;
 
 #ifdef __cplusplus
 }

@@ -118,7 +118,7 @@ int main(int argc, char** argv) {
     Start start;
     start.argc = argc;
     start.argv = argv;
-    start.code = &g_translated_code;
+    start.code = &g_translated_tests;
     if (const int end = run_steps(start, STEPS); end != GO_ON) return end == EXIT_SUCCESS ? end : int(EXIT_BAD_INPUT);
     const int exit_code = run_guest(start);
     debug_server_shutdown();
