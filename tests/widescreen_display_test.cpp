@@ -50,7 +50,8 @@ private:
         WidescreenUiItem item = {};
         item.x = x, item.y = y, item.width = width, item.height = height;
         item.rank = layer, item.opcode = opcode;
-        item.is_large = width > 160 && height > 60;
+        item.is_strip = width == 320;
+        item.is_large = item.is_strip || (width > 160 && height > 60);
         item.group_key = u32(y / 24) + 1;
         item.packet.key = u32(side);
         m_items.push_back(item);
@@ -83,6 +84,12 @@ TEST(Display, GaugesFillTheirFrames) {
     Screen panel;
     for (int x : {16, 172}) panel.box(x + 2, 212, 128, 10, MIDDLE).picture_in(LETTERS, x, 210, MIDDLE, 132, 14);
     panel.expect_places();
+}
+
+// What is on it goes to the edges together, whichever layer it is in.
+TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
+    Screen().box(0, 190, 320, 50, STAYS).picture(8, 198, 32, 32, LEFT).box(52, 200, 60, 4, LEFT).text(4, 60, 220, LEFT)
+        .picture(260, 194, 52, 42, RIGHT).expect_places();
 }
 
 // A wall may be upright and of one colour as well.

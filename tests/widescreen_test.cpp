@@ -412,7 +412,7 @@ TEST_F(Widescreen, ColumnsAreFilledFromTheGamesMap) {
     EXPECT_EQ(psx_ws_qorv_bg_cols(21), 21u);
 }
 
-TEST_F(Widescreen, BackdropIsWhatComesBeforeTheFirstShadedPolygon) {
+TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_phase_backdrop(1);
     put_packet({0x64808080, 0, 0, 1 << 16 | 1});
@@ -425,6 +425,13 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheFirstShadedPolygon) {
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 0);
     gpu_pass_checkpoint_restore();
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 1) << "that was another view of the same frame";
+    constexpr u32 CORNERS[] = {10 << 16 | 20, 10 << 16 | 60, 30 << 16 | 25};
+    for (const int expected : {1, 0}) { // a flat triangle, and one that the geometry engine placed
+        put_packet({0x20808080, CORNERS[0], CORNERS[1], CORNERS[2]});
+        ws_command_begins();
+        EXPECT_EQ(psx_ws_prim_in_backdrop(), expected);
+        ws_note_projected(CORNERS, 3);
+    }
     gpu_ws_set_nw_phase_backdrop(0);
 }
 
@@ -468,6 +475,20 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     EXPECT_EQ(s_pixels[15 * 426 + 53 - 40] & 0xF8F8F8, 0xF80000u);
     EXPECT_EQ(s_pixels[15 * 426 + 53], 0xFF000000u);
     EXPECT_EQ(gpu_vram_peek(1000, 15), 0);
+
+    // A sky reaches across them; a wall with its light on one side is as large as it is.
+    constexpr u32 TOP = 100 << 16, BOTTOM = 120 << 16, LIGHT = 0xF8, DARK = 8;
+    const auto shade = [](u32 y, u32 left, u32 right) {
+        for (u32 word : {0x38000000 | left, y, right, y | 320, left, y + BOTTOM - TOP, right, y + BOTTOM - TOP + 320})
+            gpu_write_gp0(word);
+    };
+    shade(TOP, LIGHT, LIGHT);
+    shade(BOTTOM, LIGHT, DARK);
+    ASSERT_EQ(gr_render_wide_display(s_pixels, 426 * 4, 0, 0, 240), 426u * 240);
+    for (const int x : {0, 425}) {
+        EXPECT_EQ(s_pixels[110 * 426 + x] & 0xF8F8F8, 0xF80000u);
+        EXPECT_EQ(s_pixels[130 * 426 + x], 0xFF000000u);
+    }
 }
 
 } // namespace

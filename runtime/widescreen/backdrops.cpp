@@ -8,6 +8,7 @@
 #include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/tags.h"
+#include "runtime/widescreen/ui_groups.h"
 
 #include <bit>
 
@@ -170,9 +171,13 @@ int ask_gate() {
 
 } // namespace
 
+bool ws_looks_for_scene() { return s_by_phase; }
+
 void ws_note_phase() {
     auto& phase = g_ws_seen.phase;
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
+    // Games without shades have scenes, too.
+    if (!phase.is_over && s_by_phase) phase.is_over = opcode() >> 5 == 1 && ws_polygon_is_projected();
     if (opcode() >> 4 != 3) return;
     phase.is_over = true;
     g_ws_seen.last_3d_stamp = i32(ws_frame());

@@ -23,7 +23,7 @@ int gpu_ws_background_stretch_active();
 int gpu_ws_background_requires_full_composite();
 void gpu_ws_set_nw_backdrop(int on);       // quads as large as the screen
 void gpu_ws_set_nw_flat_backdrop(int on);  // whatever has no texture
-void gpu_ws_set_nw_phase_backdrop(int on); // everything before the frame's first shaded polygon
+void gpu_ws_set_nw_phase_backdrop(int on); // everything before the frame's first shaded or projected polygon
 void gpu_ws_set_nw_textured_edges(int on, int percent);
 int gpu_ws_nw_flat_backdrop_enabled();
 

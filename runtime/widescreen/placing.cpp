@@ -131,6 +131,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
         else
             ws_auto_ui_transform_quad(x, y);
         ws_nw_backdrop_stretch_quad(x, y);
+        ws_nw_fill_margins_quad(x, y);
     }
     ws_nw_hud_shift_vertices(x, corners);
     return true;

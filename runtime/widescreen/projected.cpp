@@ -1,4 +1,5 @@
 // Where the geometry engine puts vertices. A shape with all of its corners there belongs to the scene, however flat it is.
+#include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ struct {
 } // namespace
 
 void ws_note_projected(const u32* vertices, int count) {
-    if (!g_ws_ui.squash && !g_ws_ui.corners) return;
+    if (!g_ws_ui.squash && !g_ws_ui.corners && !ws_looks_for_scene()) return;
     if (std::exchange(s_projected.is_sent, false)) {
         s_projected.latest ^= 1;
         memset(&s_projected.lists[s_projected.latest], 0, sizeof(Places));
@@ -36,11 +37,20 @@ void ws_note_projected(const u32* vertices, int count) {
 
 void ws_projected_are_sent() { s_projected.is_sent = true; }
 
-bool ws_is_projected(const u32 corners[4]) {
+bool ws_is_projected(const u32* corners, int count) {
     const auto has_all = [&](const Places& list) {
-        return std::all_of(corners, corners + 4, [&](u32 xy) { return list.has(xy); });
+        return std::all_of(corners, corners + count, [&](u32 xy) { return list.has(xy); });
     };
     return std::any_of(std::begin(s_projected.lists), std::end(s_projected.lists), has_all);
+}
+
+bool ws_polygon_is_projected() {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const u32 opcode = words[0] >> 24;
+    const int corners = opcode & 8 ? 4 : 3, stride = 1 + int(opcode >> 2 & 1) + int(opcode >> 4 & 1);
+    u32 places[4];
+    for (int i = 0; i < corners; i++) places[i] = words[1 + i * stride];
+    return ws_is_projected(places, corners);
 }
 
 void ws_forget_projected() {

@@ -131,6 +131,30 @@ void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]) {
     for (int i = 0; i < 4; i++) x[i] = widen(x[i]);
 }
 
+static bool is_even_along_rows(const i32 y[4]) {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    if (!(words[0] >> 28 & 1)) return true;
+    for (int i = 0; i < 4; i++)
+        for (int k = 0; k < i; k++)
+            if (y[i] == y[k] && (words[2 * i] ^ words[2 * k]) & 0xFFFFFF) return false;
+    return true;
+}
+
+// A sky, a panel or a curtain. Renderers do so with rectangles.
+void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]) {
+    constexpr i32 WIDEST = 1023; // that the picture chip draws
+    const i32 screen = ws_disp_x(), extra = ws_nw_offset(), left = std::min({x[0], x[1], x[2], x[3]});
+    const i32 right = std::max({x[0], x[1], x[2], x[3]});
+    i32 anchor;
+    if (extra < 1 || left > screen || right < screen + ws_disp_w() || ws_explicit_hud_anchor(&anchor)) return;
+    const WidescreenPrimRole* role = ws_role();
+    const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
+    if (textured || (role && role->world) || !ws_axis_aligned_quad(x, y) || !is_even_along_rows(y) || ws_polygon_is_projected())
+        return;
+    const i32 new_left = std::min(left, screen - extra), new_right = std::max(right, screen + ws_disp_w() + extra);
+    for (int i = 0; i < 4; i++) x[i] = x[i] == left ? new_left : std::min(new_right, new_left + WIDEST);
+}
+
 bool ws_screen_mask_widens(i32 x[4]) {
     if (!g_ws_tags.used || !ws_native_wide_active() || !g_ws_tags.screen_masks.of_packet(ws_packet_key())) return false;
     for (int i = 0; i < 4; i++) x[i] = widen(x[i]);

@@ -8,6 +8,7 @@ bool ws_is_left_hud(); // from the title's range of packets
 int ws_nw_hud_shift(i32 x, i32 width);
 void ws_nw_hud_shift_vertices(i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]);
+void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]); // that is as wide as the screen and has no texture
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens(i32 x[4]);
 bool native_wide_projective_draw();
@@ -27,5 +28,6 @@ extern int g_ws_ui_copy; // which player's; -1: there is one for all
 
 // --- backdrops.cpp ---
 void ws_note_phase();
+bool ws_looks_for_scene(); // behind which the backdrop ends
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
 void ws_bdx_evaluate();

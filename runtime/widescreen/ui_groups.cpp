@@ -94,7 +94,7 @@ bool read_box(const u32* words, WidescreenUiItem& item) {
     const auto [left, right] = std::minmax_element(x, x + corners);
     const auto [top, bottom] = std::minmax_element(y, y + corners);
     item.x = *left, item.width = *right - *left, item.y = *top, item.height = *bottom - *top;
-    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || ws_is_projected(places);
+    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || ws_is_projected(places, 4);
     return true;
 }
 
@@ -122,9 +122,11 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
     if (opcode >= 0x20 && opcode < 0x80 && !is_curtain) walk.highest = walk.rank;
 
-    item.is_large = item.width > width / 2 && item.height > height / 4;
     item.opcode = u8(opcode);
-    const bool is_too_big = spans || (item.is_large && (item.is_slanted || !ws_ui_is_plain(item.opcode)));
+    const bool can_be_panel = !item.is_slanted && ws_ui_is_plain(item.opcode);
+    item.is_strip = spans && can_be_panel && item.height <= height / 2;
+    item.is_large = item.is_strip || (item.width > width / 2 && item.height > height / 4);
+    const bool is_too_big = !item.is_strip && (spans || (item.is_large && !can_be_panel));
     auto& r = s_reject;
     if (u32* why = s_list.item_count == MOST_ITEMS ? &r.cap
                    : !has_box                      ? &r.opcode

@@ -80,7 +80,7 @@ void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& s
         const auto is_on_it = [&](const auto& k) { return !k.is_slanted && is_on(k, panel); };
         if (std::none_of(items + i, items + count, [&](const auto& k) { return k.part && is_on_it(k); })) continue;
         for (u32 k = i; k < count; k++)
-            if (!items[k].part && is_on_it(items[k])) items[k].part = WS_UI_BACKING;
+            if (!items[k].part && !items[k].is_strip && is_on_it(items[k])) items[k].part = WS_UI_BACKING;
     }
 }
 

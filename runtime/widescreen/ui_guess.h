@@ -24,6 +24,7 @@ struct WidescreenUiItem {
     bool full_draw_area;
     bool is_slanted; // or placed by the geometry engine: mostly the scene
     bool is_large;   // only a panel can be
+    bool is_strip;   // a panel from one edge to the other, which stays
 };
 
 struct WidescreenUiScreen {
