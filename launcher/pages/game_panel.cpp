@@ -159,7 +159,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
     }
     if (model->game.missing && !disc.identified) {
         gap(6);
-        return wrapped_text(fmt::format("{}\n{}", tr("It isn't there any more:"), model->game.path), theme.warning, width);
+        return wrapped_text(fmt::format("{}\n{}", tr("It isn't there:"), model->game.path), theme.warning, width);
     }
     const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || disc.fingerprint_ok || tells_tracks;
     if (!checked || !has_text(disc.message) || !concerns) return;

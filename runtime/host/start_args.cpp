@@ -4,6 +4,7 @@
 #include "config/names.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "runtime/disc/cue_sheet.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -87,8 +88,11 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
+// Also a misspelt one, where its ending says so.
 bool is_disc(const char* file) {
     constexpr i64 BIOS_BYTES = 512 << 10; // of every image
+    for (const char* ending : {".cue", ".chd", ".iso"})
+        if (PSXTovelV4::path_has_extension_ci(file, ending)) return true;
     const i64 size = file_size(file);
     return size >= 0 && size != BIOS_BYTES;
 }
