@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""The house has floors (docs/design.md): what stands on one may know its own floor and those below."""
+"""The house has floors (docs/design.md): what stands on one may know its own floor and those below.
+A folder's *_local.h is for its own files; tests may look inside."""
 import re
 import sys
 from pathlib import Path
@@ -59,6 +60,8 @@ for path in sorted(file for top in {folder.split("/")[0] for folder in FLOOR_OF}
     name = str(path.relative_to(ROOT))
     here = home(name)
     for included in re.findall(r'^#include "(.+)"', path.read_text(), re.MULTILINE):
+        if included.endswith("_local.h") and Path(included).parent not in (Path("."), Path(name).parent):
+            faults.append(f"{name} may not know what another folder's files share: {included}")
         there = home(included)
         if not here or not there or FLOOR_OF[there] <= FLOOR_OF[here]:
             continue

@@ -1,6 +1,6 @@
 // The launcher's window as a player sees it: a script clicks and types, and what is on the screen is looked at.
 #include "launcher/model/input.h"
-#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/front_end.h"
 #include "launcher/pages/pick.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"

@@ -1,6 +1,7 @@
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/other_bindings.h"
-#include "launcher/model/model_local.h"
+#include "launcher/model/model.h"
+#include "launcher/text.h"
 
 #include <algorithm>
 #include <filesystem>

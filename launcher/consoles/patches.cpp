@@ -5,7 +5,7 @@
 #include "common/log.h"
 #include "common/sha1.h"
 #include "launcher/consoles/consoles.h"
-#include "launcher/model/model_local.h"
+#include "launcher/model/model.h"
 #include "launcher/text.h"
 #include "platform/files.h"
 

@@ -1,6 +1,7 @@
 // Battery saves, and passwords that stand in a save.
 #include "launcher/consoles/consoles.h"
-#include "launcher/model/model_local.h"
+#include "launcher/model/model.h"
+#include "launcher/text.h"
 #include "platform/files.h"
 
 #include <algorithm>

@@ -272,3 +272,9 @@ void launcher_model_fmv_timing_confirm_accept(LauncherModel* model);
 void launcher_model_fmv_timing_confirm_cancel(LauncherModel* model);
 void launcher_model_poll_prepare_disc(LauncherModel* model); // every frame: progress, and what came of it
 void launcher_jobs_finish();                                 // before the window goes: waits for the job
+
+// --- Files that the player chooses -----------------------------------------------------------------------------------
+bool file_opens(const std::string& path);
+// False, and the player is told: cut to the length of a setting's field it would name another file.
+bool path_fits(const char* path, std::string& error);
+void remember_cartridge(const LauncherModel* model, const std::string& path); // for the next runs (config/remembered.h)

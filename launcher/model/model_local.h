@@ -4,15 +4,10 @@
 #include "launcher/model/model.h"
 #include "launcher/text.h"
 
-bool file_opens(const std::string& path);
 std::string file_name_part(const std::string& path); // after the last / or backslash
-
-// False, and the player is told: cut to the length of a setting's field it would name another file.
-bool path_fits(const char* path, std::string& error);
 
 // --- For the next runs (config/remembered.h) ---
 std::string remembered_game(const LauncherModel* model); // "" unless it opens
-void remember_cartridge(const LauncherModel* model, const std::string& path);
 void remember_bios(const LauncherModel* model);
 void remember_setup(const LauncherModel* model); // the game, its discs and the BIOS
 

@@ -2,7 +2,7 @@
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/other_bindings.h"
 #include "launcher/model/input.h"
-#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/front_end.h"
 #include "launcher/text.h"
 
 #include <SDL3/SDL.h>

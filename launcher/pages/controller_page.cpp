@@ -3,7 +3,7 @@
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/focus.h"
-#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/front_end.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"

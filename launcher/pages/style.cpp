@@ -1,5 +1,5 @@
 #include "launcher/pages/emoji_text.h"
-#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/front_end.h"
 #include "launcher/pages/widgets.h"
 #include "platform/files.h"
 #include "platform/process.h"

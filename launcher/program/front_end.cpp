@@ -5,7 +5,7 @@
 #include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
 #include "launcher/pages/emoji_text.h"
-#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/front_end.h"
 #include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"

@@ -8,7 +8,8 @@
 #include "runtime/frame_generation/picture_timer.h"
 #include "runtime/frame_generation/reprojection.h"
 #include "runtime/opengl/gl_thread.h"
-#include "runtime/present/gl_present_local.h"
+#include "runtime/present/gl_pictures.h"
+#include "runtime/present/gl_present.h"
 #include "runtime/render/render_thread.h"
 #include "textures/textures.h"
 

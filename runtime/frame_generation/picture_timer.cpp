@@ -1,7 +1,7 @@
 #include "runtime/frame_generation/picture_timer.h"
 
 #include "platform/clock.h"
-#include "runtime/opengl/gl_local.h"
+#include "runtime/opengl/gl.h"
 
 constexpr u64 PICTURES = 4;
 static struct {

@@ -3,7 +3,7 @@
 #include "platform/environment.h"
 #include "runtime/frame_generation/reprojection_shaders.h"
 #include "runtime/opengl/gl_thread.h"
-#include "runtime/present/gl_present_local.h"
+#include "runtime/present/gl_pictures.h"
 
 #include <algorithm>
 #include <cmath>

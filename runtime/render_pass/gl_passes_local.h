@@ -1,7 +1,7 @@
 // What the files of render passes on OpenGL share.
 #pragma once
 
-#include "runtime/present/gl_present_local.h"
+#include "runtime/present/gl_pictures.h"
 #include "runtime/render_pass/gl_passes.h"
 #include "runtime/render_pass/vram_journal.h"
 

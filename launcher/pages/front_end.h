@@ -1,4 +1,4 @@
-// Between the front end's own files.
+// What the pages need from whoever shows them, frame by frame.
 #pragma once
 
 #include "launcher/pages/pages.h"

@@ -1,0 +1,207 @@
+// The OpenGL renderer for everybody who draws with OpenGL as well: presentation, frame generation, passes.
+//
+// Whoever draws sets the state it needs and leaves blending, stencil, depth and scissor tests off and all colours
+// written (gl_rest). Which framebuffer, program or texture is bound is nobody's promise.
+#pragma once
+
+#include "platform/gl_functions.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/card_rules.h"
+
+#include <algorithm>
+
+struct SDL_Window;
+
+// --- Surfaces ---
+
+// A colour picture of some columns of VRAM, all its rows, `scale` pixels to one of VRAM's. Row 0 is GL's row 0. Alpha
+// and stencil bit 0 are the mask bit; stencil bit 1 marks what glows; depth is the precise geometry's.
+struct GlSurface {
+    GLuint tex, fbo, rb;
+    int x0;    // VRAM column at its left edge
+    int width; // columns
+    int scale;
+
+    bool is_like(int w, int s) const { return fbo && width == w && scale == s; }
+};
+enum : GLuint { STENCIL_MASK_BIT = 1, STENCIL_GLOW = 2 };
+
+// Pictures wider than the console's, one for each display buffer.
+constexpr int WIDE_SLOTS = 4;
+struct GlWideSlot : GlSurface {
+    int base = -1;          // VRAM column of the display buffer; -1: free
+    VramRect stencil_stale; // in its own native pixels
+    int shown_y0, shown_y1; // rows that were presented; equal: none yet
+};
+struct GlWide {
+    int width, margin; // native pixels; width 0: off
+    int current = -1;  // slot that draws go to as well
+    int current_base;
+    int view_enabled, view_shift, view_pad_left, view_pad_right;
+    enum { EVERYWHERE, NOT_HERE, ONLY_HERE } reach; // of what is being drawn
+    GlWideSlot slots[WIDE_SLOTS];
+};
+
+// Where the card can't hold all of VRAM at the wanted scale: the displayed columns.
+struct GlTiles {
+    GlSurface surfaces[4];
+    int count;
+    int last_x0, last_x1; // columns last asked for
+    u64 grows;
+};
+
+struct DepthProgress { // of the frame that is being drawn
+    bool clear_wanted = true;
+    int clear_reason;
+    float last_mean;
+};
+
+// --- What is drawn into ---
+
+// Surfaces, and what is known of them. Drawing, reading back and presenting all go by g_targets. Those are the guest's own,
+// until gl_draw_into says otherwise.
+struct GlTargets {
+    GlSurface vram = {0, 0, 0, 0, VRAM_W, 1}; // all of it
+    GlWide wide;
+    GlTiles tiles;
+    bool only_shown; // neither textures nor the guest ever see what is drawn here
+
+    DrawnPages unpacked;    // drawn, and not yet in raw_tex
+    VramRect cpu_dirty;     // drawn, and not yet in memory
+    VramRect stencil_stale; // drawn with mask bits that the stencil lacks
+    DepthProgress depth;
+    // Tiles of 16 x 16 that changed since presentation last cleared their bits: a word a row, a bit a column.
+    u64 present_dirty[VRAM_H / 16];
+};
+extern GlTargets g_guest_targets;
+extern GlTargets* g_targets;
+// From here on; null: the guest's own again. Nothing may be pending. Surfaces are made and freed only for the guest.
+void gl_draw_into(GlTargets* targets);
+inline bool gl_draws_for_guest() { return g_targets == &g_guest_targets; }
+
+// --- The renderer ---
+
+struct GlRenderer {
+    SDL_Window* win;
+    void* ctx;             // SDL_GLContext; null: there is none
+    int swap_interval = 1; // -1 adaptive
+    bool raster_ok;        // the card draws; until then the software renderer does
+    bool rth_on;           // the render thread runs
+
+    // Scales
+    int req_scale = 1; // asked for
+    int out_scale = 1; // of what is shown; differs only with hiw
+    int alloc_scale;   // highest for dynamic resolution; 0: there is none
+    bool hiw;          // VRAM at 1, and tiles of the displayed columns at out_scale
+    int dyn_pending;   // scale to change to after the next present; 0: none
+    int max_dim;       // largest side of a surface; 0: unknown
+    u64 vram_budget;   // bytes for scaled surfaces; 0: as many as there are
+    int scale_clamp_reason, scale_alloc_retries;
+
+    // VRAM on the card
+    GLuint raw_tex, raw_fbo; // R16UI, VRAM's own words, and below them what CardUploads puts aside
+    GLuint up_tex;           // RGBA8 1024 x 512: uploads on their way
+    GLuint scratch_tex, scratch_fbo;
+    int scratch_w, scratch_h;
+    GLuint empty_vao; // for triangles made from the vertex index
+
+    // VRAM in memory, and which of the two knows better
+    u16* vram;
+    bool cpu_auth_dual;       // the software renderer draws vram
+    bool hd_native_authority; // the same, for texture replacement
+    bool depth24_skip_up;     // the same, during movies
+    bool cpu_authority() const { return cpu_auth_dual || hd_native_authority || depth24_skip_up; }
+
+    // What others want of drawing: they say so through the functions below
+    bool bcls_on;       // mark what glows in the stencil
+    bool pass_active;   // the guest's drawing is run again for another view:
+    VramRect pass_rect; // it stays within
+    // Asked before VRAM is changed otherwise; null: nobody minds.
+    bool (*pass_refuses)(const char* what, const VramRect& rect);
+};
+extern GlRenderer g_gl;
+
+// --- For those who draw with it (gl_vram.cpp) ---
+
+void gl_mark_glow(bool on);
+void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect));
+void gl_end_pass();
+
+// Every public operation starts with this: the calling thread gets the context.
+void gl_enter(const char* reason);
+
+// --- Programs (gl_programs.cpp) ---
+
+GLuint build_program(const char* vertex, const char* fragment, bool dual_source = false); // 0: says why not
+extern const char GLSL_WHOLE_VIEWPORT[]; // vertex shader: one triangle over the viewport, drawn with empty_vao
+
+GLuint make_texture(GLenum format, int w, int h);                // nearest, clamped; RGBA8 or R16UI
+bool make_fbo(GLuint* fbo, GLuint texture, GLuint rb);           // rb 0: no depth and stencil
+bool make_surface(GlSurface* out, int x0, int width, int scale); // cleared; false leaves nothing
+void free_surface(GLuint* tex, GLuint* fbo, GLuint* rb);
+inline void free_surface(GlSurface& s) { free_surface(&s.tex, &s.fbo, &s.rb); }
+void drain_errors();
+void gl_rest();
+
+// --- Pending drawing (gl_batches.cpp) ---
+
+// Places that end a batch, as reports name them.
+enum FlushSite : int {
+    SITE_UPLOAD = 2496,
+    SITE_PAGE = 3201,
+    SITE_CLUT = 3208,
+    SITE_READ = 3239,
+    SITE_HD_CLEAR = 3592,
+    SITE_HD_EVICT = 3627,
+    SITE_BEFORE_FLAT = 4637,
+    SITE_FLAT_KEY = 4804,
+    SITE_FLAT_FULL = 4806,
+    SITE_BEFORE_TEXTURED = 4938,
+    SITE_TEXTURED_KEY = 4971,
+    SITE_TEXTURED_FULL = 4973,
+    SITE_BACKDROP = 5100,
+    SITE_BACKDROP_END = 5109,
+    SITE_FILL = 5163,
+    SITE_COPY = 5200,
+    SITE_TEXTURE_LOD = 5293,
+    SITE_ACCURATE = 5313,
+    SITE_DITHERING = 5336,
+    SITE_MASK_CHECK = 5351,
+    SITE_DRAW_AREA = 5399,
+    SITE_DRAW_OFFSET = 5401,
+    SITE_MOVIE = 5699,
+    SITE_WIDE = 5800,
+    SITE_DEPTH_CLEAR = 5900,
+    SITE_SCALE = 6000,
+    SITE_HD_MODE = 6894,
+    SITE_HOST_UPLOAD = 6945,
+    SITE_THREAD = 7000,
+    SITE_GENERATED = 7100,
+    SITE_PASS = 8668,
+    SITE_PRESENT_VRAM = 10424,
+    SITE_PRESENT_WIDE = 10628,
+};
+void flush_drawing(int site); // everything that is pending reaches its surfaces
+
+// --- Video memory (gl_vram.cpp) ---
+
+void flush_cpu_upload();                          // what was changed in memory reaches the card
+void pack_drawn(const VramRect& rect = ALL_VRAM); // what was drawn there reaches raw_tex
+
+// --- Wide pictures and window tiles (gl_wide.cpp, gl_tiles.cpp) ---
+
+int wide_slot_for(int base); // made if need be; -1: none to be had
+void wide_blit_center(int slot);
+bool wide_copies_center(); // it isn't drawn there
+
+const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
+
+// --- The scale (gl_scale.cpp) ---
+
+int dyn_apply(int level); // after a present, with dyn_pending
+extern HostLedger g_host_ledger;
+
+// --- Record and depth ---
+
+void coh_record(GlCoherence kind, const VramRect& rect); // and marks present_dirty
+void depth_request_clear(int reason);                    // 0 switched, 1 drawing area, 2 fill, 3 jump, 4 new frame
