@@ -9,6 +9,7 @@
 #include "runtime/menu/osd.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 
@@ -142,7 +143,7 @@ static float s_video_scanline_strength = 0.5f;
 int psx_video_set_scanlines(int on, float strength) {
     s_video_scanlines = on != 0;
     if (strength >= 0 && strength <= 1) s_video_scanline_strength = strength;
-    gl_renderer_set_scanlines(s_video_scanlines, s_video_scanline_strength);
+    if (const GpuEffects* effects = gr_features().effects) effects->set_scanlines(s_video_scanlines, s_video_scanline_strength);
     return s_video_scanlines;
 }
 
@@ -175,7 +176,7 @@ int psx_mod_set_bezel_artwork(const char* path) {
 
 void mod_video_start() {
     constexpr int MESSAGE_MS = 10000;
-    if (gr_backend() != GR_OPENGL || s_bezel_path.empty()) return;
-    if (!gl_renderer_load_bezel(s_bezel_path.c_str()))
+    const GpuEffects* effects = gr_features().effects;
+    if (effects && !s_bezel_path.empty() && !effects->load_bezel(s_bezel_path.c_str()))
         host_osd_warn("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
 }

@@ -17,7 +17,6 @@ GlRenderer g_gl;
 GlTargets g_guest_targets;
 GlTargets* g_targets = &g_guest_targets;
 
-constexpr int MOST_SCALE = 32;
 enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2, ABOVE_CEILING = 4 };
 
 // --- Settings that come before the context ---
@@ -35,7 +34,7 @@ void glb_init(u16*) {
 }
 
 void glb_set_scale(int scale) {
-    g_gl.req_scale = std::clamp(scale, 1, MOST_SCALE);
+    g_gl.req_scale = std::clamp(scale, 1, GL_MOST_SCALE);
     sw_renderer_set_scale(1); // no shadow of its own
 }
 int glb_scale() { return g_gl.out_scale; }

@@ -4,6 +4,8 @@
 #include "runtime/opengl/gl.h"
 #include "runtime/render/card_uploads.h"
 
+constexpr int GL_MOST_SCALE = 32; // of the internal resolution
+
 // --- Programs (gl_programs.cpp) ---
 
 GLuint compile_shader(GLenum type, const char* source); // 0: says why not

@@ -10,6 +10,7 @@
 
 #include "common/types.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 
 struct SDL_Window;
 
@@ -19,6 +20,7 @@ int gl_renderer_init_context(SDL_Window* window); // 1; 0: says why not, and the
 void gl_renderer_shutdown();                      // VRAM keeps what was drawn
 const GpuBackend* gl_backend_get();               // records for the render thread while that runs
 extern const GpuBackendExtras GL_EXTRAS;
+extern const GpuFeatures GL_FEATURES;
 
 // --- Settings; any time ---
 void gl_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits

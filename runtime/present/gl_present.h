@@ -4,6 +4,7 @@
 
 #include "common/types.h"
 #include "runtime/present/effect_chain.h"
+#include "runtime/render/features.h"
 #include <cstddef>
 
 // --- For the renderer ---
@@ -35,14 +36,12 @@ bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture
 bool gl_renderer_load_bezel(const char* path);             // the same from an image file
 void gl_renderer_set_scanlines(bool on, float strength);   // 0 to 1
 void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
-enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };
-void gl_renderer_set_fmv_filter(int filter);
+void gl_renderer_set_fmv_filter(int filter);               // MovieFilter
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
 bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // that were smoothed so far
 void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
 void gl_renderer_set_bloom_threshold(float lightness); // from which on things glow
-enum PostAa { POST_AA_OFF, POST_AA_FXAA, POST_AA_FXAA_HQ };
-void gl_renderer_set_post_aa(int mode);
+void gl_renderer_set_post_aa(int mode);                // PostAa
 void gl_renderer_set_post_shader(const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
 bool gl_renderer_post_shader_loaded();
 struct PostEffects {

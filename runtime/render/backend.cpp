@@ -2,6 +2,7 @@
 #include "runtime/render/backend.h"
 
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/features.h"
 #include "runtime/render/soft_thread.h"
 #include "runtime/render/software.h"
 #include "runtime/render/texture_notes.h"
@@ -11,6 +12,8 @@
 
 static const GpuBackend* s_table = &SW_BACKEND;
 static const GpuBackendExtras* s_extras;
+static constexpr GpuFeatures SW_FEATURES = {.most_scale = SW_MOST_SCALE};
+static const GpuFeatures* s_features = &SW_FEATURES;
 static int s_code = GR_SOFTWARE;
 
 // --- choosing ---
@@ -21,17 +24,21 @@ static const struct {
     const char* name;
     const GpuBackend* (*table)();
     const GpuBackendExtras* extras;
-} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get, &GL_EXTRAS}, {GR_VULKAN, "vulkan", vk_backend_get, nullptr}};
+    const GpuFeatures* features;
+} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get, &GL_EXTRAS, &GL_FEATURES},
+                 {GR_VULKAN, "vulkan", vk_backend_get, nullptr, &VK_FEATURES}};
 
 void gr_set_backend(int code) {
     soft_thread_stop(); // renderers with a thread start their own
     s_code = GR_SOFTWARE;
     s_extras = nullptr;
+    s_features = &SW_FEATURES;
     for (const auto& renderer : RENDERERS) {
         if (renderer.code != code) continue;
         if (const GpuBackend* table = renderer.table ? renderer.table() : nullptr) {
             s_table = table;
             s_extras = renderer.extras;
+            s_features = renderer.features;
             s_code = code;
             std::printf("psxtovel: renderer = %s (%s)\n", renderer.name, table->name);
         } else {
@@ -49,6 +56,7 @@ void gr_refresh_backend() {
 
 int gr_backend() { return s_code; }
 const GpuBackendExtras* gr_extras() { return s_extras; }
+const GpuFeatures& gr_features() { return *s_features; }
 void gr_finish() { soft_thread_finish(); }
 
 void gr_init(u16* vram) {

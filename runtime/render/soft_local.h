@@ -11,7 +11,6 @@
 #include <cmath>
 
 constexpr u16 MASK_BIT = 0x8000;
-constexpr int MAX_SCALE = 4;
 
 // What the render thread writes with every primitive fills whole cache lines: were anything there that the emulation thread
 // reads, both would wait for each other's.
@@ -135,7 +134,7 @@ constexpr u32 BLOCK = 16;
 // with their settings in registers, and no stage waits for what the one before has only just written.
 struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
-    static constexpr u32 SIZE = MOST_PIXELS + VRAM_WIDTH * MAX_SCALE + BLOCK;
+    static constexpr u32 SIZE = MOST_PIXELS + VRAM_WIDTH * SW_MOST_SCALE + BLOCK;
     u32 count, pixels;
     Span list[MOST];
     u32 positions[SIZE]; // of the texels

@@ -24,7 +24,7 @@ void sw_renderer_set_scale(int scale) {
     std::free(g_soft.hires);
     g_soft.hires = nullptr;
     soft_wide_free();
-    g_soft.scale = std::clamp(scale, 1, MAX_SCALE);
+    g_soft.scale = std::clamp(scale, 1, SW_MOST_SCALE);
     if (g_soft.scale == 1) return;
     g_soft.hires = static_cast<u16*>(std::calloc(size_t(VRAM_PIXELS) * g_soft.scale * g_soft.scale, sizeof(u16)));
     if (!g_soft.hires) g_soft.scale = 1;

@@ -52,7 +52,7 @@ namespace {
 // The source row is read whole before the destination is written, so a copy onto itself doesn't smear.
 struct CopyRow {
     u16 native[VRAM_WIDTH];
-    u16 hires[MAX_SCALE][VRAM_WIDTH * MAX_SCALE];
+    u16 hires[SW_MOST_SCALE][VRAM_WIDTH * SW_MOST_SCALE];
 };
 
 } // namespace

@@ -7,7 +7,8 @@
 #include "runtime/render/backend.h"
 
 void sw_renderer_init(u16* vram);
-void sw_renderer_set_scale(int scale); // 1 to 4; above 1 a larger shadow of VRAM is drawn as well
+constexpr int SW_MOST_SCALE = 4;
+void sw_renderer_set_scale(int scale); // above 1 a larger shadow of VRAM is drawn as well
 int sw_renderer_scale();
 int sw_set_avx2(int on); // only where the processor has it; answers what is in effect
 

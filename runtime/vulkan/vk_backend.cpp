@@ -68,4 +68,9 @@ extern constinit const GpuBackend VK_BACKEND = {
     .wide_feedback_rect = nullptr,
 };
 
+extern constinit const GpuFeatures VK_FEATURES = {
+    .most_scale = int(MAX_SCALE_VK),
+    .set_accurate_blending = vk_renderer_set_accurate_blending,
+};
+
 const GpuBackend* vk_backend_get() { return &VK_BACKEND; }

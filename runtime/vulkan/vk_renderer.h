@@ -3,11 +3,13 @@
 #pragma once
 
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 
 struct SDL_Window;
 int vk_renderer_init_context(SDL_Window* window); // 0: not here; one line says why
 void vk_renderer_shutdown();
 const GpuBackend* vk_backend_get();
+extern const GpuFeatures VK_FEATURES;
 
 void vk_renderer_set_present_mode(int interval); // 0: never waits for the display
 void vk_renderer_set_display_aspect(int num, int den);

@@ -15,9 +15,9 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
 #include "runtime/present/gl_present.h"
+#include "runtime/render/features.h"
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution.h"
-#include "runtime/vulkan/vk_renderer.h"
 #include "textures/textures.h"
 
 #include <SDL3/SDL.h>
@@ -120,9 +120,9 @@ static int supersample_for(const RuntimeConfig& r, int display) {
 }
 
 static int scale_for(const RuntimeConfig& r, int wanted, int display, int supersample) {
-    constexpr int MOST_SCALE = 32;
-    const int most = gr_backend() == GR_OPENGL ? MOST_SCALE : 4;
-    const int scale = wanted ? psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), display, MOST_SCALE,
+    constexpr int ANY_SCALE = 32;
+    const int most = gr_features().most_scale;
+    const int scale = wanted ? psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), display, ANY_SCALE,
                                                                  supersample, int(r.match_display_max_lines))
                              : int(r.supersampling);
     if (scale > most) log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
@@ -177,21 +177,22 @@ static void arm_precise_geometry(const Start& start) {
              start.choices.video.scale < 2 ? " (needs an internal resolution of 2x or more to be visible)" : "");
 }
 
-static void apply_gl_drawing(const RuntimeConfig& r) {
-    gl_renderer_set_dithering(env_number("PSX_DITHERING", int(r.dithering)));
-    gl_renderer_set_texture_lod(env_number("PSX_TEXTURE_LOD", int(r.texture_lod)),
-                                env_number("PSX_ANISO", r.anisotropic_filtering));
-    gl_renderer_set_texture_window_batching(env_on("PSX_GL_TEXWIN_BATCH", r.texture_window_batching));
-    gl_renderer_set_pgxp_depth(env_on("PSX_PGXP_DEPTH", r.pgxp_depth_buffer));
-    gl_renderer_set_pgxp_color_perspective(env_on("PSX_PGXP_COLOR", r.pgxp_color_correction));
-    gl_renderer_set_pgxp_seam(env_number("PSX_PGXP_SEAM", int(r.pgxp_seam)));
-    gl_renderer_set_pgxp_depth_threshold(float(env_real("PSX_PGXP_DEPTH_THRESHOLD", r.pgxp_depth_threshold)));
+static void apply_drawing(const GpuFineDrawing& drawing, const RuntimeConfig& r) {
+    drawing.set_dithering(env_number("PSX_DITHERING", int(r.dithering)));
+    drawing.set_texture_lod(env_number("PSX_TEXTURE_LOD", int(r.texture_lod)),
+                            env_number("PSX_ANISO", r.anisotropic_filtering));
+    drawing.set_texture_window_batching(env_on("PSX_GL_TEXWIN_BATCH", r.texture_window_batching));
+    drawing.set_depth(env_on("PSX_PGXP_DEPTH", r.pgxp_depth_buffer));
+    drawing.set_color_perspective(env_on("PSX_PGXP_COLOR", r.pgxp_color_correction));
+    drawing.set_seam(env_number("PSX_PGXP_SEAM", int(r.pgxp_seam)));
+    drawing.set_depth_threshold(float(env_real("PSX_PGXP_DEPTH_THRESHOLD", r.pgxp_depth_threshold)));
 }
 
-static void apply_gl_effects(const RuntimeConfig& r) {
-    gl_renderer_set_fmv_chroma_smoothing(env_on("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
-    gl_renderer_set_bloom(r.bloom);
-    gl_renderer_set_post_shader(r.post_shader.c_str());
+static void apply_effects(const GpuEffects& effects, const RuntimeConfig& r, int post_aa) {
+    effects.set_movie_chroma_smoothing(env_on("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
+    effects.set_bloom(r.bloom);
+    effects.set_post_shader(r.post_shader.c_str());
+    effects.set_post_aa(post_aa);
 }
 
 // The title's look, with what mods want otherwise; they may change their mind while the game runs.
@@ -213,7 +214,8 @@ static void apply_host_look() {
     const int filter =
         wanted(asked.image, asked.texture_filter, env_number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
     gr_set_texture_filter(g_mod_texfilter >= 0 ? g_mod_texfilter : filter);
-    gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
+    if (const GpuEffects* effects = gr_features().effects)
+        effects->set_movie_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
 
 // Mods may change that too. 0: as it was without them.
@@ -268,13 +270,10 @@ int apply_look(Start& start) {
     mod_video_start();
     const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // tells of typos in any case
     const bool accurate = env_on("PSX_ACCURATE_BLENDING", s_title->accurate_blending);
-    if (gr_backend() == GR_VULKAN) vk_renderer_set_accurate_blending(accurate);
-    if (gr_backend() == GR_OPENGL) {
-        gl_renderer_set_accurate_blending(accurate);
-        apply_gl_drawing(*s_title);
-        apply_gl_effects(*s_title);
-        gl_renderer_set_post_aa(post_aa);
-    }
+    const GpuFeatures& renderer = gr_features();
+    if (renderer.set_accurate_blending) renderer.set_accurate_blending(accurate);
+    if (renderer.drawing) apply_drawing(*renderer.drawing, *s_title);
+    if (renderer.effects) apply_effects(*renderer.effects, *s_title, post_aa);
     start_threads(start.choices.video);
     tell_of_other_renderers();
     resolution_start({start.choices.video.resolution, start.choices.video.supersample, s_title->dynamic_resolution,

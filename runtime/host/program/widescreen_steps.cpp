@@ -3,7 +3,7 @@
 
 #include "runtime/frame/mod_video.h"
 #include "runtime/gte/enhancements.h"
-#include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/features.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/columns.h"
 #include "runtime/widescreen/cull.h"
@@ -145,7 +145,7 @@ int describe_screen(Start& start) {
     if (t.config_path.empty()) return GO_ON;
     projection_start(t.ws_sprite_anchor_addr, t.ws_hud_sprt_squash);
     psx_ws_set_native_wide(t.ws_native_wide);
-    gl_renderer_set_wide_fast(!t.ws_nw_full_mirror);
+    if (const GpuFineDrawing* drawing = gr_features().drawing) drawing->set_wide_fast(!t.ws_nw_full_mirror);
     apply_scenes(t);
     apply_display(t);
     apply_backdrops(t);
