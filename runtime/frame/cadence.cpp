@@ -8,7 +8,7 @@
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
 #include "runtime/mods/options.h"
-#include "runtime/present/gl_present.h"
+#include "runtime/render/features.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -203,7 +203,7 @@ int psx_mod_set_frame_interpolation_blend(u32 kind) {
         return 0;
     }
     g_frame_interpolation_blend = int(kind);
-    gl_renderer_set_interpolation_blend(int(kind));
+    if (const GpuInterpolation* interpolation = gr_features().interpolation) interpolation->set_blend(int(kind));
     log_info("frame-interpolation blend = %s", names[kind]);
     return 1;
 }
@@ -213,7 +213,8 @@ int psx_mod_set_frame_interpolation_source(u32 source) {
         log_error("mod rejected invalid frame-interpolation source %u", source);
         return 0;
     }
-    gl_renderer_set_interpolation_source(int(source));
+    g_frame_interpolation_source = int(source);
+    if (const GpuInterpolation* interpolation = gr_features().interpolation) interpolation->set_source(int(source));
     log_info("frame-interpolation source = %s", source ? "guest frame flips" : "every guest VBlank");
     return 1;
 }

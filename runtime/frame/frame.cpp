@@ -32,7 +32,7 @@
 #include "runtime/netplay/start_trace.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/overlay/overlay.h"
-#include "runtime/present/gl_present.h"
+#include "runtime/render/features.h"
 #include "runtime/resolution/resolution.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
@@ -57,7 +57,8 @@ void mod_register_frame_hook(void (*hook)()) {
 
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
-    if (gl_renderer_interpolation_owns_cadence()) s_frame_pacer = 0; // the last picture lasted until now
+    const GpuInterpolation* interpolation = gr_features().interpolation;
+    if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0; // the last picture lasted until now
     frame_pacer_wait(&s_frame_pacer, period_ms);
     const u64 waited = monotonic_ns() - start;
     dynres_note_wait(waited);

@@ -17,7 +17,8 @@ extern bool g_smooth_60fps, g_frame_interpolation; // they, member by member; g_
 extern int g_video_depth24_trailing_margin, g_frame_interpolation_fps;
 int psx_smooth_60fps_set(int on); // g_smooth_60fps
 
-extern int g_frame_interpolation_blend;            // BlendKind (runtime/present/gl_present.h)
+extern int g_frame_interpolation_blend;            // BlendKind (runtime/render/features.h)
+extern int g_frame_interpolation_source;           // 1: only new pictures count as frames
 extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
 extern bool g_video_aa;                            // smooth scaling; off: sharp squares
 

@@ -12,7 +12,7 @@
 #include <SDL3/SDL.h>
 
 bool g_frame_interpolation;
-int g_frame_interpolation_fps, g_frame_interpolation_blend;
+int g_frame_interpolation_fps, g_frame_interpolation_blend, g_frame_interpolation_source;
 
 static u64 window_flags() {
     gl_renderer_window_attributes();
@@ -77,6 +77,7 @@ static void set_swap_interval(int interval) {
     const double guest_hz = g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0;
     gl_renderer_frame_gen_configure(most_hz, guest_hz);
     gl_renderer_set_swap_interval(g_frame_interpolation ? 0 : interval);
+    gl_renderer_set_interpolation_source(g_frame_interpolation_source);
     if (g_frame_interpolation)
         gl_renderer_set_interpolation(true, g_host_refresh_hz, g_frame_interpolation_fps, guest_hz,
                                       g_frame_interpolation_blend);

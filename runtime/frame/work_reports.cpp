@@ -5,13 +5,11 @@
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
-#include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/overlay.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/render/render_thread.h"
 #include "runtime/resolution/resolution.h"
 
@@ -41,7 +39,7 @@ Load read_load() {
     rt_get_stats(&thread);
     now.waited += thread.backpressure_ns + thread.ring_full_ns + thread.acquire_ns;
     now.thread_busy = thread.render_busy_ns;
-    gl_renderer_frame_gen_counts(&now.generated, &now.real);
+    if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->counts(&now.generated, &now.real);
     return now;
 }
 
@@ -99,7 +97,7 @@ Work read_work() {
     double target_ms;
     i32 queued, rate;
     psx_audio_out_stats(&now.audio_fill_ms, &target_ms, &now.underruns, &now.overflows, &now.audio_correction, &queued, &rate);
-    if (gr_backend() == GR_OPENGL) gl_renderer_runtime_diag(&now.uploads);
+    if (gr_features().upload_costs) gr_features().upload_costs(&now.uploads);
     return now;
 }
 

@@ -6,15 +6,13 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/render/features.h"
 #include <cstddef>
 
 void gl_renderer_set_frame_generation(int on);
-enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // or the guest's pictures are bent, and only things in motion drawn again
-void gl_renderer_set_frame_generation_method(int method);
+void gl_renderer_set_frame_generation_method(int method);                 // FgMethod
 void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of the display; 0: unknown
-// Not for a while, because the scale of the pictures is changing.
-enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
-void gl_renderer_frame_gen_hold(int kind, double seconds);
+void gl_renderer_frame_gen_hold(int kind, double seconds);                // FgHold
 
 // --- What it did ---
 void gl_renderer_frame_gen_counts(u64* generated, u64* real);

@@ -3,13 +3,13 @@
 #include "common/log.h"
 #include "runtime/audio/audio.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/resolution/resolution.h"
 
 using PSXTovelV4::UserSettings;
@@ -125,7 +125,7 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     PsxHostVideoSettings now = *requested;
     if (changes & VIDEO_LIVE_FULLSCREEN && !set_fullscreen(requested->fullscreen)) now.fullscreen = before.fullscreen;
     if (changes & VIDEO_LIVE_FRAME_GENERATION && !playing_over_net) {
-        if (gr_backend() == GR_OPENGL) gl_renderer_set_frame_generation(requested->frame_generation);
+        if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->set(requested->frame_generation);
         s_running.frame_generation = requested->frame_generation;
     }
     if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net)

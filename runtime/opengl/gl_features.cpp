@@ -1,4 +1,5 @@
 // What OpenGL can do beyond the guest's own drawing, by whoever does it.
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/opengl/gl_local.h"
 #include "runtime/present/gl_present.h"
 
@@ -23,9 +24,48 @@ static constexpr GpuEffects EFFECTS = {
     .set_post_shader = gl_renderer_set_post_shader,
 };
 
+static constexpr GpuThreads THREADS = {
+    .start = gl_renderer_render_thread_start,
+    .active = gl_renderer_render_thread_active,
+    .measure = gl_renderer_render_thread_measure,
+    .costs = gl_renderer_render_thread_costs,
+    .set_present_thread = gl_renderer_set_present_thread,
+};
+
+static constexpr GpuLiveScale LIVE_SCALE = {
+    .can_change = gl_renderer_internal_scale_live_capable,
+    .set = gl_renderer_set_internal_scale_live,
+    .set_dynamic = gl_renderer_set_dynamic_resolution,
+    .step_now = gl_renderer_step_internal_scale_now,
+    .stats = gl_renderer_dynres_stats,
+    .ledger = gl_renderer_host_ledger,
+};
+
+static constexpr GpuInterpolation INTERPOLATION = {
+    .set = gl_renderer_set_interpolation,
+    .set_blend = gl_renderer_set_interpolation_blend,
+    .set_source = gl_renderer_set_interpolation_source,
+    .set_suspended = gl_renderer_set_interpolation_suspended,
+    .owns_cadence = gl_renderer_interpolation_owns_cadence,
+};
+
+static constexpr GpuFrameGeneration FRAME_GENERATION = {
+    .set = gl_renderer_set_frame_generation,
+    .set_method = gl_renderer_set_frame_generation_method,
+    .configure = gl_renderer_frame_gen_configure,
+    .hold = gl_renderer_frame_gen_hold,
+    .counts = gl_renderer_frame_gen_counts,
+    .costs = gl_renderer_frame_gen_costs,
+};
+
 extern constinit const GpuFeatures GL_FEATURES = {
     .most_scale = GL_MOST_SCALE,
     .set_accurate_blending = gl_renderer_set_accurate_blending,
+    .upload_costs = gl_renderer_runtime_diag,
     .drawing = &DRAWING,
     .effects = &EFFECTS,
+    .threads = &THREADS,
+    .live_scale = &LIVE_SCALE,
+    .interpolation = &INTERPOLATION,
+    .frame_generation = &FRAME_GENERATION,
 };

@@ -58,9 +58,6 @@ int gl_renderer_render_thread_active();
 void gl_renderer_render_thread_frame_boundary();       // after each presented guest frame
 void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
 int gl_renderer_render_thread_measure(int on);         // answers what it was
-struct GlFrameCosts {
-    u64 frames, cost_ns, cpu_ns, gpu_ns, gpu_frames, dropped; // totals
-};
 void gl_renderer_render_thread_costs(GlFrameCosts* out);
 int gl_renderer_render_thread_json(char* out, size_t size); // members of an object; snprintf's result
 
@@ -70,17 +67,7 @@ int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
 int gl_renderer_step_internal_scale_now(int level); // 1 when it is so
 u32 gl_renderer_set_internal_scale_live(int scale); // and the ceiling with it; answers what it became, 0: nothing
-struct DynresStats {
-    i32 scale, ceiling, pending;
-    u64 steps, deferred, refused;
-    i32 last_from, last_to;
-    double last_ms, last_prep_ms, last_vram_ms, last_wide_ms;
-    u64 hr_reallocs, wide_reallocs;
-};
 void gl_renderer_dynres_stats(DynresStats* out);
-struct HostLedger { // nanoseconds that presentation spent beside the guest's frame
-    u64 wait_ns, pass_ns, interp_ns, swap_ns, interp_presents, swaps;
-};
 void gl_renderer_host_ledger(HostLedger* out);
 
 // --- Pictures wider than the console's ---
@@ -188,8 +175,5 @@ struct GlScaleInfo {
     i32 hires_window_grows, hires_window_tiles, hires_window_mib;
     i32 alloc_scale;
 };
-int gl_renderer_scale_info(GlScaleInfo* out); // 1 when the renderer works
-struct GlUploadCosts {
-    u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
-};
+int gl_renderer_scale_info(GlScaleInfo* out);      // 1 when the renderer works
 void gl_renderer_runtime_diag(GlUploadCosts* out); // totals of what came from memory to the card

@@ -63,7 +63,6 @@ void gl_renderer_set_present_thread(bool on, int slots);
 int gl_renderer_present_thread_json(char* text, size_t size); // a member of an object
 
 // Pictures between those of the guest, blended from the two around them.
-enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: what changed much isn't blended
 void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
 void gl_renderer_set_interpolation_blend(int kind);
 void gl_renderer_set_interpolation_suspended(bool on); // while the guest stands still or shows a movie

@@ -30,10 +30,72 @@ struct GpuEffects {
     void (*set_post_shader)(const char* path); // a chain file (runtime/present/effect_chain.h)
 };
 
+// --- Threads beside the guest's ---
+struct GlFrameCosts {
+    u64 frames, cost_ns, cpu_ns, gpu_ns, gpu_frames, dropped; // totals
+};
+struct GpuThreads {
+    int (*start)(int max_frames); // that the guest may be ahead, 1 to 8. 0: not now
+    int (*active)();
+    int (*measure)(int on); // what frames cost; answers what it was
+    void (*costs)(GlFrameCosts* out);
+    // Counts from the next start on: another thread waits for the display, with 2 to 4 pictures.
+    void (*set_present_thread)(bool on, int slots);
+};
+
+// --- Another internal resolution while the game runs ---
+struct DynresStats {
+    i32 scale, ceiling, pending;
+    u64 steps, deferred, refused;
+    i32 last_from, last_to;
+    double last_ms, last_prep_ms, last_vram_ms, last_wide_ms;
+    u64 hr_reallocs, wide_reallocs;
+};
+struct HostLedger { // nanoseconds that presentation spent beside the guest's frame
+    u64 wait_ns, pass_ns, interp_ns, swap_ns, interp_presents, swaps;
+};
+struct GpuLiveScale {
+    int (*can_change)();
+    u32 (*set)(int scale);      // and the ceiling with it; answers what it became, 0: nothing
+    int (*set_dynamic)(int on); // answers the highest scale, 0 when there can be no other
+    int (*step_now)(int level); // below the ceiling; 1 when it is so
+    void (*stats)(DynresStats* out);
+    void (*ledger)(HostLedger* out);
+};
+
+// --- More pictures than the guest draws ---
+enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: what changed much isn't blended
+struct GpuInterpolation {                                    // blended from the two around them
+    void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
+    void (*set_blend)(int kind);
+    void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
+    void (*set_suspended)(bool on); // while the guest stands still or shows a movie
+    int (*owns_cadence)();          // the last picture waited for the guest's next frame. Says so once
+};
+enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // or the guest's pictures are bent, and only things in motion drawn again
+enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
+struct GpuFrameGeneration { // drawn again, with everything where it was in between
+    void (*set)(int on);
+    void (*set_method)(int method);
+    void (*configure)(double refresh_hz, double guest_hz); // of the display; 0: unknown
+    void (*hold)(int kind, double seconds);                // not for a while, because the scale is changing
+    void (*counts)(u64* generated, u64* real);
+    void (*costs)(u64* generated, u64* measured, u64* cost_ns); // totals
+};
+
+struct GlUploadCosts { // totals of what came from memory to the card
+    u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
+};
+
 struct GpuFeatures {
     int most_scale;                                  // of the internal resolution
     void (*set_accurate_blending)(int on) = nullptr; // colours in steps of the console's 5 bits
+    void (*upload_costs)(GlUploadCosts* out) = nullptr;
     const GpuFineDrawing* drawing = nullptr;
     const GpuEffects* effects = nullptr;
+    const GpuThreads* threads = nullptr;
+    const GpuLiveScale* live_scale = nullptr;
+    const GpuInterpolation* interpolation = nullptr;
+    const GpuFrameGeneration* frame_generation = nullptr;
 };
 const GpuFeatures& gr_features(); // of the selected renderer

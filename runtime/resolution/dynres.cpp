@@ -6,13 +6,11 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/compiler.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/render/render_thread.h"
 #include "runtime/resolution/render_cost_control.h"
 #include "runtime/resolution/resolution_control.h"
@@ -60,11 +58,12 @@ double seconds(u64 ns) { return double(ns) / 1e9; }
 double now_s() { return seconds(monotonic_ns()); }
 
 ResolutionLevels& levels() { return g_dynres.by_cost ? g_dynres.cost.levels : g_dynres.load.levels; }
-int live_scale() {
-    DynresStats stats; // unlike other reports it doesn't stop the render thread
-    gl_renderer_dynres_stats(&stats);
-    return std::max(stats.scale, 1);
+DynresStats scale_stats() {
+    DynresStats stats = {}; // unlike other reports it doesn't stop the render thread
+    if (const GpuLiveScale* renderer = gr_features().live_scale) renderer->stats(&stats);
+    return stats;
 }
+int live_scale() { return std::max(scale_stats().scale, 1); }
 
 // --- The trace --------------------------------------------------------------------------------------------------------
 
@@ -107,13 +106,18 @@ void trace_decision(const Totals& now, const char* reason) {
 
 // --- Steps ------------------------------------------------------------------------------------------------------------
 
+void hold_generation(int kind, double for_seconds) {
+    if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->hold(kind, for_seconds);
+}
+
 void dynres_apply_level(int level) {
     const int before = live_scale();
     if (level == before) return;
+    const GpuFeatures& renderer = gr_features();
     const u64 start = monotonic_ns();
-    if (!gl_renderer_step_internal_scale_now(level)) return;
+    if (!renderer.live_scale || !renderer.live_scale->step_now(level)) return;
     const u64 took = monotonic_ns() - start;
-    if (level < before) gl_renderer_frame_gen_hold(FG_HOLD_SCALE_STEP, 0.25); // the game itself has too little time
+    if (level < before) hold_generation(FG_HOLD_SCALE_STEP, 0.25); // the game itself has too little time
     dynres_note_step_cost(g_dynres.load, seconds(took));
     g_dynres.steps_ns += took;
     g_dynres.step = {before, level, double(took) / 1e6};
@@ -122,13 +126,14 @@ void dynres_apply_level(int level) {
 // --- Measuring --------------------------------------------------------------------------------------------------------
 
 Totals measure() {
+    const GpuFeatures& renderer = gr_features();
     Totals now = {};
     now.at = monotonic_ns();
-    gl_renderer_host_ledger(&now.ledger);
+    renderer.live_scale->ledger(&now.ledger);
     now.beside = g_dynres.waited_ns + g_dynres.steps_ns + now.ledger.wait_ns + now.ledger.pass_ns;
     if (!g_dynres.by_cost) return now;
-    gl_renderer_render_thread_costs(&now.costs);
-    gl_renderer_frame_gen_costs(&now.generated, &now.measured, &now.generated_ns);
+    renderer.threads->costs(&now.costs);
+    if (renderer.frame_generation) renderer.frame_generation->costs(&now.generated, &now.measured, &now.generated_ns);
     now.backpressure = rt_backpressure_ns();
     return now;
 }
@@ -189,11 +194,12 @@ Pause look_for_pause() {
 // --- The two ways of drawing ------------------------------------------------------------------------------------------
 
 bool choose_controller() {
-    const bool by_cost = gl_renderer_render_thread_active() != 0;
+    const GpuThreads* threads = gr_features().threads;
+    const bool by_cost = threads && threads->active();
     if (by_cost == g_dynres.by_cost) return false;
     const ResolutionLevels before = levels();
     g_dynres.by_cost = by_cost;
-    gl_renderer_render_thread_measure(by_cost);
+    if (threads) threads->measure(by_cost);
     if (by_cost)
         dynrt_init(g_dynres.cost, {}, before.floor, before.ceiling, live_scale());
     else
@@ -226,7 +232,7 @@ void dynres_note_wait(u64 ns) { g_dynres.waited_ns += ns; }
 void dynres_pause(double for_seconds) { g_dynres.pause_s = std::max(g_dynres.pause_s, for_seconds); }
 
 void dynres_tick() {
-    if (!g_dynres.on || gr_backend() != GR_OPENGL) return;
+    if (!g_dynres.on || !gr_features().live_scale) return;
     const bool changed = choose_controller();
     const Totals now = measure();
     const Pause pause = look_for_pause();
@@ -242,7 +248,7 @@ void dynres_tick() {
         else if (now_s() >= levels().held_until)
             g_dynres.reason = "";
         if (levels().windows != windows) trace_decision(now, reason ? reason : "");
-        if (g_dynres.by_cost && g_dynres.cost.over) gl_renderer_frame_gen_hold(FG_HOLD_OVER_BUDGET, 0.1);
+        if (g_dynres.by_cost && g_dynres.cost.over) hold_generation(FG_HOLD_OVER_BUDGET, 0.1);
         dynres_apply_level(level);
     }
     g_dynres.last = now;
@@ -258,7 +264,7 @@ void dynres_stop() {
 
 void dynres_setup(int min_lines, int reference_lines) {
     dynres_stop();
-    const int ceiling = gl_renderer_dynamic_resolution_ceiling();
+    const int ceiling = scale_stats().ceiling;
     const int floor = std::clamp((min_lines + reference_lines - 1) / reference_lines, 1, ceiling);
     dynres_init(g_dynres.load, {}, floor, ceiling, ceiling);
     dynrt_init(g_dynres.cost, {}, floor, ceiling, ceiling);
@@ -280,7 +286,7 @@ void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling) {
     *on = g_dynres.on;
     *level = live_scale();
     *floor = g_dynres.on ? levels().floor : 0;
-    *ceiling = gl_renderer_dynamic_resolution_ceiling();
+    *ceiling = scale_stats().ceiling;
 }
 
 double psx_dynres_load() { return g_dynres.by_cost ? g_dynres.cost.load : g_dynres.load.load; }
@@ -294,8 +300,7 @@ int psx_dynres_force(int level) {
 
 int psx_dynres_status_json(char* text, size_t size) {
     const ResolutionLevels& l = levels();
-    DynresStats steps;
-    gl_renderer_dynres_stats(&steps);
+    const DynresStats steps = scale_stats();
     const double held = std::max(l.held_until - now_s(), 0.0);
     return snprintf(text, size,
                     "\"mode\":\"%s\",\"enabled\":%d,\"requested\":%d,\"ceiling\":%d,\"floor\":%d,\"level\":%d,"

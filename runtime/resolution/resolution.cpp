@@ -4,8 +4,7 @@
 #include "config/runtime_config.h"
 #include "platform/environment.h"
 #include "runtime/host/window.h"
-#include "runtime/opengl/gl_renderer.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution_local.h"
 
@@ -33,9 +32,10 @@ static int lowest_lines() {
 }
 
 static void choose_driver() {
-    if (gr_backend() != GR_OPENGL) return;
+    const GpuLiveScale* renderer = gr_features().live_scale;
+    if (!renderer) return;
     const bool dynamic = wants_dynamic();
-    const int ceiling = gl_renderer_set_dynamic_resolution(dynamic);
+    const int ceiling = renderer->set_dynamic(dynamic);
     if (!dynamic) return dynres_stop();
     if (ceiling > 1) return dynres_setup(lowest_lines(), s_rules.reference_lines);
     dynres_stop();
@@ -49,17 +49,16 @@ void resolution_start(const ResolutionRules& rules) {
 
 // --- Changes ---
 
-bool resolution_can_change() { return gr_backend() == GR_OPENGL && gl_renderer_internal_scale_live_capable(); }
+bool resolution_can_change() { return gr_features().live_scale && gr_features().live_scale->can_change(); }
 
 bool video_resolution_apply_live(int wanted, int supersample) {
-    constexpr int OPENGL_MOST = 32;
     ResolutionRules rules = s_rules;
     rules.wanted = wanted;
     rules.dynamic = false;
     if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
-    const int scale = psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(), OPENGL_MOST,
-                                                        rules.supersample, rules.match_max_lines);
-    const u32 now = resolution_can_change() ? gl_renderer_set_internal_scale_live(scale) : 0;
+    const int scale = psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(),
+                                                        gr_features().most_scale, rules.supersample, rules.match_max_lines);
+    const u32 now = resolution_can_change() ? gr_features().live_scale->set(scale) : 0;
     if (!now) {
         log_info("internal resolution change needs a relaunch (live change unavailable)");
         return false;

@@ -6,15 +6,13 @@
 #include "platform/environment.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/graphics_card.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
-#include "runtime/present/gl_present.h"
+#include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution.h"
@@ -226,7 +224,8 @@ static int apply_resolution(int wanted) {
 
 static void start_render_thread() {
     const int frames = std::clamp(positive("PSX_RENDER_THREAD_FRAMES", 2), 1, 8);
-    if (gr_backend() != GR_OPENGL || !gl_renderer_render_thread_start(frames))
+    const GpuThreads* threads = gr_features().threads;
+    if (!threads || !threads->start(frames))
         return log_info("render thread requested but not started (needs the OpenGL backend without netplay, frame "
                         "interpolation or a 24-bit display)");
     log_info("render thread on (OpenGL, %d frame(s) in flight)", frames);
@@ -236,10 +235,14 @@ static void start_threads(PsxHostVideoSettings& video) {
     video.render_thread = env_on("PSX_RENDER_THREAD", video.render_thread);
     video.present_thread = env_on("PSX_PRESENT_THREAD", video.present_thread);
     video.frame_generation = env_on("PSX_FRAME_GEN", video.frame_generation);
-    gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
+    const GpuFeatures& renderer = gr_features();
+    if (renderer.threads) renderer.threads->set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) start_render_thread();
-    gl_renderer_set_frame_generation_method(generation_method_from_environment(int(s_title->frame_generation_method)));
-    if (video.frame_generation) gl_renderer_set_frame_generation(1);
+    const int method = generation_method_from_environment(int(s_title->frame_generation_method)); // tells of typos in any case
+    if (renderer.frame_generation) renderer.frame_generation->set_method(method);
+    if (!video.frame_generation) return;
+    if (!renderer.frame_generation) return log_info("Smooth motion (frame generation) needs the OpenGL renderer; off");
+    renderer.frame_generation->set(1);
 }
 
 // Others do nothing with them, and nobody would know why.
