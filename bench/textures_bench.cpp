@@ -133,12 +133,10 @@ void compose_page(benchmark::State& state) {
     gpu_hd_textures_set_vram(frame.vram.data());
     const u8 texels[] = {0, 0, 255, 255};
     GpuHdTextureImage image;
-    while (!TEXTURES_FOR_OPENGL.acquire(nullptr, FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image))
-        std::this_thread::yield();
+    while (!TEXTURE_SOURCE.match(FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image)) std::this_thread::yield();
     for (auto _ : state) {
-        TEXTURES_FOR_OPENGL.release(&image, true);
         frame.vram[PALETTES_Y * TEXTURE_VRAM_W + 15]++;
-        if (!TEXTURES_FOR_OPENGL.acquire(nullptr, FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image))
+        if (!TEXTURE_SOURCE.match(FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image))
             state.SkipWithError("no picture");
     }
     gpu_hd_textures_shutdown();

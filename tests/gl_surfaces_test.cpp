@@ -236,10 +236,15 @@ TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
 // --- Other textures ---
 
 u32 g_replacement[4 * 4];
-int g_cached, g_evicted;
+int g_cached;
 
-bool replace(const u16*, u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
-    *out = {reinterpret_cast<const u8*>(g_replacement), 4, 4, 1, 2, 0, 0, 64, 64, HD_TEXTURE_OPAQUE, nullptr};
+template <u64 KEY> bool match(u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
+    *out = {KEY, 2, 0, 0, 64, 64, HD_TEXTURE_OPAQUE, nullptr, 0, 0};
+    return true;
+}
+template <const auto& PICTURE, u32 SIDE> bool pixels(GpuHdTextureImage* image) {
+    image->pixels = reinterpret_cast<const u8*>(PICTURE);
+    image->width = image->height = SIDE;
     return true;
 }
 const u16* bank(u32 number, int* w, int* h) {
@@ -249,8 +254,9 @@ const u16* bank(u32 number, int* w, int* h) {
     return number == 7 ? s_words : nullptr;
 }
 bool g_batches;
-const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; }, bank,
-                                [](u32 number, int, u32) { return g_batches && number == 7; }};
+const GpuTextureSource SOURCE = {match<1>, pixels<g_replacement, 4>,
+                                 [](GpuTextureEvent event) { g_cached += event == TEXTURE_CACHED; }, bank,
+                                 [](u32 number, int, u32) { return g_batches && number == 7; }};
 
 void textured_square() {
     gl_renderer_set_texture_source(&SOURCE); // the chip's start has brought the usual one
@@ -288,12 +294,7 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
 
 // Twice as fine as the texture, on a surface twice as fine as the console's.
 u32 g_fine[128 * 128];
-const GlTextureSource FINE = {
-    [](const u16*, u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
-        *out = {reinterpret_cast<const u8*>(g_fine), 128, 128, 3, 4, 0, 0, 64, 64, HD_TEXTURE_OPAQUE, nullptr};
-        return true;
-    },
-    nullptr, nullptr, nullptr, nullptr};
+const GpuTextureSource FINE = {match<3>, pixels<g_fine, 128>, nullptr, nullptr, nullptr};
 
 TEST(GlTextures, ShowFinerPicturesPixelByPixel) {
     const Renderer renderer(2);

@@ -97,8 +97,7 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
         const u8 texels[4] = {0, 0, 63, 31};
         GpuHdTextureImage image;
         for (int i = 0; i < (in_time ? 3000 : 1); i++) {
-            if (TEXTURES_FOR_OPENGL.acquire(nullptr, 10, 0, 480, texels, 0, false, &image))
-                return TEXTURES_FOR_OPENGL.release(&image, true), true;
+            if (TEXTURE_SOURCE.match(10, 0, 480, texels, 0, false, &image) && TEXTURE_SOURCE.pixels(&image)) return true;
             if (in_time) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
         return false;

@@ -46,36 +46,8 @@ void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int
 
 namespace {
 
-bool answer(GpuHdTextureImage* out, const std::shared_ptr<const TextureImage>& image, u64 key, const VramArea& at,
-            GpuHdTextureMode mode) {
-    *out = {image->pixels.data(),
-            image->width,
-            image->height,
-            key,
-            g_textures_generation,
-            i32(at.x),
-            i32(at.y),
-            i32(at.w),
-            i32(at.h),
-            mode,
-            new std::shared_ptr<const TextureImage>(image)};
-    g_textures->diag.ready_draws++;
-    return true;
-}
-
-// A pack's picture. One that the card still has needn't be decoded again, however many there are.
-bool show(ImageCache& images, u64 key, const std::string& path, const VramArea& at, GpuHdTextureMode mode,
-          GpuHdTextureImage* out) {
-    i32 width, height;
-    if (gl_renderer_hd_texture_cached(key, g_textures_generation, &width, &height)) {
-        *out = {nullptr,   u32(width), u32(height), key,    g_textures_generation, i32(at.x), i32(at.y),
-                i32(at.w), i32(at.h),  mode,        nullptr};
-        g_textures->diag.ready_draws++;
-        return true;
-    }
-    images.request(key, path);
-    const SharedImage image = images.acquire(key);
-    return image && answer(out, image, key, at, mode);
+void place(u64 key, const VramArea& at, GpuHdTextureMode mode, GpuHdTextureImage* out) {
+    *out = {key, g_textures_generation, i32(at.x), i32(at.y), i32(at.w), i32(at.h), mode, nullptr, 0, 0};
 }
 
 bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
@@ -85,8 +57,9 @@ bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     g_textures->diag.matched_draws++;
     const u32 per_word = q.texels_per_word();
     const VramArea at = {q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height};
-    return show(pack.images, m.key, m.entry->path, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE,
-                out);
+    g_textures->matched = {&pack.images, m.key, &m.entry->path, nullptr, false};
+    place(m.key, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
+    return true;
 }
 
 bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* out) {
@@ -101,14 +74,16 @@ bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* o
         const SharedComposition c = compose_texture(q, s_parts);
         if (!c) return false;
         const VramArea at = {q.u_min, q.v_min, q.u_max - q.u_min + 1u, q.v_max - q.v_min + 1u};
-        return answer(out, {c, &c->image}, c->serial, at, HD_TEXTURE_COMPOSED);
+        g_textures->matched = {nullptr, c->serial, nullptr, {c, &c->image}, false};
+        place(c->serial, at, HD_TEXTURE_COMPOSED, out);
+        return true;
     }
-    return show(pack.images, p.entry, p.from->path, {u32(p.x), u32(p.y), p.w, p.h},
-                p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
+    g_textures->matched = {&pack.images, p.entry, &p.from->path, nullptr, false};
+    place(p.entry, {u32(p.x), u32(p.y), p.w, p.h}, p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
+    return true;
 }
 
-bool acquire(const u16*, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool semi,
-             GpuHdTextureImage* out) {
+bool match(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool semi, GpuHdTextureImage* out) {
     *out = {};
     if (!g_textures) return false;
     g_textures->diag.draw_queries++;
@@ -120,16 +95,32 @@ bool acquire(const u16*, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4]
     return g_textures->hash_pack ? from_hash_pack(q, out) : from_duck_pack(q, semi, out);
 }
 
-void release(GpuHdTextureImage* image, bool shown) {
-    if (g_textures) g_textures->diag.applied_draws += shown;
-    delete static_cast<std::shared_ptr<const TextureImage>*>(image->owner);
-    *image = {};
+// A picture that the card still has is never asked for, so it needn't be decoded again, however many there are.
+bool pixels(GpuHdTextureImage* image) {
+    MatchedPicture& m = g_textures->matched;
+    if (m.images) {
+        m.images->request(m.key, *m.path);
+        m.image = m.images->acquire(m.key);
+    }
+    if (!m.image) return false;
+    m.asked = true;
+    g_textures->diag.ready_draws++;
+    image->pixels = m.image->pixels.data();
+    image->width = m.image->width;
+    image->height = m.image->height;
+    return true;
 }
 
-void note_cache(bool evicted) {
-    if (g_textures) (evicted ? g_textures->diag.gl_evictions : g_textures->diag.gl_uploads)++;
+void note(GpuTextureEvent event) {
+    if (!g_textures) return;
+    GpuHdTextureDiag& diag = g_textures->diag;
+    if (event == TEXTURE_CACHED) diag.gl_uploads++;
+    if (event == TEXTURE_EVICTED) diag.gl_evictions++;
+    if (event != TEXTURE_SHOWN) return;
+    diag.applied_draws++;
+    if (!g_textures->matched.asked) diag.ready_draws++;
 }
 
 } // namespace
 
-const GlTextureSource TEXTURES_FOR_OPENGL = {acquire, release, note_cache, mod_texture_bank_pixels, mod_texture_bank_batchable};
+const GpuTextureSource TEXTURE_SOURCE = {match, pixels, note, mod_texture_bank_pixels, mod_texture_bank_batchable};

@@ -2,7 +2,7 @@
 
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
-#include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/features.h"
 
 #include <bit>
 #include <cmath>
@@ -26,7 +26,7 @@ bool s_resolving, s_batching;
 
 } // namespace
 
-int psx_mod_texture_banks_supported() { return gr_backend() == GR_OPENGL && gl_renderer_texture_banks_supported(); }
+int psx_mod_texture_banks_supported() { return gr_features().textures && gr_features().textures->banks_supported(); }
 
 int psx_mod_define_texture_bank(u32 id, u32 width, u32 height, const u16* pixels) {
     Bank& bank = s_banks[id % BANKS];

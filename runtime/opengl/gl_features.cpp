@@ -58,6 +58,14 @@ static constexpr GpuFrameGeneration FRAME_GENERATION = {
     .costs = gl_renderer_frame_gen_costs,
 };
 
+static constexpr GpuTextures TEXTURES = {
+    .set_source = gl_renderer_set_texture_source,
+    .replace = gl_renderer_set_hd_texture_mode,
+    .forget = gl_renderer_clear_hd_texture_cache,
+    .sync = gl_renderer_render_thread_sync,
+    .banks_supported = gl_renderer_texture_banks_supported,
+};
+
 extern constinit const GpuFeatures GL_FEATURES = {
     .most_scale = GL_MOST_SCALE,
     .set_accurate_blending = gl_renderer_set_accurate_blending,
@@ -68,4 +76,5 @@ extern constinit const GpuFeatures GL_FEATURES = {
     .live_scale = &LIVE_SCALE,
     .interpolation = &INTERPOLATION,
     .frame_generation = &FRAME_GENERATION,
+    .textures = &TEXTURES,
 };

@@ -6,9 +6,9 @@
 #include <unordered_map>
 
 SelectedBank g_bank;
-static const GlTextureSource* s_source;
+static const GpuTextureSource* s_source;
 
-void gl_renderer_set_texture_source(const GlTextureSource* source) {
+void gl_renderer_set_texture_source(const GpuTextureSource* source) {
     gl_enter("texture_source");
     s_source = source;
 }
@@ -41,8 +41,8 @@ static u64 budget() {
     return s_budget;
 }
 
-static void note_cache(bool evicted) {
-    if (s_source->note_cache) s_source->note_cache(evicted);
+static void tell(GpuTextureEvent event) {
+    if (s_source->note) s_source->note(event);
 }
 
 // Leaves out what was used longest ago. False: nothing is left.
@@ -55,7 +55,7 @@ static bool evict() {
     p_glDeleteTextures(1, &oldest->second.texture);
     s_cache_bytes -= oldest->second.bytes();
     s_cache.erase(oldest);
-    note_cache(true);
+    tell(TEXTURE_EVICTED);
     return true;
 }
 
@@ -81,32 +81,33 @@ static GLuint upload(const GpuHdTextureImage& image) {
     return 0;
 }
 
-static GLuint texture_of(const GpuHdTextureImage& image) {
+static GLuint texture_of(GpuHdTextureImage& image) {
     const Key key = {image.key_a, image.key_b};
     if (const auto known = s_cache.find(key); known != s_cache.end()) {
         known->second.last_use = ++s_uses;
         return known->second.texture;
     }
-    const GLuint texture = upload(image);
+    const GLuint texture = s_source->pixels(&image) ? upload(image) : 0;
     if (!texture) return 0;
     const CachedTexture& added = s_cache[key] = {texture, int(image.width), int(image.height), ++s_uses};
     s_cache_bytes += added.bytes();
-    note_cache(false);
+    tell(TEXTURE_CACHED);
     return texture;
 }
 
 GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through, TexturedVertex v[3]) {
     GpuHdTextureImage image = {};
-    if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->acquire ||
-        !s_source->acquire(g_gl.vram, texpage, clut_x, clut_y, limits, g_draw.window, see_through, &image))
+    if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match ||
+        !s_source->match(texpage, clut_x, clut_y, limits, g_draw.window, see_through, &image))
         return 0;
     const GLuint texture = texture_of(image);
-    for (int i = 0; texture && i < 3; i++) {
+    if (!texture) return 0;
+    for (int i = 0; i < 3; i++) {
         const i32 source[] = {image.src_x, image.src_y, image.src_w, image.src_h};
         std::copy(source, source + 4, v[i].hd_source);
         v[i].filter = u8((v[i].filter & 31) | (image.mode & 7) << 5);
     }
-    if (s_source->release) s_source->release(&image, texture != 0);
+    tell(TEXTURE_SHOWN);
     return texture;
 }
 

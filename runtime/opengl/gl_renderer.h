@@ -11,6 +11,7 @@
 #include "common/types.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
+#include "runtime/render/texture_source.h"
 
 struct SDL_Window;
 
@@ -93,34 +94,7 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 
                                          int semi, int perspective);
 
 // --- Replaced textures and texture banks ---
-// Where a picture lets through. The shader knows them by number.
-enum GpuHdTextureMode : i32 {
-    HD_TEXTURE_AS_PAGE = 1, // as the game's texture does
-    HD_TEXTURE_OPAQUE,      // nowhere
-    HD_TEXTURE_BY_ALPHA,
-    HD_TEXTURE_COMPOSED, // where it isn't opaque
-    HD_TEXTURE_INDEXED,  // its red channel holds numbers of the palette's colours
-};
-// A picture in place of what a primitive shows of its texture page.
-struct GpuHdTextureImage {
-    const u8* pixels; // RGBA, rows without gaps; may be null when the renderer has the key already
-    u32 width, height;
-    u64 key_a, key_b;               // of the pixels
-    i32 src_x, src_y, src_w, src_h; // what it stands for, in texels of the page
-    GpuHdTextureMode mode;
-    void* owner;
-};
-// Whoever replaces textures, or brings banks, registers here. Null functions: it doesn't.
-struct GlTextureSource {
-    bool (*acquire)(const u16* vram, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool see_through,
-                    GpuHdTextureImage* out);
-    void (*release)(GpuHdTextureImage* image, bool shown);
-    void (*note_cache)(bool evicted);                      // a picture came to the card, or left it
-    const u16* (*bank)(u32 bank, int* width, int* height); // VRAM's words; null: there is no such bank
-    // Whether half-transparent triangles of that bank may be drawn together.
-    bool (*bank_batchable)(u32 bank, int mask_check, u32 blend);
-};
-void gl_renderer_set_texture_source(const GlTextureSource* source); // stays valid; null: nobody
+void gl_renderer_set_texture_source(const GpuTextureSource* source); // stays valid; null: nobody
 void gl_renderer_set_hd_texture_mode(int on);                       // replaces, and keeps VRAM exact for that
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);

@@ -83,6 +83,16 @@ struct GpuFrameGeneration { // drawn again, with everything where it was in betw
     void (*costs)(u64* generated, u64* measured, u64* cost_ns); // totals
 };
 
+// --- Other textures than the game's ---
+struct GpuTextureSource; // texture_source.h
+struct GpuTextures {
+    void (*set_source)(const GpuTextureSource* source); // stays valid; null: nobody
+    void (*replace)(int on);                            // from now on, and keep VRAM exact for that
+    void (*forget)();                                   // pictures that are on the card
+    void (*sync)(const char* why);                      // until the next frame nobody else asks the source
+    int (*banks_supported)();
+};
+
 struct GlUploadCosts { // totals of what came from memory to the card
     u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
 };
@@ -97,5 +107,6 @@ struct GpuFeatures {
     const GpuLiveScale* live_scale = nullptr;
     const GpuInterpolation* interpolation = nullptr;
     const GpuFrameGeneration* frame_generation = nullptr;
+    const GpuTextures* textures = nullptr;
 };
 const GpuFeatures& gr_features(); // of the selected renderer
