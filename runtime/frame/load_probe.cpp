@@ -14,8 +14,8 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory.h"
-#include "runtime/present/gl_present.h"
 #include "runtime/present/video_telemetry.h"
+#include "runtime/render/features.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -87,6 +87,8 @@ void print_line(bool hurried, bool reached, const Counters& now, const PresentCo
     const Counters& last = s_probe.last;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
+    const GpuWindow* window = gr_features().window;
+    const bool changed = window && window->is_changed && window->is_changed(d.x, d.y, d.width, d.height);
     const CdromDebugState cd = cdrom_debug_snapshot();
     const CPUState* cpu = debug_cpu_ptr;
     const u32 gp = cpu->gpr[28], sr = cpu->cop0[COP0_SR];
@@ -97,8 +99,8 @@ void print_line(bool hurried, bool reached, const Counters& now, const PresentCo
             "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
             s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_guest_place.function, g_debug_last_store_pc,
             psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, hurried, reached, since(&Counters::presents),
-            (unsigned long long)shown.skipped, shown.forced, gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height),
-            d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
+            (unsigned long long)shown.skipped, shown.forced, changed, d.width, d.height, d.x, d.y, d.disabled, d.is_24bit,
+            since(&Counters::words));
     fprintf(stderr, "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) ", cd.pending, cd.pending_command,
             cd.pending_delay, cd.reading, cd.read_delay, cdrom_xa_stream_active(), cdrom_savestate_cd_wait_active(),
             cdrom_savestate_boost_vblanks_remaining());
@@ -151,7 +153,8 @@ void post_load_probe_on_vblank(bool hurried, bool reached) {
     const bool stalled = now.words == s_probe.last.words;
     s_probe.words_total += now.words - s_probe.last.words;
     s_probe.presents_total += now.presents - s_probe.last.presents;
-    const PresentCounts shown = gl_renderer_present_probe_take();
+    const GpuWindow* window = gr_features().window;
+    const PresentCounts shown = window && window->take_counts ? window->take_counts() : PresentCounts{};
     s_probe.skipped_total += shown.skipped;
     if (stalled) {
         s_probe.stalled_frames++;

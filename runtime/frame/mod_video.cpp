@@ -7,7 +7,6 @@
 #include "runtime/gte/gte.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
-#include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/widescreen/primitives.h"
@@ -75,7 +74,8 @@ void adapt_display_aspect() {
     if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
     const int divisor = std::gcd(w, h);
     int num = w / divisor, den = h / divisor;
-    if (psx_ws_get_native_wide() && gr_backend() == GR_OPENGL) gl_renderer_fit_wide_aspect(gpu_ws_display_width(), &num, &den);
+    const GpuWindow* window = psx_ws_get_native_wide() ? gr_features().window : nullptr;
+    if (window && window->fit_wide_aspect) window->fit_wide_aspect(gpu_ws_display_width(), &num, &den);
     set_aspect(num, den);
 }
 

@@ -8,14 +8,17 @@
 #include "runtime/gpu/display.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/display_fit.h"
-#include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/widescreen/widescreen.h"
 
 #include <algorithm>
 #include <cstdlib>
 
+bool g_frame_interpolation;
+int g_frame_interpolation_fps, g_frame_interpolation_blend, g_frame_interpolation_source;
 int g_video_depth24_trailing_margin;
+
 void present_configure(const PresentSettings& settings) {
     g_video_vsync = settings.vsync;
     g_video_depth24_trailing_margin = settings.depth24_trailing_margin;
@@ -30,13 +33,7 @@ static bool s_disabled_frame_presented, s_force_present_after_load;
 
 static const Presenter* s_presenter; // null without a window
 
-static const Presenter& chosen_presenter() {
-    switch (gr_backend()) {
-    case GR_OPENGL: return OPENGL_PRESENTER;
-    case GR_VULKAN: return VULKAN_PRESENTER;
-    }
-    return SOFTWARE_PRESENTER;
-}
+static const Presenter& chosen_presenter() { return gr_features().window ? CARD_PRESENTER : SOFTWARE_PRESENTER; }
 
 u64 present_window_flags() {
     const Presenter& p = chosen_presenter();
@@ -222,7 +219,8 @@ void present_again() {
 
 void present_force_after_load() {
     s_force_present_after_load = true;
-    if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present();
+    const GpuWindow* window = gr_features().window;
+    if (window && window->forget) window->forget();
 }
 
 void present_reset() {

@@ -18,7 +18,7 @@ struct Picture {
     int scale;   // pixels for one of the guest's
 };
 
-// A way into the window. Each renderer brings the one that suits it.
+// A way into the window.
 struct Presenter {
     u64 (*window_flags)(); // SDL's, for a window that suits it; null: any does
     bool (*start)();       // says why not
@@ -34,8 +34,7 @@ struct Presenter {
     void (*set_aspect)();                    // as g_video_aspect_num and g_video_aspect_den have it now
 };
 extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
-extern const Presenter OPENGL_PRESENTER;   // present_gl.cpp
-extern const Presenter VULKAN_PRESENTER;   // present_vulkan.cpp
+extern const Presenter CARD_PRESENTER;     // present_card.cpp
 void present_set_swap_interval(int interval);
 
 struct PictureArea {

@@ -45,7 +45,6 @@ static constexpr GpuInterpolation INTERPOLATION = {
     .set = gl_renderer_set_interpolation,
     .set_blend = gl_renderer_set_interpolation_blend,
     .set_source = gl_renderer_set_interpolation_source,
-    .set_suspended = gl_renderer_set_interpolation_suspended,
     .owns_cadence = gl_renderer_interpolation_owns_cadence,
 };
 
@@ -70,6 +69,7 @@ extern constinit const GpuFeatures GL_FEATURES = {
     .most_scale = GL_MOST_SCALE,
     .set_accurate_blending = gl_renderer_set_accurate_blending,
     .upload_costs = gl_renderer_runtime_diag,
+    .window = &GL_WINDOW,
     .drawing = &DRAWING,
     .effects = &EFFECTS,
     .threads = &THREADS,

@@ -14,6 +14,7 @@ constexpr int RTH_PRESENT = 31;              // type of the records that present
 void gl_present_replay(const void* payload); // and how that carries them out
 void gl_present_thread_start();              // with the context current, before the render thread takes it
 void gl_present_thread_stop();               // with the context current again
+extern const GpuWindow GL_WINDOW;
 
 // --- For the frame loop, one of them a frame ---
 // `lines`: of a television's screen that the picture covers (display_fit.h).
@@ -79,10 +80,6 @@ struct InterpolationCounts { // the guest's frames that were kept, those that on
 InterpolationCounts gl_renderer_interpolation_counts();
 
 // --- What happened ---
-struct PresentCounts { // since they were last taken
-    u64 skipped, shown;
-    int forced; // pictures still to be drawn in any case
-};
 PresentCounts gl_renderer_present_probe_take();
 constexpr int SWAP_GAPS = 64;
 bool gl_renderer_swap_gaps(u64 (&counts)[SWAP_GAPS]); // by milliseconds between pictures; false: PSX_PRESENT_TIMING isn't 1

@@ -4,6 +4,41 @@
 
 #include "common/types.h"
 
+struct SDL_Window;
+
+// --- Its own way into the window ---
+struct ShownPicture {
+    int x, y, w, h; // of VRAM; x of a wide picture is its display buffer's
+    int lines;      // of a television's screen that it covers
+    bool smooth;    // smooth scaling; off: sharp squares
+    bool is_43;     // 4:3 whatever shape the window's picture has
+    bool moves;     // there may be pictures between it and the next
+};
+struct PresentCounts { // since they were last taken
+    u64 skipped, shown;
+    int forced; // pictures still to be drawn in any case
+};
+struct GpuWindow {
+    u64 (*flags)();                   // SDL's, for a window that suits it
+    int (*start)(SDL_Window* window); // 0: says why not
+    void (*end)();
+    void (*set_aspect)(int num, int den);
+    void (*set_swap_interval)(int interval); // 0 at once, 1 with the display, -1 with it while in time
+    // From the renderer's own copy of VRAM, a wide one with the columns beside it. False: it needs a finished picture.
+    bool (*show_vram)(const ShownPicture& picture);
+    bool (*show_wide)(const ShownPicture& picture);
+    void (*show)(const u32* pixels, const ShownPicture& picture, bool is_movie); // 0xFFRRGGBB
+    void (*show_blank)();
+    bool (*show_again)(); // the last one; false: there is none
+
+    // Null, if it draws every picture in any case
+    void (*forget)(); // another state was loaded: what was shown counts no longer
+    bool (*is_changed)(int x, int y, int w, int h);
+    PresentCounts (*take_counts)();
+    // Null, if it can hold wide pictures of any shape. Makes the aspect one that it can hold; true: it was another.
+    bool (*fit_wide_aspect)(int width, int* num, int* den);
+};
+
 // --- How finely it draws ---
 struct GpuFineDrawing {
     void (*set_dithering)(int mode);                 // 0 off, 1 as the console, 2 on the output's pixels
@@ -69,7 +104,6 @@ struct GpuInterpolation {                                    // blended from the
     void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
     void (*set_blend)(int kind);
     void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
-    void (*set_suspended)(bool on); // while the guest stands still or shows a movie
     int (*owns_cadence)();          // the last picture waited for the guest's next frame. Says so once
 };
 enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // or the guest's pictures are bent, and only things in motion drawn again
@@ -101,6 +135,7 @@ struct GpuFeatures {
     int most_scale;                                  // of the internal resolution
     void (*set_accurate_blending)(int on) = nullptr; // colours in steps of the console's 5 bits
     void (*upload_costs)(GlUploadCosts* out) = nullptr;
+    const GpuWindow* window = nullptr; // null: others show finished pictures
     const GpuFineDrawing* drawing = nullptr;
     const GpuEffects* effects = nullptr;
     const GpuThreads* threads = nullptr;

@@ -4,6 +4,8 @@
 #include "runtime/render/software.h"
 #include "runtime/vulkan/vk_local.h"
 
+#include <SDL3/SDL_video.h>
+
 static void vkb_init(u16* vram) {
     flush_batches();
     const PlayerState player = g_vkdraw; // whatever the guest does to the chip
@@ -68,9 +70,29 @@ extern constinit const GpuBackend VK_BACKEND = {
     .wide_feedback_rect = nullptr,
 };
 
+static constexpr GpuWindow WINDOW = {
+    .flags = []() -> u64 { return SDL_WINDOW_VULKAN; },
+    .start = vk_renderer_init_context,
+    .end = vk_renderer_shutdown,
+    .set_aspect = vk_renderer_set_display_aspect,
+    .set_swap_interval = vk_renderer_set_present_mode,
+    .show_vram =
+        [](const ShownPicture& p) { return vk_renderer_present_vram(p.x, p.y, p.w, p.h, p.lines, p.smooth, p.is_43) != 0; },
+    .show_wide = [](const ShownPicture& p) { return vk_renderer_present_wide(p.x, p.y, p.h, p.lines, p.smooth) != 0; },
+    .show = [](const u32* pixels, const ShownPicture& p,
+               bool is_movie) { vk_renderer_present_cpu(pixels, p.w, p.h, p.lines, p.smooth && !is_movie, p.is_43); },
+    .show_blank = vk_renderer_present_blank,
+    .show_again = [] { return vk_renderer_present_again() != 0; },
+    .forget = nullptr,
+    .is_changed = nullptr,
+    .take_counts = nullptr,
+    .fit_wide_aspect = nullptr,
+};
+
 extern constinit const GpuFeatures VK_FEATURES = {
     .most_scale = int(MAX_SCALE_VK),
     .set_accurate_blending = vk_renderer_set_accurate_blending,
+    .window = &WINDOW,
 };
 
 const GpuBackend* vk_backend_get() { return &VK_BACKEND; }

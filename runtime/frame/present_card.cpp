@@ -1,0 +1,57 @@
+// Shows what the graphics card has drawn, by its renderer's own way into the window. Only movies are finished here first.
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/present_local.h"
+#include "runtime/host/window.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/render/features.h"
+
+static const GpuWindow* s_window; // from start to end
+
+static u64 window_flags() { return gr_features().window->flags(); }
+
+static void set_aspect() { s_window->set_aspect(g_video_aspect_num, g_video_aspect_den); }
+
+static bool start() {
+    s_window = gr_features().window;
+    set_aspect();
+    return s_window->start(g_sdl_window) != 0;
+}
+
+static void end() { s_window->end(); }
+
+// A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
+static ShownPicture shown(int x, int y, int w, int h, const Picture& picture, bool moves) {
+    return {x, y, w, h, picture.lines, g_video_aa, picture.is_43, moves && fast_forward_speed() == 0};
+}
+
+static bool show_vram(const GpuDisplayInfo& d, const Picture& picture) {
+    return s_window->show_vram(shown(d.x, d.y, d.width, d.height, picture, picture.blends));
+}
+
+static bool show_wide(const GpuDisplayInfo& d, const Picture& picture) {
+    return s_window->show_wide(shown(wide_key(d), d.y, d.width, d.height, picture, !mdec_recently_active(2)));
+}
+
+static void show(const Picture& picture) {
+    s_window->show(picture.pixels, shown(0, 0, picture.width, picture.height, picture, false), picture.movie);
+}
+
+static void show_blank() { s_window->show_blank(); }
+static bool show_again() { return s_window->show_again(); }
+
+// Blended pictures come more often than the guest's frames, and keep their own time.
+static void set_swap_interval(int interval) {
+    // A display that follows the game can show more than it happens to at the moment.
+    const double most_hz = g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;
+    const double guest_hz = g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0;
+    if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->configure(most_hz, guest_hz);
+    const GpuInterpolation* interpolation = g_frame_interpolation ? gr_features().interpolation : nullptr;
+    s_window->set_swap_interval(interpolation ? 0 : interval);
+    if (!interpolation) return;
+    interpolation->set_source(g_frame_interpolation_source);
+    interpolation->set(true, g_host_refresh_hz, g_frame_interpolation_fps, guest_hz, g_frame_interpolation_blend);
+}
+
+const Presenter CARD_PRESENTER = {window_flags, start,      end,        show_vram,         show_wide,
+                                  show,         show_blank, show_again, set_swap_interval, set_aspect};
