@@ -161,7 +161,7 @@ static void use_hd_textures(const DebugRequest& request, DebugReply& reply) {
     gpu_hd_textures_get_diag(&d);
     reply.text("root", d.root.c_str()).flag("active", d.active).flag("replacements", d.replacements);
     reply.flag("dump", d.dump).number("format", d.format).text("backend", renderer_name());
-    reply.flag("replacement_backend_supported", gr_backend() == GR_OPENGL);
+    reply.flag("replacement_backend_supported", gr_features().textures != nullptr);
     const struct {
         const char* key;
         u64 count;

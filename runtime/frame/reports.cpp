@@ -10,7 +10,7 @@
 #include "runtime/menu/osd.h"
 #include "runtime/netplay/admission.h"
 #include "runtime/present/video_telemetry.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -27,7 +27,7 @@ static char s_base_title[256];
 
 // With blended pictures the display shows more than the game draws. 0: it doesn't.
 static double display_rate() {
-    if (!g_frame_interpolation || gr_backend() != GR_OPENGL) return 0;
+    if (!g_frame_interpolation || !gr_features().interpolation) return 0;
     return g_frame_interpolation_fps >= 1 ? g_frame_interpolation_fps : std::max(g_host_refresh_hz, 0.0);
 }
 

@@ -14,7 +14,7 @@
 #include "runtime/menu/slots_input.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
@@ -209,7 +209,7 @@ static void switch_fullscreen() {
     host_osd_push(!done ? "Fullscreen change failed" : fullscreen ? "Fullscreen" : "Windowed", 1500);
 }
 static void switch_scanlines() {
-    if (gr_backend() != GR_OPENGL) return host_osd_push("Scanlines need OpenGL: launcher, Settings", 2500);
+    if (!gr_features().effects) return host_osd_push("Scanlines need OpenGL: launcher, Settings", 2500);
     const bool on = !psx_video_get_scanlines(nullptr);
     psx_video_set_scanlines(on, -1);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);

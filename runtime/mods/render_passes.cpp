@@ -5,10 +5,8 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/options.h"
-#include "runtime/present/gl_present.h"
+#include "runtime/render/features.h"
 #include "runtime/render_pass/frame_trace.h"
-#include "runtime/render_pass/gl_passes.h"
-#include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/phases.h"
 #include "runtime/render_pass/stereo.h"
 
@@ -36,7 +34,7 @@ int psx_mod_activate_render_pass_rate(const char* package, const char* feature, 
 
 int psx_mod_set_render_pass_flip(u32 flip_shown) {
     if (flip_shown > 1) return 0;
-    gl_renderer_pass_set_flip_shown(int(flip_shown));
+    render_pass_set_flip_shown(flip_shown != 0);
     return 1;
 }
 
@@ -56,13 +54,7 @@ int psx_mod_set_render_pass_netplay(i32 on) {
 }
 
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) {
-    constexpr u32 MOST_FRAMES = 8;
-    u32 candidates = 0, count = 0;
-    const bool sound = phases && capacity && period >= 1 && period <= MOST_FRAMES && offset <= MOST_FRAMES;
-    if (sound && psx_mod_render_pass_status() == PASS_READY)
-        count = gl_renderer_pass_plan(period, offset, phases, capacity, &candidates);
-    render_pass_note_plan(period, count, candidates);
-    return count;
+    return render_pass_choose_phases(period, offset, phases, capacity);
 }
 
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
@@ -106,7 +98,7 @@ i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* req
     return good;
 }
 
-int psx_mod_set_stereo_presentation(u32 on) { return gl_renderer_stereo_set_presentation(on); }
+int psx_mod_set_stereo_presentation(u32 on) { return render_stereo_set_presentation(on); }
 double psx_mod_stereo_set_budget_ms(double ms) { return render_stereo_set_budget_ms(ms); }
 void psx_mod_stereo_reset_budget() { render_stereo_reset_budget(); }
 

@@ -1,6 +1,7 @@
 #include "runtime/render/texture_notes.h"
 
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/render/software.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ void note_line(int x0, int y0, int x1, int y1) { note_triangle(x0, y0, x1, y1, x
 
 // Renderers that replace textures ask the pack themselves; for the others, dumps are all there is.
 static void observe(const TextureLimits& t, u16 clut_x, u16 clut_y, u16 texpage) {
-    if (gr_backend() == GR_OPENGL || !gpu_hd_textures_dump_enabled()) return;
+    if (gr_features().textures || !gpu_hd_textures_dump_enabled()) return;
     const int texels[4] = {t.u_min, t.v_min, t.u_max, t.v_max};
     gpu_hd_textures_observe_draw(texpage, clut_x, clut_y, texels, g_texture_notes.window, g_texture_notes.semi);
 }

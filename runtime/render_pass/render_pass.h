@@ -15,8 +15,11 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
 // The same for one player's own view of a shared game.
 i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
 
-// The next passes belong together: pictures for `period` guest frames.
-void render_pass_note_plan(u32 period, u32 phases, u32 candidates);
+// When the next pictures are to be, as far as there is time for any: how many for the next `period` guest frames.
+u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity);
+void render_pass_note_plan(u32 period, u32 phases, u32 candidates); // those are chosen: the next passes belong together
+// They are drawn into the display buffer that will be shown next, not into the one that is shown.
+void render_pass_set_flip_shown(bool on);
 
 // Guest code that wants to leave for another thread, or for good, ends the pass instead. From the run loop and the
 // threads; does nothing outside of one.

@@ -226,6 +226,8 @@ void render_stereo_get_stats(RenderStereoStats* out) {
     if (out) *out = s_stereo;
 }
 
+int render_stereo_set_presentation(u32 mode) { return gl_renderer_stereo_set_presentation(mode); }
+
 void render_stereo_reset_session() {
     s_stereo = {};
     s_stereo.eye = -1;

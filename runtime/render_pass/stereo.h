@@ -13,6 +13,8 @@ i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, Render
 i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                           void* right_user, void* to, u32 to_bytes);
 int render_stereo_status(); // RenderPassStatus
+// 1: the window shows pairs side by side, 0: the guest's pictures. Returns 0 for anything else.
+int render_stereo_set_presentation(u32 mode);
 
 void render_stereo_reset_budget();             // what pairs cost is found anew
 double render_stereo_set_budget_ms(double ms); // returns it, or 0: it follows from the period

@@ -118,6 +118,18 @@ void render_pass_note_plan(u32 period, u32 phases, u32 candidates) {
     s_plan.period = period;
 }
 
+u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity) {
+    constexpr u32 MOST_FRAMES = 8;
+    u32 candidates = 0, count = 0;
+    const bool sound = phases && capacity && period >= 1 && period <= MOST_FRAMES && offset <= MOST_FRAMES;
+    if (sound && transaction_status(PASS_PICTURE) == PASS_READY)
+        count = gl_renderer_pass_plan(period, offset, phases, capacity, &candidates);
+    render_pass_note_plan(period, count, candidates);
+    return count;
+}
+
+void render_pass_set_flip_shown(bool on) { gl_renderer_pass_set_flip_shown(on); }
+
 // --- Faults ---
 
 static void note_fault() {
