@@ -243,6 +243,7 @@ typedef struct TovelLauncherCGameInfo {
     const char* mods_error; /* why the game couldn't start: the mods' page opens with it */
     /* Another disc was selected. If it is another game's, that one's settings take the place of the last one's. */
     void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
+    u32 renderers_with_threads; /* a bit for each of renderer_labels: what render_pipeline_offered needs */
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */

@@ -44,6 +44,9 @@ EXCEPTIONS = {  # who may know something above, and why
     "runtime/devices/mdec/mdec.h": ("runtime/widescreen", "movies keep their shape"),
     "runtime/board/vblank.h": ("runtime/gpu", "a session's frame waits for a card's exchange"),
 }
+# Who may know a renderer by its name. For everybody else it is its table (runtime/render/features.h).
+RENDERERS = ("runtime/opengl/", "runtime/vulkan/", "runtime/frame_generation/", "runtime/present/gl_")
+DRAWING = RENDERERS[:3] + ("runtime/present/", "runtime/render_pass/", "runtime/render/backend.cpp", "runtime/debug_server/")
 
 FLOOR_OF = {folder: floor for floor, folders in enumerate(FLOORS) for folder in folders.split()}
 
@@ -62,6 +65,8 @@ for path in sorted(file for top in {folder.split("/")[0] for folder in FLOOR_OF}
     for included in re.findall(r'^#include "(.+)"', path.read_text(), re.MULTILINE):
         if included.endswith("_local.h") and Path(included).parent not in (Path("."), Path(name).parent):
             faults.append(f"{name} may not know what another folder's files share: {included}")
+        if included.startswith(RENDERERS) and not name.startswith(DRAWING):
+            faults.append(f"{name} may not know a renderer by its name: {included}")
         there = home(included)
         if not here or not there or FLOOR_OF[there] <= FLOOR_OF[here]:
             continue

@@ -49,7 +49,7 @@ void launcher_model_apply_renderer_settings(LauncherModel* model) {
 }
 
 bool launcher_model_render_pipeline_offered(const LauncherModel* model) {
-    return model->info.render_pipeline_offered && launcher_model_renderer_label(model).starts_with("OpenGL");
+    return model->info.render_pipeline_offered && model->info.renderers_with_threads >> launcher_model_renderer_id(model) & 1;
 }
 
 bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model) { return model->settings.render_thread; }

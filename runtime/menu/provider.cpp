@@ -5,7 +5,7 @@
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/hotkeys.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -156,7 +156,7 @@ static int cb_action(void*, const TovelRuntimeUiItem* item) {
 
 static int cb_enabled(void*, const TovelRuntimeUiItem* item) {
     const char* id = item && item->id ? item->id : "";
-    if (strncmp(id, "graphics.", 9) == 0) return s_video.renderer == GR_OPENGL;
+    if (strncmp(id, "graphics.", 9) == 0) return gr_features_of(s_video.renderer).threads != nullptr;
     if (strncmp(id, "media.", 6) != 0) return 1;
     return disc_count() >= 2 && !(s_host->netplay_active && s_host->netplay_active());
 }
@@ -341,7 +341,7 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     s_desktop_scale = SDL_GetWindowDisplayScale(window);
     s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
-    if (s_video.renderer != GR_OPENGL) s_extra[0].help = "Needs the OpenGL renderer (launcher, Settings).";
+    if (!gr_features_of(s_video.renderer).threads) s_extra[0].help = "Needs the OpenGL renderer (launcher, Settings).";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = s_subtitle;

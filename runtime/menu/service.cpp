@@ -19,6 +19,7 @@
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
+#include "runtime/render/features.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -127,6 +128,7 @@ static void mh_launcher_game_info(TovelLauncherCGameInfo* out) {
     out->renderer_count = int(std::size(RENDERERS));
     out->mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
     out->renderer_offered = out->render_pipeline_offered = out->pad_modes_offered = 1;
+    out->renderers_with_threads = gr_renderers_with(&GpuFeatures::threads);
     out->resume_mode = 1;
 }
 

@@ -9,7 +9,6 @@
 #pragma once
 
 #include "common/types.h"
-#include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/render/texture_source.h"
 

@@ -13,7 +13,6 @@
 static const GpuBackend* s_table = &SW_BACKEND;
 static const GpuBackendExtras* s_extras;
 static constexpr GpuFeatures SW_FEATURES = {.most_scale = SW_MOST_SCALE};
-static const GpuFeatures* s_features = &SW_FEATURES;
 static int s_code = GR_SOFTWARE;
 
 // --- choosing ---
@@ -32,13 +31,11 @@ void gr_set_backend(int code) {
     soft_thread_stop(); // renderers with a thread start their own
     s_code = GR_SOFTWARE;
     s_extras = nullptr;
-    s_features = &SW_FEATURES;
     for (const auto& renderer : RENDERERS) {
         if (renderer.code != code) continue;
         if (const GpuBackend* table = renderer.table ? renderer.table() : nullptr) {
             s_table = table;
             s_extras = renderer.extras;
-            s_features = renderer.features;
             s_code = code;
             std::printf("psxtovel: renderer = %s (%s)\n", renderer.name, table->name);
         } else {
@@ -56,7 +53,14 @@ void gr_refresh_backend() {
 
 int gr_backend() { return s_code; }
 const GpuBackendExtras* gr_extras() { return s_extras; }
-const GpuFeatures& gr_features() { return *s_features; }
+
+const GpuFeatures& gr_features_of(int code) {
+    for (const auto& renderer : RENDERERS)
+        if (renderer.code == code) return *renderer.features;
+    return SW_FEATURES;
+}
+const GpuFeatures& gr_features() { return gr_features_of(s_code); }
+
 void gr_finish() { soft_thread_finish(); }
 
 void gr_init(u16* vram) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/render/backend.h"
 
 struct SDL_Window;
 
@@ -145,3 +146,11 @@ struct GpuFeatures {
     const GpuTextures* textures = nullptr;
 };
 const GpuFeatures& gr_features(); // of the selected renderer
+const GpuFeatures& gr_features_of(int renderer);
+// A bit for each renderer that has it: gr_renderers_with(&GpuFeatures::effects).
+template <typename Table> u32 gr_renderers_with(Table GpuFeatures::*table) {
+    u32 found = 0;
+    for (const int renderer : {GR_SOFTWARE, GR_OPENGL, GR_VULKAN})
+        found |= u32(gr_features_of(renderer).*table != nullptr) << renderer;
+    return found;
+}

@@ -2,7 +2,6 @@
 // draws the picture that the player sees, at the internal resolution. Emulation thread only.
 #pragma once
 
-#include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 
 struct SDL_Window;

@@ -24,6 +24,7 @@
 #include "runtime/menu/video_settings.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/render/features.h"
 #include "runtime/reports/crash_report.h"
 
 #include <SDL3/SDL.h>
@@ -188,6 +189,7 @@ static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLaunch
     if (!opengl_has_card()) info.renderer_note = "There is no graphics card for OpenGL here: Software is faster.";
     info.linear_filtering_withheld = info.sample_rate_withheld = 1;
     info.render_pipeline_offered = title.offer_render_pipeline;
+    info.renderers_with_threads = gr_renderers_with(&GpuFeatures::threads);
 }
 
 static void take_match(const TovelLauncherCNetplayLaunch& match, PsxNetplayConfig& net) {

@@ -20,6 +20,7 @@
 
 #include <SDL3/SDL.h>
 #include <algorithm>
+#include <bit>
 #include <cctype>
 #include <cstring>
 
@@ -247,15 +248,21 @@ static void start_threads(PsxHostVideoSettings& video) {
 
 // Others do nothing with them, and nobody would know why.
 static void tell_of_other_renderers() {
-    constexpr std::pair<const char*, int> OF_ONE[] = {{"PSX_DYNRES", GR_OPENGL},       {"PSX_FRAME_INTERPOLATION", GR_OPENGL},
-                                                      {"PSX_FRAME_GEN", GR_OPENGL},    {"PSX_SCANLINES", GR_OPENGL},
-                                                      {"PSX_AA_MODE", GR_OPENGL},      {"PSX_BLOOM", GR_OPENGL},
-                                                      {"PSX_POST_SHADER", GR_OPENGL},  {"PSX_SMOOTH_60FPS", GR_SOFTWARE},
-                                                      {"PSX_FRAME_BLEND", GR_SOFTWARE}};
-    for (const auto& [variable, renderer] : OF_ONE)
-        if (env_on(variable) && gr_backend() != renderer)
-            log_warn("%s needs --renderer %s", variable, RENDERER_NAMES[renderer]);
-    if (gpu_hd_textures_active() && gr_backend() != GR_OPENGL) log_warn("the texture pack needs --renderer opengl");
+    const u32 have_effects = gr_renderers_with(&GpuFeatures::effects);
+    const u32 finish_pictures = ~gr_renderers_with(&GpuFeatures::window);
+    const std::pair<const char*, u32> needs[] = {{"PSX_DYNRES", gr_renderers_with(&GpuFeatures::live_scale)},
+                                                 {"PSX_FRAME_INTERPOLATION", gr_renderers_with(&GpuFeatures::interpolation)},
+                                                 {"PSX_FRAME_GEN", gr_renderers_with(&GpuFeatures::frame_generation)},
+                                                 {"PSX_SCANLINES", have_effects},
+                                                 {"PSX_AA_MODE", have_effects},
+                                                 {"PSX_BLOOM", have_effects},
+                                                 {"PSX_POST_SHADER", have_effects},
+                                                 {"PSX_SMOOTH_60FPS", finish_pictures},
+                                                 {"PSX_FRAME_BLEND", finish_pictures}};
+    for (const auto& [variable, renderers] : needs)
+        if (env_on(variable) && !(renderers >> gr_backend() & 1))
+            log_warn("%s needs --renderer %s", variable, RENDERER_NAMES[std::countr_zero(renderers)]);
+    if (gpu_hd_textures_active() && !gr_features().textures) log_warn("the texture pack needs --renderer opengl");
 }
 
 static void log_screen_kind() {
