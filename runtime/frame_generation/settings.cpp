@@ -153,3 +153,12 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     count("end_phase", r.ended_phase);
     return int(json.length());
 }
+
+extern constinit const GpuFrameGeneration GL_FRAME_GENERATION = {
+    .set = gl_renderer_set_frame_generation,
+    .set_method = gl_renderer_set_frame_generation_method,
+    .configure = gl_renderer_frame_gen_configure,
+    .hold = gl_renderer_frame_gen_hold,
+    .counts = gl_renderer_frame_gen_counts,
+    .costs = gl_renderer_frame_gen_costs,
+};

@@ -1,6 +1,6 @@
 // What OpenGL can do beyond the guest's own drawing, by whoever does it.
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/opengl/gl_local.h"
+#include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
 
 static constexpr GpuFineDrawing DRAWING = {
@@ -48,15 +48,6 @@ static constexpr GpuInterpolation INTERPOLATION = {
     .owns_cadence = gl_renderer_interpolation_owns_cadence,
 };
 
-static constexpr GpuFrameGeneration FRAME_GENERATION = {
-    .set = gl_renderer_set_frame_generation,
-    .set_method = gl_renderer_set_frame_generation_method,
-    .configure = gl_renderer_frame_gen_configure,
-    .hold = gl_renderer_frame_gen_hold,
-    .counts = gl_renderer_frame_gen_counts,
-    .costs = gl_renderer_frame_gen_costs,
-};
-
 static constexpr GpuTextures TEXTURES = {
     .set_source = gl_renderer_set_texture_source,
     .replace = gl_renderer_set_hd_texture_mode,
@@ -75,6 +66,6 @@ extern constinit const GpuFeatures GL_FEATURES = {
     .threads = &THREADS,
     .live_scale = &LIVE_SCALE,
     .interpolation = &INTERPOLATION,
-    .frame_generation = &FRAME_GENERATION,
+    .frame_generation = &GL_FRAME_GENERATION,
     .textures = &TEXTURES,
 };

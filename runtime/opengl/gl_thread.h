@@ -111,3 +111,4 @@ struct FrameGenerator {                                          // on the rende
     decltype(GpuBackendExtras::note_triangle_source) source;     // there too, while it records
 };
 extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread
+extern const GpuFrameGeneration GL_FRAME_GENERATION;

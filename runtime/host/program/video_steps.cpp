@@ -242,7 +242,7 @@ static void start_threads(PsxHostVideoSettings& video) {
     const int method = generation_method_from_environment(int(s_title->frame_generation_method)); // tells of typos in any case
     if (renderer.frame_generation) renderer.frame_generation->set_method(method);
     if (!video.frame_generation) return;
-    if (!renderer.frame_generation) return log_info("Smooth motion (frame generation) needs the OpenGL renderer; off");
+    if (!renderer.frame_generation) return log_info("Smooth motion (frame generation) needs the render thread; off");
     renderer.frame_generation->set(1);
 }
 
