@@ -63,6 +63,8 @@ TEST_F(Launcher, StartsWithValuesThatTheGameOffers) {
     static const char* const renderers[] = {"Software", "OpenGL (Recommended)"};
     info.renderer_labels = renderers;
     info.renderer_count = 2;
+    info.render_pipeline_offered = 1;
+    info.renderers_with_threads = 1 << 1;
     info.fast_forward_speed = 10;
     info.fast_forward_max = 50;
     start();
@@ -70,6 +72,9 @@ TEST_F(Launcher, StartsWithValuesThatTheGameOffers) {
     EXPECT_EQ(model.settings.rewind_depth, 50);
     EXPECT_EQ(model.settings.fast_forward_speed, 50);
     EXPECT_EQ(launcher_model_renderer_label(&model), "Software");
+    EXPECT_FALSE(launcher_model_render_pipeline_offered(&model));
+    launcher_model_set_renderer(&model, 1);
+    EXPECT_TRUE(launcher_model_render_pipeline_offered(&model));
     EXPECT_STREQ(model.profile->id, "psx");
 
     TovelLauncherCSettings kept = {};
