@@ -527,6 +527,7 @@ class Run(unittest.TestCase):
                     self.assertIs(answer["ok"], False)
                     self.assertNotEqual(answer.get("error"), "unknown command")
         self.assertEqual(guest.send(b"synth_recurse\n"), b"")
+        self.assertEqual(guest.ask("first_failure")["warning"], "not recorded here")
         tool = pathlib.Path(__file__).parent.parent / "tools/debug_client.py"
         listed = subprocess.run([sys.executable, tool, "--list"], stdout=subprocess.PIPE, check=True).stdout.decode()
         names = re.findall(r"^  (\w+)", listed, re.M)

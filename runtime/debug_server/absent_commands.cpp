@@ -1,5 +1,6 @@
 // Questions about what this system has no part for, such as translated functions that call each other on the host's stack.
-// Tools that know the protocol ask them all the same, and get the answer for "nothing was recorded".
+// Tools that know the protocol ask them all the same, and get the members of an empty record. Who reads it is warned: that
+// nothing is in there doesn't mean that nothing happened.
 #include "runtime/debug_server/commands.h"
 
 #include <array>
@@ -89,6 +90,7 @@ template <size_t N> void answer(const DebugRequest& request, DebugReply& reply) 
         if (value < 0) return reply.fail((std::string("missing ") + absent.needed).c_str());
         reply.number(absent.needed, value);
     }
+    reply.text("warning", "not recorded here");
     if (*absent.members) reply.members(absent.members);
 }
 
