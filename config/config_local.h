@@ -3,6 +3,7 @@
 
 #include "common/toml_text.h"
 #include "common/types.h"
+#include "runtime/include/console.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -21,8 +22,6 @@ template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values..
 
 // The whole file. `missing` is the text for one that isn't there, with a place for its path.
 toml::value read_config_file(const std::filesystem::path& file, const char* missing);
-
-constexpr u32 physical_address(u32 address) { return address & 0x1FFFFFFF; }
 
 // Addresses that may be there only once, whatever segment they are written in.
 class UsedAddresses {

@@ -1,5 +1,6 @@
 // No two parts of a plan may want the same byte, or the same plugin, in different ways. The earlier one stays.
 #include "mods/mods_local.h"
+#include "runtime/include/console.h"
 
 #include <cstdio>
 
@@ -21,7 +22,7 @@ static std::string overlap_resource(ModPatchTarget target, u64 a, u64 b) {
 constexpr u64 RAW = 2352, USER = 2048, HEADER = 24; // of a sector, as the console's discs have them
 
 static u64 place_of(ModPatchTarget target, u64 address) {
-    if (target == ModPatchTarget::main_exe) return address & 0x1FFFFFFF;
+    if (target == ModPatchTarget::main_exe) return physical_address(address);
     return target == ModPatchTarget::disc_raw ? address : address / USER * RAW + HEADER + address % USER;
 }
 static u64 first_place(const Overlay& overlay) { return place_of(overlay.target, overlay.offset); }

@@ -2,6 +2,7 @@
 
 #include "mods/mod_packages.h"
 #include "mods/providers.h"
+#include "runtime/include/console.h"
 
 #include <algorithm>
 #include <set>
@@ -36,8 +37,6 @@ static const Plugin* find_plugin(const std::string& id) {
     return found == registered_plugins().end() ? nullptr : &found->second;
 }
 
-constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
-
 // --- Registering ---
 
 template <typename Callback> static bool fill(const std::string& id, Callback Plugin::*slot, Callback callback) {
@@ -65,7 +64,7 @@ static bool add_entry_hook(const std::string& id, const ModFunctionEntryHook& ho
     if (!valid_id(id) || !hook.address || (!hook.entry && !hook.filter)) return false;
     auto& hooks = registered_plugins()[id].entry_hooks;
     for (const ModFunctionEntryHook& other : hooks)
-        if (physical(other.address) == physical(hook.address)) return false;
+        if (physical_address(other.address) == physical_address(hook.address)) return false;
     hooks.push_back(hook);
     return true;
 }
@@ -78,11 +77,12 @@ bool mod_register_function_filter_plugin(const std::string& id, u32 address, Mod
 }
 
 bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback) {
-    if (!valid_id(id) || !callback || address % 4 || address > 0xBFFFFFFF || physical(address) >> 24 != 0x0F) return false;
+    if (!valid_id(id) || !callback || address % 4 || address > 0xBFFFFFFF || physical_address(address) >> 24 != 0x0F)
+        return false;
     for (const auto& [other, plugin] : registered_plugins())
         for (const ModGuestFunction& function : plugin.guest_functions)
-            if (function.physical == physical(address)) return false;
-    registered_plugins()[id].guest_functions.push_back({physical(address), callback});
+            if (function.physical == physical_address(address)) return false;
+    registered_plugins()[id].guest_functions.push_back({physical_address(address), callback});
     return true;
 }
 
@@ -92,8 +92,8 @@ bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 exp
     if (!valid_id(id) || !callback || !is_code_address(address)) return false;
     auto& hooks = registered_plugins()[id].instruction_hooks;
     for (const ModInstructionHook& other : hooks)
-        if (other.physical == physical(address)) return false;
-    hooks.push_back({physical(address), expected, callback, nullptr});
+        if (other.physical == physical_address(address)) return false;
+    hooks.push_back({physical_address(address), expected, callback, nullptr});
     return true;
 }
 
@@ -106,8 +106,8 @@ bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 
     if (!valid_id(id) || !callback || !is_code_address(address) || !is_load_or_store(expected)) return false;
     auto& hooks = registered_plugins()[id].instruction_hooks;
     for (const ModInstructionHook& other : hooks)
-        if (other.physical == physical(address) && other.expected == expected && other.memory_address) return false;
-    hooks.push_back({physical(address), expected, nullptr, callback});
+        if (other.physical == physical_address(address) && other.expected == expected && other.memory_address) return false;
+    hooks.push_back({physical_address(address), expected, nullptr, callback});
     return true;
 }
 

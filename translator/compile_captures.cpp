@@ -1,6 +1,7 @@
 #include "common/crc32.h"
 #include "platform/files.h"
 #include "platform/threads.h"
+#include "runtime/include/console.h"
 #include "runtime/overlay/manifest.h"
 #include "translator/captures.h"
 #include "translator/library.h"
@@ -113,7 +114,7 @@ void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tal
     std::vector<const Routine*> batch;
     u32 size = 0;
     auto finish = [&] {
-        if (!batch.empty()) jobs.push_back({image.regions[0].start & 0x1FFFFFFF, write_library(image, batch)});
+        if (!batch.empty()) jobs.push_back({physical_address(image.regions[0].start), write_library(image, batch)});
         batch.clear();
         size = 0;
     };

@@ -4,6 +4,7 @@
 #include "common/text.h"
 #include "platform/files.h"
 #include "runtime/disc/exe_file.h"
+#include "runtime/include/console.h"
 
 #include <cstdlib>
 
@@ -18,7 +19,7 @@ bool fail(std::string& error, const std::string& path, const char* what) {
 
 bool is_in_ram(u32 address, u64 size) {
     u32 segment = address >> 29;
-    return (segment == 0 || segment == 4 || segment == 5) && (address & 0x1FFFFFFF) + size <= RAM_END;
+    return (segment == 0 || segment == 4 || segment == 5) && physical_address(address) + size <= RAM_END;
 }
 
 // The parts of the ROM that run somewhere else: reset code copies the kernel, which comes first, and the shell to RAM.

@@ -3,6 +3,7 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "common/text.h"
+#include "runtime/include/console.h"
 #include "translator/emit.h"
 #include "translator/text.h"
 
@@ -142,7 +143,7 @@ private:
         }
         text += "    {0, 0, 0, 0, 0}};\n\nstatic const u16 row_of_word[] = {";
         for (size_t i = 0; i < index.size(); i++) text += format("%s%u,", i % 32 ? "" : "\n    ", index[i]);
-        u32 lo = region.start & 0x1FFFFFFF;
+        u32 lo = physical_address(region.start);
         text += "};\n\nconst PsxProgramTables " + name_ + "_tables = {\n    \"" + naming_.name + "\",\n";
         text += "    \"" + sha256_text(std::span(&image_.bytes[region.offset], region.size)) + "\",\n";
         return text + format("    0x%08Xu, 0x%08Xu, rows, %zu, ranges, %zu, row_of_word};\n", lo, lo + region.size, all.size(),

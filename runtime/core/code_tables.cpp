@@ -49,7 +49,7 @@ const PsxBiosTables* s_bios; // of the active BIOS; null: it has no translated c
 // Code copied to RAM has one row, whichever copy is run.
 u32 bios_key(u32 address) {
     const PsxBiosImage& image = psx_bios_image;
-    u32 p = address & 0x1FFFFFFF;
+    u32 p = physical_address(address);
     if (!(address & NOT_MAIN_RAM)) {
         p &= g_psx_ram_mask;
         return p - SHELL_RAM < s_bios->shell_size ? p - SHELL_RAM + ROM + s_bios->shell_rom_off : p;
@@ -68,7 +68,7 @@ const PsxDispatchEntry* bios_row(u32 key) {
 
 // The shell's rows hold while RAM still has the shell: any program may have been loaded over it.
 bool shell_is_in_ram(const PsxDispatchEntry& row) {
-    const u32 start = row.lo & 0x1FFFFFFF, size = row.hi - row.lo;
+    const u32 start = physical_address(row.lo), size = row.hi - row.lo;
     if (memcmp(memory_get_ram_ptr() + start, memory_get_bios_ptr() + s_bios->shell_rom_off + (start - SHELL_RAM), size))
         return false;
     code_tracking_watch_code(start, size);
@@ -96,7 +96,7 @@ const PsxProgramTables* s_program; // made from the text that is loaded
 
 const PsxGameDispatchEntry* game_row_in_any_segment(u32 address) {
     if (!s_program || (address & 3)) return nullptr;
-    u32 offset = (address & 0x1FFFFFFF) - s_program->text_lo;
+    u32 offset = physical_address(address) - s_program->text_lo;
     if (offset >= s_program->text_hi - s_program->text_lo || !s_program->index[offset / 4]) return nullptr;
     return &s_program->rows[s_program->index[offset / 4] - 1];
 }
@@ -177,7 +177,7 @@ void keep_found(u32 pc, FoundCode found) {
 }
 
 bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes, u32 size) {
-    u32 lo = load_address & 0x1FFFFFFF, text_lo = program->text_lo, text_hi = program->text_hi;
+    u32 lo = physical_address(load_address), text_lo = program->text_lo, text_hi = program->text_hi;
     if (text_lo < lo || text_lo >= text_hi || text_hi - lo > size) return false;
     return sha256_text(std::span(bytes + (text_lo - lo), text_hi - text_lo)) == program->text_sha256;
 }
@@ -190,13 +190,13 @@ const PsxBiosBackend s_plain_bios = {&s_plain_image, OpenBIOS_psx_dispatch, Open
 } // namespace
 
 bool code_is_watched(u32 start, u32 size) {
-    return dispatch_watches_range(start & 0x1FFFFFFF, size) || sites_in_range(start, size);
+    return dispatch_watches_range(physical_address(start), size) || sites_in_range(start, size);
 }
 
 static bool row_may_run(u32 address) {
     FoundCode code = found_before(address);
     if (code.kind == FoundCode::NONE) {
-        code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
+        code = find_in_user_ram(0x80000000 | physical_address(address));
         keep_found(address, code);
     }
     return code.kind != FoundCode::NOT_NOW; // NONE: the row is the BIOS's
@@ -261,7 +261,7 @@ void psx_use_code_tables(const PsxCodeTables* tables) {
 const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios : &s_plain_bios; }
 
 static u32 s_wanted_floor;
-void psx_set_overlay_region_floor(u32 address) { s_wanted_floor = address & 0x1FFFFFFF; }
+void psx_set_overlay_region_floor(u32 address) { s_wanted_floor = physical_address(address); }
 
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
     dirty_ram_register_text_image(load_address, bytes, size);
@@ -274,17 +274,17 @@ void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
 }
 
 int psx_game_address_in_text(u32 address) {
-    u32 p = address & 0x1FFFFFFF;
+    u32 p = physical_address(address);
     return s_program && p >= s_program->text_lo && p < s_program->text_hi;
 }
 bool program_code_covers(u32 address, CodeSegment segment) {
     if (!psx_game_address_in_text(address)) return false;
-    const u32 p = address & 0x1FFFFFFF;
-    const auto has = [&](const PsxCodeRange& range) { return p - (range.start & 0x1FFFFFFF) < range.length; };
+    const u32 p = physical_address(address);
+    const auto has = [&](const PsxCodeRange& range) { return p - physical_address(range.start) < range.length; };
     const PsxGameDispatchEntry* first = s_program->rows;
     const PsxGameDispatchEntry* row =
         std::upper_bound(first, first + s_program->row_count, p,
-                         [](u32 p, const PsxGameDispatchEntry& e) { return p < (e.address & 0x1FFFFFFF); });
+                         [](u32 p, const PsxGameDispatchEntry& e) { return p < physical_address(e.address); });
     // The rows of one function mostly follow each other, and its code begins at its first or soon behind.
     for (u32 looked_at = ~0u; row-- > first; looked_at = row->first_range) {
         const PsxCodeRange* ranges = s_program->ranges + row->first_range;

@@ -86,7 +86,7 @@ void psx_guest_cycle_scale_gate_open(int open) {
 }
 
 int psx_guest_cycle_scale_ram_gate_add(u32 address, u32 size, u32 mask, u32 value) {
-    address &= 0x1FFFFFFF;
+    address = physical_address(address);
     bool fits = (size == 1 || size == 2 || size == 4) && address % size == 0;
     if (!fits || (address & NOT_MAIN_RAM) || s_condition_count == MAX_CONDITIONS) return 0;
     if (size < 4) mask &= (1u << 8 * size) - 1;

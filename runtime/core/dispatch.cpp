@@ -25,7 +25,6 @@ namespace {
 enum : u32 { VECTOR_A = 0xA0, VECTOR_B = 0xB0, VECTOR_C = 0xC0, CONSOLE_PUTCHAR = 0x3D };
 enum : u32 { RA = 31, SP = 29, T0 = 8, T1 = 9 };
 
-u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 bool is_vector(u32 p) { return p == VECTOR_A || p == VECTOR_B || p == VECTOR_C; }
 
 // --- Watched addresses ---
@@ -59,7 +58,7 @@ Call s_stops[8];
 void run_calls(CPUState* ctx, u32 pc) {
     for (u32 i = 0; i < s_call_count; i++) {
         const Call& call = s_calls[i];
-        if (!call.reached || call.physical != physical(pc)) continue;
+        if (!call.reached || call.physical != physical_address(pc)) continue;
         ctx->pc = pc;
         call.reached(ctx, call.user);
         ctx->pc = 0;
@@ -70,7 +69,7 @@ void run_calls(CPUState* ctx, u32 pc) {
 
 // Runs the kernel's few instructions at a call vector without looking for code there.
 bool follow_vector(CPUState* ctx, u32 pc) {
-    u32 p = physical(pc), w[4];
+    u32 p = physical_address(pc), w[4];
     for (u32 i = 0; i < 4; i++) psx_peek_word(p + 4 * i, &w[i]);
     enum : u32 { LUI_T0 = 0x3C08, ADDIU_T0_T0 = 0x2508, ADDIU_T0_ZERO = 0x2408, JR_T0 = 0x01000008 };
     u32 count, target = (u32)(i32)(i16)w[0];
@@ -92,7 +91,7 @@ bool follow_vector(CPUState* ctx, u32 pc) {
 }
 
 bool enter_vector(CPUState* ctx, u32 pc) {
-    u32 p = physical(pc);
+    u32 p = physical_address(pc);
     if (p == VECTOR_B && ctx->gpr[T1] == CONSOLE_PUTCHAR) {
         psx_idle_forget();
         psx_guest_tty_putchar(ctx->gpr[4] & 0xFF);
@@ -110,7 +109,7 @@ bool enter_vector(CPUState* ctx, u32 pc) {
 bool run_hooks(CPUState* ctx, u32 pc) {
     psx_idle_forget();
     run_calls(ctx, pc);
-    u32 p = physical(pc);
+    u32 p = physical_address(pc);
     bool done = (g_psx_mod_hook && g_psx_mod_hook(ctx, p)) ||
                 (g_psx_bios_hle_hook && !is_vector(p) && g_psx_bios_hle_hook(ctx, p)) ||
                 (g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
@@ -120,7 +119,7 @@ bool run_hooks(CPUState* ctx, u32 pc) {
 
 void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
     ctx->pc = 0;
-    u32 p = physical(pc);
+    u32 p = physical_address(pc);
     if (is_watched(p) && run_hooks(ctx, pc)) return;
     if (is_vector(p) && enter_vector(ctx, pc)) return;
     if (run_translated(ctx, pc, return_pc)) return;
@@ -172,7 +171,7 @@ static void forget_code() {
 }
 
 void dispatch_watch_address(u32 address) {
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     for (u32 i = 0; i < s_watched_count; i++) {
         if (s_watched[i].physical != p) continue;
         s_watched[i].count++;
@@ -186,7 +185,7 @@ void dispatch_watch_address(u32 address) {
 
 void dispatch_unwatch_address(u32 address) {
     for (u32 i = 0; i < s_watched_count; i++) {
-        if (s_watched[i].physical != physical(address) || --s_watched[i].count) continue;
+        if (s_watched[i].physical != physical_address(address) || --s_watched[i].count) continue;
         s_watched[i] = s_watched[--s_watched_count];
         memset(s_filter, 0, sizeof s_filter);
         for (u32 k = 0; k < s_watched_count; k++) filter_of(s_watched[k].physical) = true;
@@ -210,7 +209,7 @@ bool dispatch_watches_range(u32 physical, u32 size) {
 }
 
 bool dispatch_must_see_address(u32 address) {
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     return is_vector(p) || is_watched(p);
 }
 
@@ -222,7 +221,7 @@ void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
     u32 i = 0;
     while (i < s_call_count && s_calls[i].reached) i++;
     if (i == sizeof s_calls / sizeof *s_calls) psx_fatal_halt("too many watched guest addresses");
-    s_calls[i] = {physical(address), reached, user};
+    s_calls[i] = {physical_address(address), reached, user};
     if (i == s_call_count) s_call_count++;
     dispatch_watch_address(address);
 }
@@ -230,7 +229,7 @@ void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
 void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user) {
     for (u32 i = 0; i < s_call_count; i++) {
         Call& call = s_calls[i];
-        if (call.reached != reached || call.user != user || call.physical != physical(address)) continue;
+        if (call.reached != reached || call.user != user || call.physical != physical_address(address)) continue;
         call.reached = nullptr;
         while (s_call_count && !s_calls[s_call_count - 1].reached) s_call_count--;
         return dispatch_unwatch_address(address);

@@ -33,7 +33,7 @@ static u32 latency_of(u32 address, u32 size) { return is_ram(address) ? (u32)RAM
 
 void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
     if (!s_charge_loads) return;
-    if (is_scratchpad(address & 0x1FFFFFFF)) {
+    if (is_scratchpad(physical_address(address))) {
         u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
         return psx_cyc_charge(psx_load_cost(ctx, rt, 0) - bus);
     }
@@ -59,7 +59,7 @@ void psx_charge_lwc2(CPUState* ctx, u32 address) {
     ctx->load_cur = 0;
     ctx->load_pending = NO_LOAD;
     ctx->load_latency = 0;
-    if (is_scratchpad(address & 0x1FFFFFFF)) return;
+    if (is_scratchpad(physical_address(address))) return;
     // a cycle less than into a general register
     ctx->load_latency = latency_of(address, 4) - 1u;
     psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));

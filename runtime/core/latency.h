@@ -2,6 +2,7 @@
 // code's side is in runtime/include/guest_cycles.h.
 #pragma once
 
+#include "runtime/include/console.h"
 #include "runtime/include/guest_cycles.h"
 
 void psx_latency_init(); // reads PSX_LOAD_DELAY, PSX_MMIO_WAIT and PSX_POLL_PROOF
@@ -10,7 +11,7 @@ void psx_latency_init(); // reads PSX_LOAD_DELAY, PSX_MMIO_WAIT and PSX_POLL_PRO
 // doesn't need the bus either.
 extern u8 g_psx_register_latency[0x400][3]; // for each word from 0x1F801000 on
 inline u32 psx_load_latency(u32 address, u32 size) {
-    u32 offset = (address & 0x1FFFFFFF) - 0x1F801000;
+    u32 offset = physical_address(address) - 0x1F801000;
     return offset < 0x1000 ? g_psx_register_latency[offset / 4][size / 2] : 2;
 }
 

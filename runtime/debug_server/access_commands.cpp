@@ -37,7 +37,7 @@ constexpr Kinds READS = {RAM_READ, SCRATCHPAD_READ, REGISTER_READ};
 constexpr Kinds WRITES = {RAM_WRITE, SCRATCHPAD_WRITE, REGISTER_WRITE};
 
 Kind kind_at(u32 address, const Kinds& kinds) {
-    const u32 physical = address & 0x1FFFFFFF;
+    const u32 physical = physical_address(address);
     if (physical < RAM_BYTES_MAX) return kinds.ram;
     if (physical - 0x1F800000 < SCRATCHPAD_BYTES) return kinds.scratchpad;
     if (physical - 0x1F801000 < 0x3000) return kinds.registers;
@@ -46,7 +46,7 @@ Kind kind_at(u32 address, const Kinds& kinds) {
 
 void note(u32 address, u32 value, const Kinds& kinds) {
     const Kind kind = kind_at(address, kinds);
-    if (kind == KINDS || (kind == RAM_READ && !s_reads.holds(address & 0x1FFFFFFF))) return;
+    if (kind == KINDS || (kind == RAM_READ && !s_reads.holds(physical_address(address)))) return;
     if (s_count == MOST_ACCESSES) {
         s_missed++;
         return;
@@ -97,7 +97,7 @@ static void read_watched_reads() {
     char* end;
     const u32 low = u32(strtoul(text, &end, 0)), high = *end == ',' ? u32(strtoul(end + 1, nullptr, 0)) : 0;
     if (low >= high) return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", text);
-    s_reads = {low & 0x1FFFFFFF, high & 0x1FFFFFFF};
+    s_reads = {physical_address(low), physical_address(high)};
 }
 
 void read_recorded_frame() {

@@ -181,7 +181,7 @@ void note_load(const CPUState* cpu, u32 pc) {
 }
 
 void watch(const CPUState* cpu, u32 pc) {
-    const u32 physical = pc & 0x1FFFFFFF;
+    const u32 physical = physical_address(pc);
     if (s_stretch.moment.wanted && physical >= s_stretch.low && physical < s_stretch.high) s_stretch.moment.keep(cpu, pc);
     if (s_load.moment.wanted) note_load(cpu, pc);
     if (!s_stretch.moment.wanted && !s_load.moment.wanted) instruction_trace_watch(nullptr);
@@ -199,8 +199,8 @@ static void watch_stretch(const DebugRequest& request, DebugReply& reply) {
     u32 low, high;
     if (!request.word("lo", &low)) return reply.fail("missing lo");
     if (!request.word("hi", &high)) return reply.fail("missing hi");
-    if ((low & 0x1FFFFFFF) >= (high & 0x1FFFFFFF)) return reply.fail("invalid range");
-    s_stretch = {{}, low & 0x1FFFFFFF, high & 0x1FFFFFFF};
+    if (physical_address(low) >= physical_address(high)) return reply.fail("invalid range");
+    s_stretch = {{}, physical_address(low), physical_address(high)};
     want(s_stretch.moment, true);
     reply.flag("active", true).hex("lo", low).hex("hi", high);
 }

@@ -94,7 +94,8 @@ static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     u32 low = 0, high = 0x20000000;
     request.word("addr_lo", &low);
     request.word("addr_hi", &high);
-    std::erase_if(places, [&](const Place& p) { return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high; });
+    std::erase_if(places,
+                  [&](const Place& p) { return physical_address(p.address) < low || physical_address(p.address) >= high; });
     for (const Place& place : places) {
         variants += place.variants;
         hits += place.hits;
@@ -238,7 +239,7 @@ static void save_code(const DebugRequest& request, DebugReply& reply) {
     std::filesystem::create_directories(folder, error);
     const auto has_code = [](u32 page) { return dirty_ram_get_bitmap_word(page / 32) >> (page % 32) & 1; };
     reply.array("regions");
-    for (u32 page = (low & 0x1FFFFFFF) / PAGE, end = g_psx_ram_size / PAGE; page < end; page++) {
+    for (u32 page = physical_address(low) / PAGE, end = g_psx_ram_size / PAGE; page < end; page++) {
         const u32 first = page;
         while (page < end && has_code(page)) page++;
         if (page == first) continue;

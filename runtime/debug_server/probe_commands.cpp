@@ -7,6 +7,7 @@
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
+#include "runtime/include/console.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -54,8 +55,8 @@ void stop_watching() {
 }
 
 void tell_watch(DebugReply& reply) {
-    reply.hex("anchor", s_watch.anchor).hex("anchor_phys", s_watch.anchor & 0x1FFFFFFF);
-    reply.hex("end", s_watch.end).hex("end_phys", s_watch.end & 0x1FFFFFFF);
+    reply.hex("anchor", s_watch.anchor).hex("anchor_phys", physical_address(s_watch.anchor));
+    reply.hex("end", s_watch.end).hex("end_phys", physical_address(s_watch.end));
     reply.number("region", s_watch.end != 0).number("armed", s_watch.armed).number("max_hits", s_watch.most);
 }
 
@@ -153,7 +154,7 @@ static void probe_places(const char* text, u32 samples) {
     forget_places();
     s_sample_limit = samples;
     while (*(text += strspn(text, ", \t\n"))) {
-        add_place(u32(strtoul(text, nullptr, 16)) & 0x1FFFFFFF);
+        add_place(physical_address(u32(strtoul(text, nullptr, 16))));
         text += strcspn(text, ", \t\n");
     }
 }

@@ -4,6 +4,7 @@
 #include "common/ring.h"
 #include "runtime/debug_server/reply.h"
 #include "runtime/debug_server/request.h"
+#include "runtime/include/console.h"
 
 // --- What a request wants ---
 // Each side is open when negative.
@@ -19,10 +20,10 @@ inline DebugRange frames_wanted(const DebugRequest& request) {
 struct DebugAddresses {
     u32 low = 0, high = ~0u;
     DebugAddresses(const DebugRequest& request, const char* low_key, const char* high_key) {
-        if (request.word(low_key, &low)) low &= 0x1FFFFFFF;
-        if (request.word(high_key, &high)) high &= 0x1FFFFFFF;
+        if (request.word(low_key, &low)) low = physical_address(low);
+        if (request.word(high_key, &high)) high = physical_address(high);
     }
-    bool hold(u32 address) const { return (address & 0x1FFFFFFF) >= low && (address & 0x1FFFFFFF) < high; }
+    bool hold(u32 address) const { return physical_address(address) >= low && physical_address(address) < high; }
 };
 
 enum RingOrder {

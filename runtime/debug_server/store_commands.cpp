@@ -237,7 +237,7 @@ template <Ring<AccessRecord>& RING()> static void dump_registers(const DebugRequ
     const bool any = !request.word("addr", &address);
     list_ring(
         reply, RING(), ring_list(request, 65536, ACCESS_RECORDS, FIRST_ONES),
-        [&](u64, const AccessRecord& r) { return (any || r.address == (address & 0x1FFFFFFF)) && frames.holds(r.frame); },
+        [&](u64, const AccessRecord& r) { return (any || r.address == physical_address(address)) && frames.holds(r.frame); },
         show_register_access);
 }
 

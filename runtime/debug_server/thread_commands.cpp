@@ -87,7 +87,7 @@ public:
             const AccessRecord& store = *stores.get(next_);
             if (store.cycle > event.cycle) break;
             for (u32 i = 0; i < PARITY_WORDS; i++) {
-                const u32 word = choice.words[i] & 0x1FFFFFFF;
+                const u32 word = physical_address(choice.words[i]);
                 if (!choice.words[i] || !TraceRange{word, word + 4}.holds(store.address, store.size)) continue;
                 last_[i] = &store;
                 thread_[i] = current_;

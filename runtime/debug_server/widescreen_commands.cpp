@@ -103,8 +103,8 @@ static void stretch_some(const DebugRequest& request, DebugReply& reply) {
         g_wide_rules.stretch = g_wide_rules.by_phase = true;
     }
     store_if_given(request, "pct", g_wide_rules.stretch_percent);
-    if (read_hex(request, "lo", &gate.lo)) gate.lo &= 0x1FFFFFFF;
-    if (read_hex(request, "hi", &gate.hi)) gate.hi &= 0x1FFFFFFF;
+    if (read_hex(request, "lo", &gate.lo)) gate.lo = physical_address(gate.lo);
+    if (read_hex(request, "hi", &gate.hi)) gate.hi = physical_address(gate.hi);
     if (read_hex(request, "clut", &gate.clut)) gate.clut &= 0xFFFF;
     reply.number("mode", gate.mode).number("on", g_wide_rules.stretch);
     reply.number("pct", g_wide_rules.stretch_percent);

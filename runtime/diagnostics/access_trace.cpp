@@ -20,7 +20,7 @@ template <u32 MOST> struct Ranges {
     u32 count;
 
     int add(u32 low, u32 high) {
-        const TraceRange range = {low & 0x1FFFFFFF, high & 0x1FFFFFFF};
+        const TraceRange range = {physical_address(low), physical_address(high)};
         const int place = int(std::find(list, list + count, range) - list);
         if (place == int(MOST)) return -1;
         if (place == int(count)) list[count++] = range;
@@ -70,7 +70,7 @@ void watch_blocks() {
 // --- Stores ---
 
 int store_trace_add(u32 low, u32 high) {
-    const u32 first = low & 0x1FFFFFFF, end = high & 0x1FFFFFFF;
+    const u32 first = physical_address(low), end = physical_address(high);
     if (first >= end || end > RAM_BYTES_MAX) return -1;
     if (!s_watched.armed() && (!s_watched.arm(ACCESS_RECORDS) || !s_first.arm(ACCESS_RECORDS))) return -1;
     const int place = s_stores.add(low, high);

@@ -74,7 +74,7 @@ void record_function(const CPUState* cpu, u32 address) {
     enum : u32 { NOWHERE = 0x40 };
     const u32* r = cpu->gpr;
     s_ring.push({(u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[19], r[29]});
-    if ((address & 0x1FFFFFFF) < NOWHERE) s_ring.disarm();
+    if (physical_address(address) < NOWHERE) s_ring.disarm();
 }
 
 // The dispatcher also goes on in the middle of functions.
@@ -116,7 +116,7 @@ static void wait_for_start(u32 entry_phys) {
 }
 
 void fntrace_set_game_range(u32 entry) {
-    s_game_entry_phys = entry & 0x1FFFFFFF;
+    s_game_entry_phys = physical_address(entry);
     fntrace_restore_game_started(0);
 }
 
@@ -140,7 +140,7 @@ void fntrace_mark_game_started(CPUState* cpu) {
 
 void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
     if (s_game_started || !s_game_entry_phys) return;
-    bool at_entry = (address & 0x1FFFFFFF) == s_game_entry_phys;
+    bool at_entry = physical_address(address) == s_game_entry_phys;
     if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address))) fntrace_mark_game_started(cpu);
 }
 

@@ -37,7 +37,7 @@ void instruction_trace_gate(u32 low, u32 high) { s_gate = {low, high}; }
 
 void instruction_trace_push(const CPUState* cpu, u32 pc) {
     if (s_watcher) s_watcher(cpu, pc);
-    if (!g_instruction_trace.armed() || !s_gate.holds(pc & 0x1FFFFFFF)) return;
+    if (!g_instruction_trace.armed() || !s_gate.holds(physical_address(pc))) return;
     InstructionRecord record = {psx_cycle_count, pc, 0, u32(interrupts_vblank_count()), {}};
     psx_peek_code(pc, &record.instruction);
     memcpy(record.gpr, cpu->gpr, sizeof record.gpr);
@@ -56,7 +56,7 @@ static void arrive(CPUState* cpu, void*) {
 
 void instruction_trace_freeze_at(u32 address, u32 nth) {
     if (s_freeze.address) dispatch_call_no_more(s_freeze.address, arrive, nullptr);
-    s_freeze = {address & 0x1FFFFFFF, nth, 0, false, {}, 0};
+    s_freeze = {physical_address(address), nth, 0, false, {}, 0};
     if (s_freeze.address) dispatch_call_at(s_freeze.address, arrive, nullptr);
 }
 const InstructionFreeze& instruction_trace_freeze() { return s_freeze; }

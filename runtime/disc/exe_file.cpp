@@ -1,10 +1,11 @@
 #include "runtime/disc/exe_file.h"
 
 #include "common/bytes.h"
+#include "runtime/include/console.h"
 
 // RAM can be reached cached, uncached, and by its bare physical address.
 static bool fits(u32 address, u32 size, u32 ram_bytes) {
-    const u32 segment = address >> 29, physical = address & 0x1FFFFFFF;
+    const u32 segment = address >> 29, physical = physical_address(address);
     return (segment == 0 || segment == 4 || segment == 5) && physical < 0x800000 &&
            u64(physical % ram_bytes) + size <= ram_bytes;
 }

@@ -6,6 +6,7 @@
 
 #include "common/types.h"
 #include "runtime/gpu/dma_list.h"
+#include "runtime/include/console.h"
 
 constexpr u32 VRAM_WIDTH = 1024;
 constexpr u32 VRAM_HEIGHT = 512;

@@ -68,7 +68,7 @@ void gte_note_source(CPUState* cpu, u32 sxy, u32 vector) {
     if (at == PLACES) return;
     const GteHalf* vertex = gte_halves(cpu->gte_data + VXY0 + 2 * vector);
     const GteHalf* m = gte_halves(cpu->gte_ctrl + ROTATION);
-    const u32 key = cpu->gpr[31] & 0x1FFFFFFF;
+    const u32 key = physical_address(cpu->gpr[31]);
     i32 seen[3];
     for (int r = 0; r < 3; r++)
         seen[r] = i32((i64(i32(cpu->gte_ctrl[TRANSLATION + r])) * 4096 + m[3 * r] * vertex[0] + m[3 * r + 1] * vertex[1] +

@@ -3,6 +3,7 @@
 
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/gte.h"
+#include "runtime/include/console.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/precision/precision.h"
 #include "runtime/widescreen/widescreen.h"
@@ -88,7 +89,7 @@ void gte_ws_set_dome_expand(int on, int num, int den) {
 void gte_ws_configure_dome_sites(const u32* sites, int count) {
     GteView& v = g_gte_view;
     v.dome_site_count = std::clamp(count, 0, 32);
-    for (int i = 0; i < v.dome_site_count; i++) v.dome_sites[i] = sites[i] & 0x1FFFFFFF;
+    for (int i = 0; i < v.dome_site_count; i++) v.dome_sites[i] = physical_address(sites[i]);
 }
 
 void gte_dome_probe(int on, int threshold) {
@@ -165,7 +166,7 @@ Ratio dome_ratio(u32 depth, bool far_known) {
 Ratio horizontal_ratio(u32 depth, u32 caller) {
     const GteView& v = g_gte_view;
     if (v.x_num == v.x_den) return dome_ratio(depth, false);
-    const u32 site = (caller - 8) & 0x1FFFFFFF;
+    const u32 site = physical_address(caller - 8);
     const bool is_dome = std::find(v.dome_sites, v.dome_sites + v.dome_site_count, site) != v.dome_sites + v.dome_site_count;
     if (is_dome || gpu_ws_present_native_43()) return dome_ratio(depth, false);
     if (v.suppress && is_far(depth)) return dome_ratio(depth, true);

@@ -78,7 +78,7 @@ CPUState* s_recorded; // null when no call is recorded
 u32* s_poison;        // counts why the call can't be remembered
 
 u32 place_of(u32 address) {
-    u32 p = address & 0x1FFFFFFF;
+    u32 p = physical_address(address);
     if (!(address & NOT_MAIN_RAM)) return p & g_psx_ram_mask;
     return p - 0x1F800000 < SCRATCHPAD_BYTES ? SCRATCHPAD + (p & 0x3FF) : NO_PLACE;
 }
@@ -90,7 +90,7 @@ void poison(u32& why) {
 void note(u32 address, u32 size, bool is_store) {
     u32 place = place_of(address);
     if (place == NO_PLACE) {
-        if ((address & 0x1FFFFFFF) < 0x1FC00000) poison(s_stats.by_device);
+        if (physical_address(address) < 0x1FC00000) poison(s_stats.by_device);
         return;
     }
     s_pages[place / PAGE] = 1;

@@ -34,7 +34,7 @@ u32 s_bypass; // physical address that is entered next as the guest's own functi
 int add(const char* name, u32 address, Override entry, const u32* guard) {
     if (!entry.function || entry.credit < -1 || (entry.guard_count && !guard)) return OVERRIDE_BAD_ARGUMENT;
     if (s_count == MAX_OVERRIDES) return OVERRIDE_TABLE_FULL;
-    entry.physical = address & 0x1FFFFFFF;
+    entry.physical = physical_address(address);
     if (!entry.physical) return OVERRIDE_BAD_ARGUMENT;
     for (u32 i = 0; i < s_count; i++)
         if (s_overrides[i].physical == entry.physical) return OVERRIDE_EXISTS;

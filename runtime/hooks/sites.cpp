@@ -2,6 +2,7 @@
 
 #include "runtime/core/translated_code.h"
 #include "runtime/core/traps.h"
+#include "runtime/include/console.h"
 #include "runtime/interpreter/interpreter.h"
 
 namespace {
@@ -18,7 +19,6 @@ Site s_sites[MAX_SITES + 1];
 u16 s_lists[LISTS]; // by the address's hash
 u32 s_count;
 
-u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 u16& list_of(u32 physical) { return s_lists[physical * 0x9E3779B1u >> 22]; }
 
 // Code that was decoded or found before passes the sites as they were.
@@ -36,8 +36,8 @@ void site_add(u32 address, SiteHook hook, void* user) {
     u16 n = 1;
     while (n <= MAX_SITES && s_sites[n].hook) n++;
     if (n > MAX_SITES) psx_fatal_halt("too many hooked guest instructions");
-    s_sites[n] = {physical(address), hook, user, 0};
-    u16* last = &list_of(physical(address));
+    s_sites[n] = {physical_address(address), hook, user, 0};
+    u16* last = &list_of(physical_address(address));
     while (*last) last = &s_sites[*last].next;
     *last = n;
     s_count++;
@@ -45,9 +45,9 @@ void site_add(u32 address, SiteHook hook, void* user) {
 }
 
 void site_remove(u32 address, SiteHook hook, void* user) {
-    for (u16* at = &list_of(physical(address)); *at; at = &s_sites[*at].next) {
+    for (u16* at = &list_of(physical_address(address)); *at; at = &s_sites[*at].next) {
         Site& site = s_sites[*at];
-        if (site.physical != physical(address) || site.hook != hook || site.user != user) continue;
+        if (site.physical != physical_address(address) || site.hook != hook || site.user != user) continue;
         *at = site.next;
         site.hook = nullptr; // it keeps its `next`: its own hook may be running
         s_count--;
@@ -57,8 +57,8 @@ void site_remove(u32 address, SiteHook hook, void* user) {
 
 bool site_is_at(u32 address) {
     if (!s_count) return false;
-    for (u16 n = list_of(physical(address)); n; n = s_sites[n].next)
-        if (s_sites[n].physical == physical(address)) return true;
+    for (u16 n = list_of(physical_address(address)); n; n = s_sites[n].next)
+        if (s_sites[n].physical == physical_address(address)) return true;
     return false;
 }
 
@@ -70,7 +70,7 @@ bool sites_in_range(u32 start, u32 size) {
 }
 
 void sites_ask(CPUState* cpu, SiteStep& step) {
-    u32 p = physical(step.address);
+    u32 p = physical_address(step.address);
     for (u16 n = list_of(p); n && !step.done; n = s_sites[n].next) {
         const Site& site = s_sites[n];
         if (site.physical == p && site.hook) site.hook(cpu, step, site.user);

@@ -34,7 +34,7 @@ u64 s_calls, s_known, s_unknown; // by whether the pointers are as they should b
 bool reads_what_it_should() {
     u32 status, timer;
     return psx_peek_word(s_routine.gpustat_pointer, &status) && psx_peek_word(s_routine.timer1_pointer, &timer) &&
-           (status & 0x1FFFFFFF) == GPU_STATUS && (timer & 0x1FFFFFFF) == TIMER1_COUNT;
+           physical_address(status) == GPU_STATUS && physical_address(timer) == TIMER1_COUNT;
 }
 
 // Whose calls these are, as far as they may skip.

@@ -206,7 +206,7 @@ u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 mo
 }
 
 DecodedBlock* interpreter_block(u32 address) {
-    u32 p = address & 0x1FFFFFFF;
+    u32 p = physical_address(address);
     if (address >= 0xA0000000 || (address >= 0x20000000 && address < 0x80000000) || (address & 3)) return nullptr;
     if (!(address & NOT_MAIN_RAM)) {
         u32 n = (p & g_psx_ram_mask) >> WATCH_SHIFT, next = (n + 1) & (g_psx_ram_mask >> WATCH_SHIFT);

@@ -34,7 +34,7 @@ u32 allocate(Arena& arena, u32 size, u32 align) {
 }
 
 u8* find(Arena& arena, u32 p, u32 size) {
-    u32 offset = p - physical(arena.guest_base);
+    u32 offset = p - physical_address(arena.guest_base);
     return offset < arena.used && size <= arena.used - offset ? arena.bytes + offset : nullptr;
 }
 
@@ -94,7 +94,7 @@ u8* mod_arena_at(u32 p, u32 size) { return find(s_mod, p, size); }
 u8* gpu_dma_arena_at(u32 p, u32 size) { return find(s_gpu_dma, p, size); }
 
 int psx_mod_gpu_dma_memory_contains(u32 address, u32 size) {
-    return size > 0 && find(s_gpu_dma, physical(address), size) != nullptr;
+    return size > 0 && find(s_gpu_dma, physical_address(address), size) != nullptr;
 }
 
 u32 psx_gpu_packet_key(u32 address) {

@@ -107,7 +107,7 @@ template <typename T> static u32 read_guest(u32 address) {
         return 0;
     }
     if (!(address & NOT_MAIN_RAM)) return load<T>(ram + (address & g_psx_ram_mask));
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     if (p < 0x1000000) {
         const u8* at = gpu_dma_arena_at(p, sizeof(T));
         return at ? load<T>(at) : 0;
@@ -135,7 +135,7 @@ u32 psx_guest_read_half(u32 address) { return read_guest<u16>(address); }
 u32 psx_guest_read_byte(u32 address) { return read_guest<u8>(address); }
 
 int psx_peek_word(u32 address, u32* out) {
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     if ((address & 3) || address >= KSEG2) return 0;
     if (!(address & NOT_MAIN_RAM)) {
         *out = load<u32>(ram + (p & g_psx_ram_mask));
@@ -151,10 +151,10 @@ int psx_peek_word(u32 address, u32* out) {
 
 static bool is_scratchpad(u32 p) { return p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES; }
 
-int psx_peek_code(u32 address, u32* out) { return !is_scratchpad(physical(address)) && psx_peek_word(address, out); }
+int psx_peek_code(u32 address, u32* out) { return !is_scratchpad(physical_address(address)) && psx_peek_word(address, out); }
 
 int memory_read_quietly(u32 address, u32 size, u32* value) {
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     if (address >= KSEG2 || (address & (size - 1))) return 0;
     if (p >= 0x1F801000 && p < 0x1F804000) return !g_memory_guard && io_read_quietly(p, size, value);
     if (!is_scratchpad(p) && (p < 0x1FC00000 || p >= 0x1FC80000)) return 0;
@@ -164,7 +164,7 @@ int memory_read_quietly(u32 address, u32 size, u32* value) {
 }
 
 int memory_write_quietly(u32 address, u32 size, u32 value) {
-    if (address >= KSEG2 || (address & (size - 1)) || !is_scratchpad(physical(address))) return 0;
+    if (address >= KSEG2 || (address & (size - 1)) || !is_scratchpad(physical_address(address))) return 0;
     memcpy(g_psx_scratchpad + (address & 0x3FF), &value, size);
     return 1;
 }
@@ -213,7 +213,7 @@ template <typename T> static void write_guest(u32 address, T value) {
         return;
     }
     if (!(address & NOT_MAIN_RAM)) return store_ram<T>(address & g_psx_ram_mask, value);
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     if (p < 0x1000000) {
         if (u8* at = gpu_dma_arena_at(p, sizeof(T))) store(at, value);
     } else if (p >= 0x1F000000 && p < 0x1F800000) {

@@ -48,7 +48,7 @@ u64 s_native_blocked, s_diverged_blocks, s_mismatches;
 TextMismatch s_last_mismatch;
 
 u32 fold(u32 address) {
-    u32 p = physical(address);
+    u32 p = physical_address(address);
     return (address & NOT_MAIN_RAM) ? p : p & g_psx_ram_mask;
 }
 

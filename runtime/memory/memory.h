@@ -1,6 +1,7 @@
 // The guest's memory map: RAM, scratchpad, ROM, the mods' arenas and the device registers behind one bus.
 #pragma once
 
+#include "runtime/include/console.h"
 #include "runtime/include/guest_memory.h"
 
 enum : u32 { RAM_BYTES_MAX = 0x800000, SCRATCHPAD_BYTES = 0x400, BIOS_ROM_BYTES = 0x80000 };

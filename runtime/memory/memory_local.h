@@ -6,8 +6,6 @@
 extern u8 ram[RAM_BYTES_MAX];
 extern u8 bios_rom[BIOS_ROM_BYTES];
 
-inline u32 physical(u32 address) { return address & 0x1FFFFFFF; }
-
 // Device registers, 0x1F801000 to 0x1F803FFF (io.cpp).
 u32 io_read(u32 p, u32 size);
 int io_read_quietly(u32 p, u32 size, u32* value);

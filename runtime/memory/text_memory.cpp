@@ -38,7 +38,7 @@ void text_memory_clear() {
 }
 
 const u8* text_memory_at(u32 p, u32 size) {
-    const u32 offset = p - physical(BASE);
+    const u32 offset = p - physical_address(BASE);
     return offset < s_used && size <= s_used - offset ? s_memory + offset : nullptr;
 }
 

@@ -1,5 +1,6 @@
 // Host functions that plugins put in place of guest functions.
 #include "runtime/hooks/overrides.h"
+#include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 
@@ -61,8 +62,8 @@ bool arm_function_overrides(std::string& error) {
 int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
                                        u32 expected_count, int credit) {
     using namespace PSXTovelV4;
-    if (!name || !(address & 0x1FFFFFFF) || address % 4 || !function || expected_count > 4 || (expected_count && !expected) ||
-        credit < -1)
+    if (!name || !physical_address(address) || address % 4 || !function || expected_count > 4 ||
+        (expected_count && !expected) || credit < -1)
         return 0;
     const std::string full = name, plugin = full.substr(0, full.find(':'));
     if (full.ends_with(':') || !valid_id(plugin)) return 0;

@@ -5,6 +5,7 @@
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
+#include "runtime/include/console.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -69,7 +70,7 @@ static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& pro
 // What lies outside the file is the game's memory, of which nothing is known yet.
 static std::string fault_in_program(const Write& write, u32 load_address, std::span<const u8> file) {
     for (size_t i = 0; i < write.expected.size(); i++) {
-        const u64 at = ((write.address + i - load_address) & 0x1FFFFFFF) + EXE_HEADER_BYTES;
+        const u64 at = physical_address(write.address + i - load_address) + EXE_HEADER_BYTES;
         if (at < file.size() && file[at] != write.expected[i])
             return fmt::format("made for another revision of the game (0x{:08X} differs)", write.address + i);
     }

@@ -16,7 +16,7 @@
 using PSXTovelV4::changes_guest, PSXTovelV4::plugin_only_looks;
 
 static bool is_in_ram(u32 address, u64 length) {
-    const u32 physical = address & 0x1FFFFFFF;
+    const u32 physical = physical_address(address);
     return address <= 0xBFFFFFFF && physical < g_psx_ram_size && length <= g_psx_ram_size - physical;
 }
 

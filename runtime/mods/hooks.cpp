@@ -51,8 +51,6 @@ std::vector<PcmHook> s_pcm;
 // Of the title, which registers them before the program begins.
 constinit std::vector<ModFunctionEntryHook> s_netplay_hooks;
 
-constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
-
 } // namespace
 
 // --- Functions ---
@@ -170,7 +168,7 @@ void build_hook_tables() {
     clear_hook_tables();
     for (const Plugin& plugin : mods().plan.plugins) {
         for (ModFunctionEntryHook hook : mod_function_entry_hooks(plugin.id)) {
-            hook.address = physical(hook.address);
+            hook.address = physical_address(hook.address);
             s_entries.push_back({hook, &plugin});
         }
         for (const ModGuestFunction& function : mod_guest_functions(plugin.id)) s_functions.push_back({function, &plugin});
@@ -255,10 +253,10 @@ static int add_netplay_hook(const PSXTovelV4::ModFunctionEntryHook& hook) {
     return 1;
 }
 int psx_game_register_netplay_function_entry(u32 address, ModFunctionEntryFn callback) {
-    return add_netplay_hook({address & 0x1FFFFFFF, callback, nullptr});
+    return add_netplay_hook({physical_address(address), callback, nullptr});
 }
 int psx_game_register_netplay_function_filter(u32 address, ModFunctionFilterFn callback) {
-    return add_netplay_hook({address & 0x1FFFFFFF, nullptr, callback});
+    return add_netplay_hook({physical_address(address), nullptr, callback});
 }
 
 int psx_mod_finish_function(CPUState* cpu) {

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "config/game_config.h"
 #include "runtime/hooks/sites.h"
+#include "runtime/include/console.h"
 #include "runtime/netplay/netplay.h"
 
 #include <algorithm>
@@ -36,7 +37,7 @@ int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int c
     }
     s_imm_site_count = 0;
     for (const PSXTovelV4::ModImmediateSite* from = sites; from != sites + count; from++) {
-        Site site = {from->address & 0x1FFFFFFF, from->expected, from->group, u32(from->values.size()), {}};
+        Site site = {physical_address(from->address), from->expected, from->group, u32(from->values.size()), {}};
         if (site.group >= IMMEDIATE_GROUPS || site.count < 1 || site.count > std::size(site.values)) continue;
         std::ranges::copy(from->values, site.values);
         s_imm_sites[s_imm_site_count++] = site;
@@ -50,10 +51,10 @@ int psx_mod_immediate_site_count() { return int(s_imm_site_count); }
 
 u32 psx_mod_immediate_patch(u32 address, u32 word) {
     const Site* end = s_imm_sites + s_imm_site_count;
-    const Site* site = std::lower_bound<const Site*>(s_imm_sites, end, address & 0x1FFFFFFF,
+    const Site* site = std::lower_bound<const Site*>(s_imm_sites, end, physical_address(address),
                                                      [](const Site& s, u32 wanted) { return s.address < wanted; });
-    while (site != end && site->address == (address & 0x1FFFFFFF) && site->expected != word) site++;
-    if (site == end || site->address != (address & 0x1FFFFFFF)) return word;
+    while (site != end && site->address == physical_address(address) && site->expected != word) site++;
+    if (site == end || site->address != physical_address(address)) return word;
     const u32 selector = s_selector[site->group];
     return selector && selector <= site->count ? (word & 0xFFFF0000) | site->values[selector - 1] : word;
 }

@@ -93,7 +93,8 @@ void game_options_save_now() {
 
 u32 psx_game_option_store(u32 address, u32 value) {
     for (u32 i = 0; i < s_count; i++)
-        if (s_options[i].has_saved && !((s_options[i].address ^ address) & 0x1FFFFFFF)) return s_options[i].saved;
+        if (s_options[i].has_saved && physical_address(s_options[i].address) == physical_address(address))
+            return s_options[i].saved;
     return value;
 }
 
@@ -102,7 +103,7 @@ static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     if (store.opcode() != OP_SB && store.opcode() != OP_SH) return; // other code lies here now
     const u32 address = cpu->gpr[store.rs()] + u32(i32(i16(step.instruction))) + u32(step.shift);
     const u32 value = cpu->gpr[store.rt()], saved = psx_game_option_store(address, value);
-    for (Kept& option : s_options) option.awaits_store &= ((option.address ^ address) & 0x1FFFFFFF) != 0;
+    for (Kept& option : s_options) option.awaits_store &= physical_address(option.address) != physical_address(address);
     if (saved == value) return;
     (store.opcode() == OP_SB ? cpu->write_byte : cpu->write_half)(address, saved);
     step.done = true;

@@ -4,6 +4,7 @@
 #include "config/game_config.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/owner.h"
+#include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 
@@ -80,7 +81,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     catalog.leaves_out_other_discs = game_id.empty();
     state.game_id = state.title_id = game_id;
     state.game_is_known = !game_id.empty();
-    state.apply_address = apply_address & 0x1FFFFFFF;
+    state.apply_address = physical_address(apply_address);
     state.executable = executable;
     std::string scan_fault, selection_fault;
     catalog.scan(&scan_fault);
@@ -155,7 +156,7 @@ bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, const f
 void mod_runtime_set_apply_address(u32 address) {
     if (!address) return;
     forget_program();
-    mods().apply_address = address & 0x1FFFFFFF;
+    mods().apply_address = physical_address(address);
     watch_for_program();
 }
 

@@ -2,6 +2,7 @@
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/gte/gte.h"
+#include "runtime/include/console.h"
 #include "runtime/mods/motion.h"
 
 #include <algorithm>
@@ -119,7 +120,7 @@ void psx_projection_stats(const PsxProjectionHistory* history, PsxProjectionStat
 static Projection read_projection(const CPUState* cpu, u32 command) {
     enum { RA = 31, TRANSLATION = 5, RTPS = 1 };
     Projection p = {};
-    p.call.site = cpu->gpr[RA] & 0x1FFFFFFF;
+    p.call.site = physical_address(cpu->gpr[RA]);
     p.call.command = command;
     const int words = (command & 0x3F) == RTPS ? 2 : 6;
     for (int i = 0; i < words; i++) p.call.vectors[i] = i % 2 ? u16(cpu->gte_data[i]) : cpu->gte_data[i];

@@ -236,7 +236,7 @@ const u8* psx_resident_derived(const PSXResidentPack* pack, u32 index, u32* firs
 
 int psx_resident_guest_ranges_match(const PSXResidentPack* pack, u32 file, u32 offset, u32 address, u32 size) {
     const PSXResidentPack::File* found = file_of(pack, file);
-    const u32 physical = address & 0x1FFFFFFF;
+    const u32 physical = physical_address(address);
     if (!found || u64(offset) + size > found->rounded || u64(physical) + size > g_psx_ram_size) return 0;
     return !memcmp(memory_get_ram_ptr() + physical, bytes_of(*pack, found->blob) + offset, size);
 }

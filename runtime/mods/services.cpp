@@ -40,7 +40,7 @@ void psx_mod_write_byte(u32 address, u8 value) {
 void psx_mod_write_code_word(u32 address, u32 word) {
     changes_guest([&] {
         psx_host_write_word(address, word);
-        dirty_ram_mark_executable_range(address & 0x1FFFFFFF, 4);
+        dirty_ram_mark_executable_range(physical_address(address), 4);
     });
 }
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment) {

@@ -1,5 +1,6 @@
 #include "runtime/mods/texture_banks.h"
 
+#include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/render/features.h"
@@ -83,7 +84,7 @@ enum : u32 { PACKET_BYTES = 36, PRECISION_BYTES = 40, PRECISION_TAG = 0x48545031
 // Whether so many bytes from the address on lie in one of them.
 bool is_in_arena(u32 address, u32 bytes) {
     for (u32 i = 0; i < s_arena_count; i++) {
-        const u32 offset = (address & 0x1FFFFFFF) - s_arenas[i].start;
+        const u32 offset = physical_address(address) - s_arenas[i].start;
         if (offset < s_arenas[i].size && bytes <= s_arenas[i].size - offset) return true;
     }
     return false;
@@ -97,7 +98,7 @@ u32 psx_mod_alloc_texture_packet_memory(u32 size, u32 alignment) {
     if (s_arena_count == std::size(s_arenas) || size < PACKET_BYTES + 4) return 0;
     const u32 address = psx_mod_alloc_gpu_dma_memory(size, alignment);
     if (!address) return 0;
-    s_arenas[s_arena_count++] = {address & 0x1FFFFFFF, size};
+    s_arenas[s_arena_count++] = {physical_address(address), size};
     g_mod_texture_packets = true;
     return address;
 }

@@ -2,6 +2,7 @@
 
 #include "common/crc32.h"
 #include "platform/files.h"
+#include "runtime/include/console.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +11,6 @@ namespace {
 
 enum : u32 { RAM_END = 0x800000, LONGEST_LINE = 159, LONGEST_TEXT = 128 };
 
-u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\n'); }
 
 int hex_digit(char c) {
@@ -103,7 +103,7 @@ bool read_line(std::string_view line, Manifest& manifest, bool& has_segment) {
 }
 
 bool is_in(u32 address, const PsxCodeRange& range, u32 room) {
-    u32 offset = physical(address) - physical(range.start);
+    u32 offset = physical_address(address) - physical_address(range.start);
     return offset < range.length && range.length - offset >= room;
 }
 
@@ -111,7 +111,7 @@ bool lies_in_memory(const ManifestFunction& function) {
     bool has_entry = false;
     for (u32 i = 0; i < function.range_count; i++) {
         const PsxCodeRange& range = function.ranges[i];
-        u32 start = physical(range.start);
+        u32 start = physical_address(range.start);
         if (start >= RAM_END || range.length > RAM_END - start) return false;
         has_entry |= is_in(function.entry, range, 1);
     }
@@ -120,7 +120,7 @@ bool lies_in_memory(const ManifestFunction& function) {
 
 bool entries_are_unique(const Manifest& manifest) {
     std::vector<u32> entries;
-    for (const ManifestFunction& function : manifest.functions) entries.push_back(physical(function.entry));
+    for (const ManifestFunction& function : manifest.functions) entries.push_back(physical_address(function.entry));
     std::sort(entries.begin(), entries.end());
     return std::adjacent_find(entries.begin(), entries.end()) == entries.end();
 }
@@ -130,7 +130,7 @@ bool entries_are_unique(const Manifest& manifest) {
 bool man_structurally_valid(const ManifestFunction& function) {
     u32 segment = function.entry >> 29;
     bool has_segment = segment == 0 || segment == 4 || segment == 5, has_entry = false;
-    if (!has_segment || (function.entry & 3) || physical(function.entry) >= RAM_END) return false;
+    if (!has_segment || (function.entry & 3) || physical_address(function.entry) >= RAM_END) return false;
     if (!function.range_count || function.range_count > MANIFEST_RANGES) return false;
     for (u32 i = 0; i < function.range_count; i++) {
         const PsxCodeRange& range = function.ranges[i];

@@ -54,8 +54,6 @@ void take_in(std::vector<NativeFunction>& more) {
     code_tables_renew();
 }
 
-u32 physical(u32 address) { return address & 0x1FFFFFFF; }
-
 // --- Whether the guest's memory holds what a function was made from -------------------------------------------
 
 bool is_branch_likely(Instruction i) { return i.opcode() >= 20 && i.opcode() <= 23; }
@@ -63,7 +61,7 @@ bool is_coprocessor_branch(Instruction i) { return i.opcode() >= 16 && i.opcode(
 
 bool is_in_ranges(const NativeFunction& f, u32 address) {
     return std::any_of(f.ranges, f.ranges + f.range_count,
-                       [&](const PsxCodeRange& r) { return address - physical(r.start) < r.length; });
+                       [&](const PsxCodeRange& r) { return address - physical_address(r.start) < r.length; });
 }
 
 // Whether all of it is code that a compiler writes, with every delay slot among the bytes that were compared.
@@ -74,7 +72,7 @@ bool ranges_delay_slots_hashed(const NativeFunction& f) {
         return Instruction{value};
     };
     for (u32 r = 0; r < f.range_count; r++) {
-        u32 start = physical(f.ranges[r].start);
+        u32 start = physical_address(f.ranges[r].start);
         for (u32 at = start; at < start + f.ranges[r].length; at += 4) {
             Instruction i = word(at);
             bool is_odd_regimm = i.opcode() == OP_REGIMM && (i.rt() & ~17u);
@@ -91,19 +89,19 @@ bool ranges_delay_slots_hashed(const NativeFunction& f) {
 u32 crc_in_memory(const NativeFunction& f) {
     u32 crc = 0xFFFFFFFF;
     for (u32 i = 0; i < f.range_count; i++)
-        crc = crc32_update(crc, memory_get_ram_ptr() + physical(f.ranges[i].start), f.ranges[i].length);
+        crc = crc32_update(crc, memory_get_ram_ptr() + physical_address(f.ranges[i].start), f.ranges[i].length);
     return ~crc;
 }
 
 bool is_within_ram(const PsxCodeRange& r) {
-    const u32 start = physical(r.start);
+    const u32 start = physical_address(r.start);
     return start < g_psx_ram_size && r.length <= g_psx_ram_size - start;
 }
 
 bool is_in_memory(NativeFunction& f) {
     u32 generation = 0;
     for (u32 i = 0; i < f.range_count; i++) {
-        u32 start = physical(f.ranges[i].start), size = f.ranges[i].length;
+        u32 start = physical_address(f.ranges[i].start), size = f.ranges[i].length;
         if (!is_within_ram(f.ranges[i]) || code_is_watched(start, size)) return false;
         code_tracking_watch_code(start, size);
         generation += overlay_watch_pagegen_sum(start, size);
@@ -120,7 +118,8 @@ bool is_in_memory(NativeFunction& f) {
 // --- Functions of libraries -----------------------------------------------------------------------------------
 
 bool is_blocked(u32 address) {
-    return std::find(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical(address)) != s_blocked_addresses.end();
+    return std::find(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical_address(address)) !=
+           s_blocked_addresses.end();
 }
 
 bool may_run(const NativeFunction& f) {
@@ -213,8 +212,9 @@ FoundCode overlay_code_find(u32 address) {
 }
 
 bool overlay_code_covers(u32 address) {
-    return std::any_of(s_functions.begin(), s_functions.end(),
-                       [&](NativeFunction& f) { return is_in_ranges(f, physical(address)) && may_run(f) && is_in_memory(f); });
+    return std::any_of(s_functions.begin(), s_functions.end(), [&](NativeFunction& f) {
+        return is_in_ranges(f, physical_address(address)) && may_run(f) && is_in_memory(f);
+    });
 }
 
 bool overlay_code_refused(u32 address) {
@@ -229,7 +229,7 @@ void overlay_code_for_each_address(void (*visit)(u32 address)) {
 // --- Functions that went wrong ---
 
 static bool runs_at(const NativeFunction& f, u32 address) {
-    return f.in_memory == NativeFunction::LOADED && is_in_ranges(f, physical(address));
+    return f.in_memory == NativeFunction::LOADED && is_in_ranges(f, physical_address(address));
 }
 
 bool native_code_distrust(u32 address) {
@@ -250,7 +250,7 @@ static NativeFunction* running_from(u32 entry) {
 bool native_code_is_on_trial(u32 entry, u32 place) {
     enum { ENOUGH = 31 };
     const NativeFunction* f = running_from(entry);
-    return f && (place ? is_in_ranges(*f, physical(place)) : f->agreed < ENOUGH);
+    return f && (place ? is_in_ranges(*f, physical_address(place)) : f->agreed < ENOUGH);
 }
 void native_code_agreed(u32 entry) {
     if (NativeFunction* f = running_from(entry)) f->agreed++;
@@ -269,7 +269,7 @@ int overlay_loader_native_block_add(u32 address) {
     std::vector<u32>& list = s_blocked_addresses;
     if (is_blocked(address)) return (int)list.size();
     if (list.size() == MOST) return -1;
-    list.push_back(physical(address));
+    list.push_back(physical_address(address));
     translated_code_forbid_all();
     return (int)list.size();
 }

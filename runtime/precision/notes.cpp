@@ -13,7 +13,7 @@ int g_pgxp_active, g_pgxp_watchers;
 u32 *g_pgxp_words, g_pgxp_registers[34];
 
 extern "C" u32* pgxp_far_word(u32 address) {
-    const u32 at = address & 0x1FFFFFFF;
+    const u32 at = physical_address(address);
     if (at >= 0x800000 && at < 0x1000000) return g_pgxp_words + 0x200000 + (at - 0x800000) / 4;
     if (at >= 0x1F000000 && at < 0x1F100000) return g_pgxp_words + 0x400000 + (at - 0x1F000000) / 4;
     return nullptr;
@@ -190,13 +190,13 @@ void pgxp_projective_scope_end(PGXPProjectiveScope* scope) {
 namespace {
 
 u32 canonical(u32 address) {
-    const u32 at = address & 0x1FFFFFFF;
+    const u32 at = physical_address(address);
     return at < 0x800000 ? at & g_psx_ram_mask : at;
 }
 
 bool may_travel(u32 address) {
     if ((address & 3) || address > 0xBFFFFFFF) return false;
-    const u32 at = address & 0x1FFFFFFF;
+    const u32 at = physical_address(address);
     return at < 0x800000 || (at & ~0x3FFu) == 0x1F800000 || psx_mod_gpu_dma_memory_contains(address, 4);
 }
 

@@ -17,7 +17,7 @@ static bool holds(u32 address, std::span<const u8> expected) {
 static void put(u32 address, const std::vector<u8>& bytes) {
     for (size_t i = 0; i < bytes.size(); i++)
         if (is_text_address(address + u32(i))) psx_host_write_byte(address + u32(i), bytes[i]);
-    dirty_ram_text_bless(address & 0x1FFFFFFF, bytes.data(), u32(bytes.size()));
+    dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
 
 static void append(std::vector<u8>& bytes, u16 code) {

@@ -2,7 +2,9 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
-u8 text_byte(u32 address) { return is_text_address(address) ? memory_get_ram_ptr()[address & g_psx_ram_mask & 0x1FFFFFFF] : 0; }
+u8 text_byte(u32 address) {
+    return is_text_address(address) ? memory_get_ram_ptr()[physical_address(address) & g_psx_ram_mask] : 0;
+}
 
 u64 text_hash(std::span<const u8> bytes) {
     u64 hash = 0x14650FB0739D0383;

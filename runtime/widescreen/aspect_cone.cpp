@@ -29,7 +29,7 @@ WidescreenConeTrack s_tracks[TRACKS];
 bool s_has_tracks;
 
 WidescreenConeSiteEntry* find_site(u32 pc) {
-    auto* site = std::find_if(s_sites.begin(), s_sites.end(), [&](auto& s) { return s.pc == site_address(pc); });
+    auto* site = std::find_if(s_sites.begin(), s_sites.end(), [&](auto& s) { return s.pc == physical_address(pc); });
     return site == s_sites.end() ? nullptr : site;
 }
 
@@ -99,7 +99,7 @@ void gpu_ws_set_aspect_cone(const AspectConeSites& given, const AspectConeRules&
     s_sites.reset(given.sites && given.words ? given.count : 0);
     for (int i = 0; i < s_sites.count; i++) {
         const auto reg = [&](const u32* list) { return u8(list ? list[i] & 31 : 0); };
-        s_sites.rows[i] = {site_address(given.sites[i]),
+        s_sites.rows[i] = {physical_address(given.sites[i]),
                            given.words[i],
                            given.cosines ? i32(given.cosines[i]) : 0,
                            reg(given.object_regs),
@@ -118,7 +118,7 @@ void gpu_ws_set_aspect_cone(const AspectConeSites& given, const AspectConeRules&
 
 int psx_ws_aspect_cone_site(CPUState* cpu, u32 pc, u32 word, int vanilla, int* out) {
     const auto* site = std::find_if(s_sites.begin(), s_sites.end(),
-                                    [&](const auto& s) { return s.pc == site_address(pc) && (!word || s.word == word); });
+                                    [&](const auto& s) { return s.pc == physical_address(pc) && (!word || s.word == word); });
     if (site == s_sites.end()) return 0;
     const auto position = [&](u8 reg) { return i32(i16(cpu->gpr[reg])); };
     if (out)

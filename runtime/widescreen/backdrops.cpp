@@ -26,12 +26,12 @@ static bool s_flat, s_by_phase, s_textured_edges;
 
 int psx_ws_set_backdrop_sites(const u32* sites, int count) {
     s_site_count = sites ? std::clamp(count, 0, 16) : 0;
-    std::transform(sites, sites + s_site_count, s_sites, site_address);
+    std::transform(sites, sites + s_site_count, s_sites, physical_address);
     ws_sites_changed();
     return count;
 }
 int psx_ws_is_backdrop_site(u32 pc) {
-    return std::find(s_sites, s_sites + s_site_count, site_address(pc)) != s_sites + s_site_count;
+    return std::find(s_sites, s_sites + s_site_count, physical_address(pc)) != s_sites + s_site_count;
 }
 void ws_each_backdrop_site(void (*tell)(u32 address)) { std::for_each_n(s_sites, s_site_count, tell); }
 
@@ -122,7 +122,7 @@ bool is_textured_polygon() { return opcode() >> 5 == 1 && (opcode() & 4); }
 
 bool is_tagged_background() {
     if (!g_ws_tags.background_used || !gpu_ws_background_stretch_active()) return false;
-    const u32 source = g_gpu.gp0_cmd_source_addr, key = source & 0x1FFFFFFF;
+    const u32 source = g_gpu.gp0_cmd_source_addr, key = physical_address(source);
     if (source & 0x1FE00003) return false;
     const PlainTag* tag = g_ws_tags.backgrounds.find(key);
     if (!tag) return false;
@@ -146,7 +146,7 @@ void note_source() {
 bool gate_matches(bool tagged) {
     const BackdropGate& gate = g_ws_gate;
     const u32* words = g_gpu.gp0_cmd_buf;
-    const u32 address = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    const u32 address = physical_address(g_gpu.gp0_cmd_source_addr);
     const bool textured = is_textured_polygon() || (opcode() & ~3u) == 0x64;
     switch (gate.mode) {
     case 1: return gate.lo < gate.hi && address >= gate.lo && address <= gate.hi;

@@ -201,11 +201,11 @@ void gpu_ws_bg2d_set_sites(const Bg2dSites& sites) {
 void ws_each_column_site(void (*tell)(u32 address)) {
     const Bg2dSites& s = g_ws_bg2d_sites;
     for (const u32 address : {s.count, s.startcol, s.startx, s.stream_left, s.stream_right, s.bufbase, s.cap, s.init_function})
-        if (address) tell(address & 0x1FFFFFFF);
+        if (address) tell(physical_address(address));
 }
 
 bool ws_column_answer(u32 pc, u32 value, u32* answer) {
-    const auto is = [&](u32 site) { return site && ((site ^ pc) & 0x1FFFFFFF) == 0; };
+    const auto is = [&](u32 site) { return site && physical_address(site) == physical_address(pc); };
     const Bg2dSites& s = g_ws_bg2d_sites;
     if (is(s.count))
         *answer = psx_ws_qorv_bg_cols(i32(value));

@@ -1,13 +1,13 @@
 // What the widescreen engine's files about sites share.
 #pragma once
 
+#include "runtime/include/console.h"
 #include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/widescreen_local.h"
 
 #include <algorithm>
 
 enum : int { MOST_SITES = 256 };
-constexpr u32 site_address(u32 pc) { return pc & 0x1FFFFFFF; }
 
 // Rows that begin with `pc` and `word`, in the order given.
 template <typename Row, int MOST = MOST_SITES> struct SiteRows {
@@ -19,7 +19,7 @@ template <typename Row, int MOST = MOST_SITES> struct SiteRows {
     Row* end() { return rows + count; }
     Row* find(u32 pc, u32 word) {
         if (!count) return nullptr;
-        Row* row = std::find_if(begin(), end(), [&](const Row& r) { return r.pc == site_address(pc) && r.word == word; });
+        Row* row = std::find_if(begin(), end(), [&](const Row& r) { return r.pc == physical_address(pc) && r.word == word; });
         return row == end() ? nullptr : row;
     }
 };

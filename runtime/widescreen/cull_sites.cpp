@@ -26,13 +26,13 @@ struct WidescreenSiteTable {
                             name, count, int(MOST_SITES));
             count = MOST_SITES;
         }
-        std::transform(addresses, addresses + count, sites, site_address);
+        std::transform(addresses, addresses + count, sites, physical_address);
         std::sort(sites, sites + count);
         count = int(std::unique(sites, sites + count) - sites);
         ws_sites_changed();
         return count;
     }
-    bool has(u32 pc) const { return count && std::binary_search(sites, sites + count, site_address(pc)); }
+    bool has(u32 pc) const { return count && std::binary_search(sites, sites + count, physical_address(pc)); }
 };
 
 WidescreenSiteTable s_screen_x{"screen_x_sites"}, s_bias{"bias_sites"}, s_slti{"slti_sites"}, s_range{"range_sites"},
@@ -92,7 +92,7 @@ static void store_rows(Rows& table, const u32* sites, const u32* words, int coun
     table.reset(sites && words ? count : 0);
     for (int i = 0; i < table.count; i++) {
         table.rows[i] = row(i);
-        table.rows[i].pc = site_address(sites[i]);
+        table.rows[i].pc = physical_address(sites[i]);
         table.rows[i].word = words[i];
     }
     ws_sites_changed();
@@ -170,9 +170,9 @@ void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fo
     for (int i = 0; i < std::min(count, 64); i++) {
         if (kinds[i] != 3 && kinds[i] != 4) continue;
         WidescreenSxyCullSite& site = table.rows[table.count++];
-        site = {kinds[i], {}, {}, {}, site_address(consumers[i]), consumer_words[i]};
+        site = {kinds[i], {}, {}, {}, physical_address(consumers[i]), consumer_words[i]};
         for (u32 step = 0; step < site.kind; step++) {
-            site.folds[step] = site_address(folds[i * 4 + int(step)]);
+            site.folds[step] = physical_address(folds[i * 4 + int(step)]);
             site.words[step] = fold_words[i * 4 + int(step)];
             site.registers[step] = registers[i * 4 + int(step)] & 31;
         }
@@ -190,7 +190,7 @@ static bool stands(const WidescreenSxyCullSite& site, u32 but, u32 (*read_word)(
 u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) {
     for (const WidescreenSxyCullSite& site : g_ws_culls.folds)
         for (u32 step = 0; step < site.kind; step++)
-            if (site.folds[step] == site_address(pc) && site.words[step] == word && stands(site, step, read_word))
+            if (site.folds[step] == physical_address(pc) && site.words[step] == word && stands(site, step, read_word))
                 return site.registers[step];
     return 0;
 }

@@ -212,7 +212,7 @@ Answer column(const CPUState* cpu, u32 pc, Instruction in) {
 
 void at_column_site(CPUState* cpu, SiteStep& step, void*) {
     const Instruction in = {step.instruction};
-    if (((g_ws_bg2d_sites.init_function ^ step.address) & 0x1FFFFFFF) == 0) return psx_ws_qorv_bg_stage_init();
+    if (physical_address(g_ws_bg2d_sites.init_function) == physical_address(step.address)) return psx_ws_qorv_bg_stage_init();
     const Answer answer = column(cpu, step.address, in);
     if (!answer) return;
     cpu->gpr[written_register(in)] = *answer;

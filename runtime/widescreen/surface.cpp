@@ -38,11 +38,11 @@ bool draw_target(int* x, bool for_sync) {
 
 void gpu_ws_set_nw_hud_corners(int on) { g_ws_ui.corners = on != 0; }
 int gpu_ws_set_nw_hud_tag_rects(int on) { return s_hud_tag_rects = on != 0; }
-void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi) { s_left_hud = {lo & 0x1FFFFFFF, hi & 0x1FFFFFFF}; }
+void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi) { s_left_hud = {physical_address(lo), physical_address(hi)}; }
 void gpu_ws_set_nw_backdrop(int on) { s_backdrop = on != 0; }
 
 bool ws_is_left_hud() {
-    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    const u32 source = physical_address(g_gpu.gp0_cmd_source_addr);
     return ws_has_source() && source >= s_left_hud.lo && source < s_left_hud.hi;
 }
 

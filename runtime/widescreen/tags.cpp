@@ -33,7 +33,7 @@ u64 ws_fingerprint(const u32* words, u32 count) {
 u64 ws_packet_fingerprint() { return ws_fingerprint(g_gpu.gp0_cmd_buf, u32(g_gpu.gp0_words_needed)); }
 
 static bool is_readable(u32 address, u32 size) {
-    const u32 physical = address & 0x1FFFFFFF, ram = memory_get_ram_bytes();
+    const u32 physical = physical_address(address), ram = memory_get_ram_bytes();
     return (physical < ram && size <= ram - physical) || psx_mod_gpu_dma_memory_contains(address, size);
 }
 

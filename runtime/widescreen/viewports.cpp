@@ -114,13 +114,13 @@ void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int co
 
 void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count) {
     s_width_site_count = sites ? std::clamp(count, 0, 16) : 0;
-    std::transform(sites, sites + s_width_site_count, s_width_sites, [](u32 site) { return site & 0x1FFFFFFF; });
+    std::transform(sites, sites + s_width_site_count, s_width_sites, [](u32 site) { return physical_address(site); });
     ws_sites_changed();
 }
 
 int psx_ws_is_local_viewport_width_site(u32 pc) {
     const auto* end = s_width_sites + s_width_site_count;
-    return std::find((const u32*)s_width_sites, end, pc & 0x1FFFFFFF) != end;
+    return std::find((const u32*)s_width_sites, end, physical_address(pc)) != end;
 }
 
 void ws_each_width_site(void (*tell)(u32 address)) { std::for_each_n(s_width_sites, s_width_site_count, tell); }

@@ -99,7 +99,7 @@ WidescreenView ws_view_current() {
 // --- Packets that bring their own ---
 
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
-    g_bg2d.host_base = base & 0x1FFFFFFF;
+    g_bg2d.host_base = physical_address(base);
     g_bg2d.host_size = size < 32 || base % 32 ? 0 : size;
     g_ws_host_packets = g_bg2d.host_size != 0;
     g_ws_full_x = false;
@@ -108,7 +108,7 @@ void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
 static constexpr u32 MARK = 'K' << 24 | 'V' << 16 | 'B' << 8 | 'G', MARK_MASK = 0x7FFFFFFF;
 
 u32 ws_bg2d_host_packet() {
-    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF, node = source - 4, at = node - g_bg2d.host_base;
+    const u32 source = physical_address(g_gpu.gp0_cmd_source_addr), node = source - 4, at = node - g_bg2d.host_base;
     if (!g_bg2d.host_size || g_gpu.gp0_cmd_source_addr == NO_SOURCE || source < g_bg2d.host_base + 4) return 0;
     if (at % 32 || at > g_bg2d.host_size - 32) return 0;
     const u32 mark = psx_guest_read_word(source + 24) & MARK_MASK;
@@ -136,7 +136,7 @@ static WidescreenView view_of_host_packet(u32 node) {
 WidescreenView ws_view_packet() {
     if (const u32 node = ws_bg2d_host_packet()) return view_of_host_packet(node);
     if (!ws_view_enabled()) return ws_view_current();
-    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    const u32 source = physical_address(g_gpu.gp0_cmd_source_addr);
     for (const WidescreenViewLayer& layer : g_ws_seen.layers)
         if (is_recent(layer.stamp) && layer.begin <= source && source < layer.end) return layer.view;
     return ws_view_current();
@@ -159,13 +159,13 @@ void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask) 
     g_ws_seen.layer = i32(layer);
     g_ws_seen.independent_layers = independent_mask;
     WidescreenViewLayer& l = g_ws_seen.layers[layer];
-    l.begin = l.end = address & 0x1FFFFFFF;
+    l.begin = l.end = physical_address(address);
     l.stamp = ws_frame();
 }
 
 void gpu_ws_bg2d_end_view_layer(u32 layer, u32 address) {
     if (!ws_view_enabled() || layer > 7) return;
-    g_ws_seen.layers[layer].end = address & 0x1FFFFFFF;
+    g_ws_seen.layers[layer].end = physical_address(address);
     g_ws_seen.layers[layer].view = ws_bg2d_layer_view(layer);
     g_ws_seen.layer = -1;
 }
