@@ -25,7 +25,7 @@ static void plain_write(benchmark::State& state) {
     start_alone();
     u16 color = 0;
     for (auto _ : state) {
-        for (int y = 0; y < HEIGHT; y++) std::fill_n(gpu_get_vram() + y * VRAM_WIDTH, WIDTH, color);
+        for (int y = 0; y < HEIGHT; y++) std::fill_n(gpu_get_vram() + y * VRAM_W, WIDTH, color);
         color++;
         benchmark::ClobberMemory();
     }

@@ -9,7 +9,6 @@ using namespace mips;
 
 static void poll(benchmark::State& state, u32 offset) {
     enum : u32 { LOOP = 0x80010000, READS = 1000000 };
-    constexpr double CYCLES_A_SECOND = 33868800;
     CPUState* cpu = power_on();
     place(LOOP, {lw(T1, (i32)offset, T0), NOP, addiu(T2, T2, -1), bne(T2, ZERO, -4), NOP, jr(RA), NOP});
     const u64 start = psx_cycle_count;

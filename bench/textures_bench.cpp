@@ -19,7 +19,7 @@ const DuckTextureKey PAGE = {
 
 struct Frame {
     fs::path folder = fs::temp_directory_path() / "psxtovel_textures_bench";
-    std::vector<u16> vram = std::vector<u16>(TEXTURE_VRAM_WORDS);
+    std::vector<u16> vram = std::vector<u16>(VRAM_PIXELS);
     std::mt19937 random{1};
     std::unique_ptr<DuckTexturePack> pack;
     std::vector<HdTextureDrawQuery> draws;
@@ -38,7 +38,7 @@ struct Frame {
             key.width = key.height = u16(side);
             const VramArea words = {FIRST_PAGE_X + i % PAGES * 64 + key.offset_x / 4u, key.offset_y, side / 4, side};
             key.source_hash = duck_texture_hash_rect(vram.data(), words);
-            key.palette_hash = duck_texture_hash_words_le(&vram[(PALETTES_Y + up_to(PALETTES)) * TEXTURE_VRAM_W], 16);
+            key.palette_hash = duck_texture_hash_words_le(&vram[(PALETTES_Y + up_to(PALETTES)) * VRAM_W], 16);
             std::ofstream(folder / "replacements" / (duck_texture_stem(key) + ".png"));
         }
         pack = DuckTexturePack::open(folder.string(), nullptr);
@@ -59,7 +59,7 @@ struct Frame {
             for (u32 i = 0; i < DRAWS; i++) {
                 if (palette_uploads && i % (DRAWS / palette_uploads) == 0) { // a fade
                     const u32 row = PALETTES_Y + up_to(PALETTES);
-                    vram[row * TEXTURE_VRAM_W]++;
+                    vram[row * VRAM_W]++;
                     pack->track_upload(0, row, 16, 1, vram.data());
                 }
                 benchmark::DoNotOptimize(pack->match_parts(draws[i % draws.size()], false, &parts));
@@ -104,13 +104,13 @@ void write_out_level(benchmark::State& state) {
     for (auto _ : state) {
         for (u32 i = 0; i < 500; i++) {
             const u32 x = FIRST_PAGE_X + i % 64 * 8, y = i / 64 * 32;
-            frame.vram[y * TEXTURE_VRAM_W + x] = u16(frame.random());
+            frame.vram[y * VRAM_W + x] = u16(frame.random());
             frame.pack->track_upload(x, y, 8, 32, frame.vram.data());
             const u8 u = u8(x % 64 * 4);
             frame.pack->dump_draw({u16(x / 64 * 64), 0, 0, u, u8(u + 31), u8(y), u8(y + 31), 0, PALETTES_Y, frame.vram.data()},
                                   false);
         }
-        frame.pack->invalidate(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        frame.pack->invalidate(0, 0, VRAM_W, VRAM_H);
         state.PauseTiming();
         frame.pack->flush_dumps();
         state.ResumeTiming();
@@ -125,7 +125,7 @@ void compose_page(benchmark::State& state) {
     key.height = 128;
     key.palette_min = 1;
     key.source_hash = duck_texture_hash_rect(frame.vram.data(), {FIRST_PAGE_X, 0, 64, 128});
-    key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * TEXTURE_VRAM_W], 15); // all but the last colour
+    key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * VRAM_W], 15); // all but the last colour
     const std::vector<u8> pixels(1024 * 512 * 4, 200);
     png_write((frame.folder / "replacements" / (duck_texture_stem(key) + ".png")).c_str(), 1024, 512, 4, pixels.data());
     std::ofstream(frame.folder / "config.yaml") << "ReplacementScaleLinearFilter: " << (state.range(0) ? "true\n" : "false\n");
@@ -135,7 +135,7 @@ void compose_page(benchmark::State& state) {
     GpuHdTextureImage image;
     while (!TEXTURE_SOURCE.match(FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image)) std::this_thread::yield();
     for (auto _ : state) {
-        frame.vram[PALETTES_Y * TEXTURE_VRAM_W + 15]++;
+        frame.vram[PALETTES_Y * VRAM_W + 15]++;
         if (!TEXTURE_SOURCE.match(FIRST_PAGE_X / 64, 0, PALETTES_Y, texels, 0, false, &image))
             state.SkipWithError("no picture");
     }

@@ -8,7 +8,7 @@ using namespace drive;
 
 namespace {
 
-constexpr u64 LID_CYCLES = 2 * 33868800;
+constexpr u64 LID_CYCLES = 2 * CYCLES_A_SECOND;
 
 struct CdromDiscs : testing::Test {
     TempFolder folder;

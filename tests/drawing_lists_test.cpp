@@ -69,13 +69,13 @@ public:
     ListMaker(int seed, bool slants, bool wide) : m_random(u32(seed)), m_slants(slants), m_wide(wide) {}
 
     List make() {
-        List list = {upload_step(0, 0, VRAM_WIDTH, VRAM_HEIGHT), {"keep state", [] { g_state.keep(); }}};
+        List list = {upload_step(0, 0, VRAM_W, VRAM_H), {"keep state", [] { g_state.keep(); }}};
         for (int i = 0; i < 60; i++) list.push_back(step());
         list.push_back({"white wherever the upper half has no mask bit", [] {
-                            draw_area(0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1);
+                            draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
                             draw_offset(0, 0);
                             mask_bits(false, true);
-                            gp0({command(RECTANGLE, 0xF8F8F8), xy(0, 0), xy(VRAM_WIDTH - 1, VRAM_HEIGHT / 2)});
+                            gp0({command(RECTANGLE, 0xF8F8F8), xy(0, 0), xy(VRAM_W - 1, VRAM_H / 2)});
                         }});
         return list;
     }
@@ -84,15 +84,15 @@ private:
     std::mt19937 m_random;
     bool m_slants, m_wide;
     struct {
-        int x0 = 0, y0 = 0, x1 = VRAM_WIDTH - 1, y1 = VRAM_HEIGHT - 1, offset_x = 0, offset_y = 0;
+        int x0 = 0, y0 = 0, x1 = VRAM_W - 1, y1 = VRAM_H - 1, offset_x = 0, offset_y = 0;
     } m_area;
 
     int below(int n) { return int(m_random() % u32(n)); }
     bool chance(int percent) { return below(100) < percent; }
     int one_of(std::initializer_list<int> list) { return list.begin()[below(int(list.size()))]; }
     int size(int most) { return 1 + below(std::min(most, 4 << below(9))); }
-    int at_x() { return chance(30) ? one_of({0, 1, 15, 16, 63, 320, 960, 1008, 1022, 1023}) : below(VRAM_WIDTH); }
-    int at_y() { return chance(30) ? one_of({0, 1, 239, 240, 255, 256, 257, 500, 511}) : below(VRAM_HEIGHT); }
+    int at_x() { return chance(30) ? one_of({0, 1, 15, 16, 63, 320, 960, 1008, 1022, 1023}) : below(VRAM_W); }
+    int at_y() { return chance(30) ? one_of({0, 1, 239, 240, 255, 256, 257, 500, 511}) : below(VRAM_H); }
     // The order in which arguments are computed is up to the compiler.
     u32 anywhere() {
         const int x = at_x();
@@ -171,7 +171,7 @@ private:
         const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
         const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
-            const bool aside = left > x1 || left + columns <= x0, round_edge = left + columns - int(VRAM_WIDTH) > x0;
+            const bool aside = left > x1 || left + columns <= x0, round_edge = left + columns - VRAM_W > x0;
             return columns && (!aside || round_edge) && top <= y1 && top + rows > y0;
         };
         for (;;) {
@@ -183,7 +183,7 @@ private:
     // Tiles of backgrounds hang over the edges.
     Step sprite(u32 semi) {
         const int w = one_of({8, 16, 24, 64, 256, size(256)}), h = one_of({8, 16, 24, 64, 240, size(256)});
-        const int x = below(int(VRAM_WIDTH) + w) - w, y = below(int(VRAM_HEIGHT) + h) - h;
+        const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
         const Texture t = texture(x, y, w, h);
         return words("sprite", {0xE1000000 | t.page(), command(RECTANGLE | TEXTURED | RAW | semi, 0), xy(x, y),
@@ -192,7 +192,7 @@ private:
 
     // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
     Step quad(u32 semi) {
-        const int w = size(256), h = size(256), x = below(int(VRAM_WIDTH) + w) - w, y = below(int(VRAM_HEIGHT) + h) - h;
+        const int w = size(256), h = size(256), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const bool stretched = chance(60), turned = chance(25), shaded = chance(50), back_u = chance(50), back_v = chance(50);
         const int columns = stretched ? size(255) : std::min(turned ? h : w, 255);
         const int rows = stretched ? size(255) : std::min(turned ? w : h, 255);
@@ -282,7 +282,7 @@ void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width
 Pictures draw(int backend, const List& list, Wideness wideness) {
     gr_set_backend(backend);
     gpu_init();
-    draw_area(0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1);
+    draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
     g_state = {};
     g_wide_rules.draws_center = wideness == MIDDLE_DRAWN_ANEW;
     if (wideness != NARROW) {
@@ -299,8 +299,8 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
     p.read.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
     const int scale = gr_scale();
     std::vector<u32> large(VRAM_PIXELS * size_t(scale * scale));
-    gr_render_display_hires(large.data(), VRAM_WIDTH * u32(scale) * 4, 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
-    add_picture(p.seen, large, VRAM_WIDTH, scale);
+    gr_render_display_hires(large.data(), VRAM_W * u32(scale) * 4, 0, 0, VRAM_W, VRAM_H);
+    add_picture(p.seen, large, VRAM_W, scale);
     large.resize(size_t(WIDE * HEIGHT * scale * scale));
     for (const int top : {0, SECOND_BUFFER}) {
         if (wideness == NARROW) break;

@@ -114,7 +114,7 @@ struct Stream {
         case 1: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
         case 2: { // onto itself, aside and down or up
             const int x = at_x(), y = at_y();
-            copy(x, y, x + below(33) - 16, y + below(33) - 16, below(4) ? w : VRAM_WIDTH, h);
+            copy(x, y, x + below(33) - 16, y + below(33) - 16, below(4) ? w : VRAM_W, h);
             break;
         }
         case 3: {

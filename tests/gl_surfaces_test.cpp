@@ -169,7 +169,7 @@ TEST_P(GlThread, DrawsTheSameAndGoesOnAfterReads) {
             gl_renderer_render_thread_frame_boundary();
         });
         EXPECT_EQ(seen, expected[i]) << i;
-        EXPECT_EQ(later[64 * 10 + 7], expected[i][(50 + 10) * VRAM_WIDTH + 107]) << i;
+        EXPECT_EQ(later[64 * 10 + 7], expected[i][(50 + 10) * VRAM_W + 107]) << i;
     }
     char report[4096];
     EXPECT_GT(gl_renderer_render_thread_json(report, sizeof report), 0);
@@ -222,14 +222,14 @@ TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
         triangle_at(2000, NEAR);
         triangle_at(4000, FAR);
     };
-    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_WIDTH + 20], FAR); // in the guest's order
+    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_W + 20], FAR); // in the guest's order
     gl_renderer_set_pgxp_depth(1);
-    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_WIDTH + 20], NEAR);
+    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_W + 20], NEAR);
     const auto next_scene = [&] {
         both();
         triangle_at(9000, FAR); // so much farther that it has to be the next picture
     };
-    EXPECT_EQ(drawn_by(GR_OPENGL, next_scene)[20 * VRAM_WIDTH + 20], FAR);
+    EXPECT_EQ(drawn_by(GR_OPENGL, next_scene)[20 * VRAM_W + 20], FAR);
     gl_renderer_set_pgxp_depth(0);
 }
 
@@ -289,7 +289,7 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
         gr_draw_textured_rect(0, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
         gl_renderer_select_texture_bank(0);
     };
-    EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
+    EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_W + 5], 31 << 10);
 }
 
 // Twice as fine as the texture, on a surface twice as fine as the console's.

@@ -64,11 +64,11 @@ inline void start() {
     draw_area(0, 0, 1023, 511);
 }
 
-inline u16 pixel(int x, int y) { return gpu_get_vram()[y * int(VRAM_WIDTH) + x]; }
+inline u16 pixel(int x, int y) { return gpu_get_vram()[y * VRAM_W + x]; }
 inline u32 picture_crc() { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); }
 
 // The mask bit is shown by nothing: colours alone.
-inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_WIDTH, int h = VRAM_HEIGHT) {
+inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_W, int h = VRAM_H) {
     std::vector<u8> rgb_bytes;
     for (int row = y; row < y + h; row++)
         for (int column = x; column < x + w; column++)

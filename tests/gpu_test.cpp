@@ -153,8 +153,8 @@ TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
     const u16* vram = gpu_get_vram();
     const std::vector<u16> saved(vram, vram + VRAM_PIXELS);
     EXPECT_EQ(saved[1023], 0x12);
-    EXPECT_EQ(saved[VRAM_WIDTH + 1023], 0x16);
-    EXPECT_EQ(saved[VRAM_WIDTH], 7); // hasn't arrived yet
+    EXPECT_EQ(saved[VRAM_W + 1023], 0x16);
+    EXPECT_EQ(saved[VRAM_W], 7); // hasn't arrived yet
 
     gpu_reset_state(1);
     ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));

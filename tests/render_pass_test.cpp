@@ -175,12 +175,12 @@ struct Passes : testing::Test {
 
 std::vector<u16> words_on_card() {
     std::vector<u16> words(VRAM_PIXELS);
-    EXPECT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_WIDTH, VRAM_HEIGHT, words.data()));
+    EXPECT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_W, VRAM_H, words.data()));
     return words;
 }
 std::vector<u32> picture_on_card() { // as large as it is drawn
     std::vector<u32> pixels(VRAM_PIXELS * 4);
-    gr_render_display_hires(pixels.data(), VRAM_WIDTH * 2 * 4, 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    gr_render_display_hires(pixels.data(), VRAM_W * 2 * 4, 0, 0, VRAM_W, VRAM_H);
     return pixels;
 }
 
@@ -223,7 +223,7 @@ TEST_F(Passes, LeaveNothingBehind) {
 TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
     static constexpr int MARGIN = 53, WIDE = WIDTH + 2 * MARGIN;
     static const auto wide_picture = [] {
-        std::vector<u32> pixels(size_t(WIDE) * VRAM_HEIGHT * 4);
+        std::vector<u32> pixels(size_t(WIDE) * VRAM_H * 4);
         int w = 0, h = 0;
         EXPECT_GT(gr_wide_dump_full(pixels.data(), u32(pixels.size()), &w, &h, 0), 0u);
         return pixels;

@@ -18,7 +18,7 @@ namespace {
 struct Packs : testing::Test {
     const TempFolder own;
     const fs::path& folder = own.path;
-    std::vector<u16> vram = std::vector<u16>(TEXTURE_VRAM_WORDS);
+    std::vector<u16> vram = std::vector<u16>(VRAM_PIXELS);
     std::string error;
 
     void SetUp() override {
@@ -33,7 +33,7 @@ struct Packs : testing::Test {
     std::vector<u16> words(const VramArea& a) {
         std::vector<u16> out;
         for (u32 y = a.y; y < a.bottom(); y++)
-            for (u32 x = a.x; x < a.right(); x++) out.push_back(vram[y * TEXTURE_VRAM_W + x]);
+            for (u32 x = a.x; x < a.right(); x++) out.push_back(vram[y * VRAM_W + x]);
         return out;
     }
     // All 64 x 32 texels of an upload at 640, 0 with 16 colours.
@@ -88,7 +88,7 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
     DuckTextureKey key = {.source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
     key.source_hash = duck_texture_hash_words_le(pixels.data(), pixels.size());
-    key.palette_hash = duck_texture_hash_words_le(&vram[480 * TEXTURE_VRAM_W], 16);
+    key.palette_hash = duck_texture_hash_words_le(&vram[480 * VRAM_W], 16);
     write_picture(folder / "keyed/replacements" / (duck_texture_stem(key) + ".png"), 128, 64);
     write_picture(folder / fmt::format("hashed/{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128,
                   64);
@@ -108,10 +108,10 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
         EXPECT_FALSE(is_shown(false)) << kind;
         gpu_hd_textures_track_upload(640, 0, 16, 32);
         EXPECT_TRUE(is_shown(true)) << kind;
-        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
         EXPECT_TRUE(is_shown(false)) << kind;
         vram[640]++; // the next state has another texture there
-        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
         EXPECT_FALSE(is_shown(false)) << kind;
         vram[640]--;
         gpu_hd_textures_shutdown();
@@ -120,7 +120,7 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
     // In a fresh program nobody knows the place.
     ASSERT_TRUE(gpu_hd_textures_configure((folder / "keyed").string(), true, false, &error)) << error;
     gpu_hd_textures_set_vram(vram.data());
-    gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+    gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
     EXPECT_TRUE(is_shown(true));
     gpu_hd_textures_set_vram(nullptr);
     gpu_hd_textures_shutdown();
@@ -198,11 +198,11 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     ASSERT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     EXPECT_TRUE(parts[0].x == 0 && parts[0].y == 0 && parts[0].w == 64 && parts[0].h == 32);
     EXPECT_TRUE(wait_for(again->images, parts[0].entry, parts[0].from->path));
-    vram[480 * TEXTURE_VRAM_W + 3] ^= 1; // another palette
+    vram[480 * VRAM_W + 3] ^= 1; // another palette
     again->invalidate(3, 480, 1, 1);
     EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
     again->invalidate(640, 0, 1, 1);
-    vram[480 * TEXTURE_VRAM_W + 3] ^= 1;
+    vram[480 * VRAM_W + 3] ^= 1;
     EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
 
     std::string root, message;
@@ -218,8 +218,8 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
 
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.
 TEST_F(Packs, RecolouredTexturesAreToldApart) {
-    u16* const palette = &vram[480 * TEXTURE_VRAM_W];
-    for (u32 y = 0; y < UPLOAD.h; y++) std::fill_n(&vram[y * TEXTURE_VRAM_W + UPLOAD.x], UPLOAD.w, 0x5432);
+    u16* const palette = &vram[480 * VRAM_W];
+    for (u32 y = 0; y < UPLOAD.h; y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x], UPLOAD.w, 0x5432);
     const auto count = [&] { return std::distance(fs::directory_iterator(folder / "dumps"), fs::directory_iterator()); };
     DuckTextureKey old = {
         .source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_min = 2, .palette_max = 5};

@@ -61,7 +61,7 @@ Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
     std::filesystem::remove(path);
     shot.vram.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
     shot.display.resize(320 * 240 * size_t(scale * scale));
-    const u32 read = gr_render_display_hires(shot.display.data(), u32(320 * scale) * 4, VRAM_WIDTH - 10, 0, 320, 240);
+    const u32 read = gr_render_display_hires(shot.display.data(), u32(320 * scale) * 4, VRAM_W - 10, 0, 320, 240);
     EXPECT_EQ(read, shot.display.size());
     host_osd_set_status(nullptr);
     session_end();

@@ -141,12 +141,12 @@ template <typename Color> int count_differences(const Screenshot& shot, Color co
 
 TEST_F(Window, ShowsTheDisplayedPartOfVram) {
     fill_vram();
-    u16* picture = gpu_get_vram() + 17 * VRAM_WIDTH + 64;
+    u16* picture = gpu_get_vram() + 17 * VRAM_W + 64;
     picture[0] = 0x7FFF;
     show_display(64, 17, true);
     const Screenshot shot = take_screenshot();
     EXPECT_EQ(shot.pixels.at(0), 0xFFFFFFu); // white is white
-    EXPECT_EQ(count_differences(shot, [&](size_t x, size_t y) { return window_color(picture[y * VRAM_WIDTH + x]); }), 0);
+    EXPECT_EQ(count_differences(shot, [&](size_t x, size_t y) { return window_color(picture[y * VRAM_W + x]); }), 0);
 
     show_display(64, 17, false);
     EXPECT_EQ(count_differences(take_screenshot(), [](size_t, size_t) { return 0u; }), 0);
@@ -158,7 +158,7 @@ TEST_F(Window, ShowsMoviesWithAllTheirColors) {
     gpu_write_gp1(0x08000011); // 24 bits a pixel
     EXPECT_EQ(count_differences(take_screenshot(),
                                 [](size_t x, size_t y) {
-                                    const u8* row = reinterpret_cast<u8*>(gpu_get_vram() + y * VRAM_WIDTH);
+                                    const u8* row = reinterpret_cast<u8*>(gpu_get_vram() + y * VRAM_W);
                                     return u32(row[3 * x] | row[3 * x + 1] << 8 | row[3 * x + 2] << 16);
                                 }),
               0);

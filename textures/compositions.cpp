@@ -21,8 +21,7 @@ struct Palette {
 
 Palette read_palette(const HdTextureDrawQuery& q) {
     Palette p = {{}, q.mode == 2 ? 0u : q.mode ? 256u : 16u};
-    for (u32 i = 0; i < p.count; i++)
-        p.words[i] = q.vram[q.clut_y % TEXTURE_VRAM_H * TEXTURE_VRAM_W + (q.clut_x + i) % TEXTURE_VRAM_W];
+    for (u32 i = 0; i < p.count; i++) p.words[i] = q.vram[q.clut_y % VRAM_H * VRAM_W + (q.clut_x + i) % VRAM_W];
     return p;
 }
 
@@ -78,7 +77,7 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
             continue;
         }
         shown = v;
-        const u16* row = q.vram + (q.page_y + q.v_min + v) * TEXTURE_VRAM_W + q.page_x;
+        const u16* row = q.vram + (q.page_y + q.v_min + v) * VRAM_W + q.page_x;
         for (u32 i = 0; i < tw; i++) {
             const u32 u = q.u_min + i, word = row[u / per_word];
             texels[i] = q.mode == 0   ? colors[word >> (u & 3) * 4 & 15]
@@ -160,7 +159,7 @@ SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector
     const u32 per_word = q.texels_per_word(), tw = q.u_max - q.u_min + 1u, th = q.v_max - q.v_min + 1u;
     const VramArea words = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word - q.u_min / per_word + 1,
                             th};
-    if (words.right() > TEXTURE_VRAM_W || words.bottom() > TEXTURE_VRAM_H) return nullptr;
+    if (words.right() > VRAM_W || words.bottom() > VRAM_H) return nullptr;
     std::vector<u64> key = identity_of(q, palette, words, parts);
     const u64 all = parts.size() >= 64 ? ~u64(0) : (u64(1) << parts.size()) - 1;
     if (SharedComposition known = find(key, all)) return known;

@@ -28,7 +28,7 @@ struct DuckTexturePack::Matching {
         if (palette.empty()) return {};
         if (count == (query.mode ? 256 : 16)) return palette_hash;
         if (begin + count > palette.w) return {}; // VRAM ends before
-        return duck_texture_hash_words_le(query.vram + palette.y * TEXTURE_VRAM_W + palette.x + begin, count);
+        return duck_texture_hash_words_le(query.vram + palette.y * VRAM_W + palette.x + begin, count);
     }
     // Names have the hash of the colours in use, or, in many packs, of as many from the palette's first on.
     template <typename Wanted> bool has_palette(u8 first, u8 last, const Wanted& is_wanted) const {
@@ -141,7 +141,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     if (search_.has_found()) track_found(q.vram);
     const VramArea palette = duck_texture_palette_area(q);
     const u64 palette_hash =
-        palette.empty() ? 0 : duck_texture_hash_words_le(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w);
+        palette.empty() ? 0 : duck_texture_hash_words_le(q.vram + palette.y * VRAM_W + palette.x, palette.w);
     // A palette counts by its colours: it comes and goes far more often than the texture.
     const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.w) << 23;
     const VramResults<Answer>::Key key = {place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max,

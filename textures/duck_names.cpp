@@ -9,12 +9,12 @@
 // --- Hashes ---
 
 u64 duck_texture_hash_words_le(const u16* words, size_t count) {
-    if (count > TEXTURE_VRAM_WORDS || (!words && count)) return 0;
+    if (count > VRAM_PIXELS || (!words && count)) return 0;
     return XXH3_64bits(words, count * 2);
 }
 
 u64 duck_texture_hash_rect(const u16* vram, const VramArea& area) {
-    if (!vram || area.empty() || area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return 0;
+    if (!vram || area.empty() || area.right() > VRAM_W || area.bottom() > VRAM_H) return 0;
     const std::vector<u16> words = vram_words(vram, area);
     return duck_texture_hash_words_le(words.data(), words.size());
 }
@@ -22,23 +22,23 @@ u64 duck_texture_hash_rect(const u16* vram, const VramArea& area) {
 std::optional<VramArea> duck_texture_query_area(const HdTextureDrawQuery& q) {
     const u32 per_word = q.texels_per_word();
     if (!q.vram || q.mode > 2 || q.u_min > q.u_max || q.v_min > q.v_max || q.page_x % 64 || q.page_y % 256) return {};
-    if (q.page_x + 256u / per_word > TEXTURE_VRAM_W) return {};
+    if (q.page_x + 256u / per_word > VRAM_W) return {};
     const VramArea area = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word + 1 - q.u_min / per_word,
                            q.v_max - q.v_min + 1u};
-    if (area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return {};
+    if (area.right() > VRAM_W || area.bottom() > VRAM_H) return {};
     return area;
 }
 
 VramArea duck_texture_palette_area(const HdTextureDrawQuery& q) {
-    if (q.mode > 1 || q.clut_x % 16 || q.clut_x >= TEXTURE_VRAM_W || q.clut_y >= TEXTURE_VRAM_H) return {};
-    return {q.clut_x, q.clut_y, std::min(q.mode ? 256u : 16u, TEXTURE_VRAM_W - q.clut_x), 1};
+    if (q.mode > 1 || q.clut_x % 16 || q.clut_x >= VRAM_W || q.clut_y >= VRAM_H) return {};
+    return {q.clut_x, q.clut_y, u32(std::min(q.mode ? 256 : 16, VRAM_W - q.clut_x)), 1};
 }
 
 // --- Names ---
 
 bool valid_key(const DuckTextureKey& k) {
     if (k.kind > 1 || k.texture_mode > 2 || k.semi_transparent > 1) return false;
-    if (k.source_width - 1u >= TEXTURE_VRAM_W || k.source_height - 1u >= TEXTURE_VRAM_H || !k.width || !k.height) return false;
+    if (k.source_width - 1u >= VRAM_W || k.source_height - 1u >= VRAM_H || !k.width || !k.height) return false;
     const u32 per_word = k.texels_per_word();
     if (k.offset_x % per_word || k.width % per_word) return false;
     if (u32(k.offset_x + k.width) > k.source_width * per_word || k.offset_y + k.height > k.source_height) return false;

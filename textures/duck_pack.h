@@ -106,7 +106,7 @@ private:
     std::map<std::pair<u8, u8>, std::unordered_set<u64>> page_palettes_[3];
 
     UploadTracker uploads_{options_, [this](const UploadTracker::Source& source) { dump_source(source); }};
-    UploadPlaces places_{4096, 4 * u64(TEXTURE_VRAM_WORDS)};
+    UploadPlaces places_{4096, 4 * u64(VRAM_PIXELS)};
     TextureSearch search_;
     bool search_due_ = false; // when a draw shows something that nobody knows
     VramResults<u64> hashes_{uploads_.clock(), options_.MaxHashCacheEntries};

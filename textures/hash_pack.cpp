@@ -48,7 +48,7 @@ u32 hd_texture_hash_clut(const u16* vram, u32 x, u32 y, int mode) {
     if (!vram || mode > 1) return 0;
     u16 palette[256];
     const u32 count = mode ? 256 : 16;
-    for (u32 i = 0; i < count; i++) palette[i] = vram[(y % TEXTURE_VRAM_H) * TEXTURE_VRAM_W + (x + i) % TEXTURE_VRAM_W];
+    for (u32 i = 0; i < count; i++) palette[i] = vram[(y % VRAM_H) * VRAM_W + (x + i) % VRAM_W];
     return hd_texture_crc32_words_le(palette, count);
 }
 
@@ -183,9 +183,9 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
     Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
-    x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
+    x %= VRAM_W, y %= VRAM_H;
     for (const VramArea& piece : vram_pieces(x, y, w, h)) // what went around the edge begins behind the rest
-        upload.fragments.push_back({piece, piece.x == x ? 0 : TEXTURE_VRAM_W - x, piece.y == y ? 0 : TEXTURE_VRAM_H - y});
+        upload.fragments.push_back({piece, piece.x == x ? 0 : VRAM_W - x, piece.y == y ? 0 : VRAM_H - y});
     upload.bounds = bounds_of(upload.fragments);
     index_.add(upload.bounds, serial);
     if (has_texture(upload.hash)) places_.remember({x, y, w, h});
@@ -193,7 +193,7 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
 }
 
 void HdTexturePack::invalidate(u32 x, u32 y, u32 w, u32 h) {
-    if (!w || !h || w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return;
+    if (!w || !h || w > VRAM_W || h > VRAM_H) return;
     for (const VramArea& piece : vram_pieces(x, y, w, h)) {
         if (!index_.any(piece)) continue;
         for (u64 serial : index_.under(std::array{piece})) {
@@ -279,7 +279,7 @@ HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Mat
         *out = {entry->first, &entry->second, upload.width, upload.height, 0, 0};
     }
     if (!found) return NO_MATCH;
-    const VramArea first = {(q.page_x + q.u_min / per_word) % TEXTURE_VRAM_W, (q.page_y + u32(q.v_min)) % TEXTURE_VRAM_H, 1, 1};
+    const VramArea first = {(q.page_x + q.u_min / per_word) % VRAM_W, (q.page_y + u32(q.v_min)) % VRAM_H, 1, 1};
     for (const Fragment& f : found->fragments) {
         if (!f.at.contains(first)) continue;
         out->src_x = first.x - f.at.x + f.src_x;
@@ -309,9 +309,9 @@ bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
 }
 
 bool is_sound(const HdTexturePack::Upload& u) {
-    if (u.width - 1 >= TEXTURE_VRAM_W || u.height - 1 >= TEXTURE_VRAM_H || u.fragments.empty()) return false;
+    if (u.width - 1 >= VRAM_W || u.height - 1 >= VRAM_H || u.fragments.empty()) return false;
     for (const HdTexturePack::Fragment& f : u.fragments) {
-        if (f.at.empty() || f.at.right() > TEXTURE_VRAM_W || f.at.bottom() > TEXTURE_VRAM_H) return false;
+        if (f.at.empty() || f.at.right() > VRAM_W || f.at.bottom() > VRAM_H) return false;
         if (f.src_x + f.at.w > u.width || f.src_y + f.at.h > u.height) return false;
     }
     return !overlap(u.fragments);

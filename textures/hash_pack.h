@@ -78,5 +78,5 @@ private:
     u32 identity_ = 0;
     Tracking tracking_;
     VramIndex index_; // of the uploads
-    UploadPlaces places_{256, TEXTURE_VRAM_WORDS};
+    UploadPlaces places_{256, VRAM_PIXELS};
 };

@@ -174,22 +174,22 @@ void gpu_hd_textures_set_vram(const u16* vram) {
     if (g_gpu_hd_textures_on) tell_renderer(&GpuTextures::replace, true); // mods choose a pack before there is a renderer
     g_textures_vram = vram;
     // A guest that only resets the chip still has its textures there.
-    gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+    gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
 }
 
 void gpu_hd_textures_invalidate(int x, int y, int w, int h) {
     if (!g_textures || w <= 0 || h <= 0) return;
-    if (w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return reset_tracking();
-    const u32 column = u32(x) % TEXTURE_VRAM_W, row = u32(y) % TEXTURE_VRAM_H;
+    if (w > VRAM_W || h > VRAM_H) return reset_tracking();
+    const u32 column = u32(x) % VRAM_W, row = u32(y) % VRAM_H;
     if (g_textures->hash_pack) g_textures->hash_pack->invalidate(column, row, u32(w), u32(h));
     g_textures->duck_pack->invalidate(column, row, u32(w), u32(h));
 }
 
 void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
-    if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return;
-    const VramArea area = {u32(x) % TEXTURE_VRAM_W, u32(y) % TEXTURE_VRAM_H, u32(w), u32(h)};
+    if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return;
+    const VramArea area = {u32(x) % VRAM_W, u32(y) % VRAM_H, u32(w), u32(h)};
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
-    if (area.w == TEXTURE_VRAM_W && area.h == TEXTURE_VRAM_H) { // a loaded state
+    if (area.w == VRAM_W && area.h == VRAM_H) { // a loaded state
         if (hash_pack) hash_pack->restage(g_textures_vram);
         return g_textures->duck_pack->restage(g_textures_vram);
     }
@@ -199,10 +199,10 @@ void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
 
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h) {
     if (!g_textures || !g_textures_vram) return;
-    if (w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return reset_tracking();
-    const u32 x = u32(dx) % TEXTURE_VRAM_W, y = u32(dy) % TEXTURE_VRAM_H;
+    if (w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return reset_tracking();
+    const u32 x = u32(dx) % VRAM_W, y = u32(dy) % VRAM_H;
     if (g_textures->hash_pack) g_textures->hash_pack->invalidate(x, y, u32(w), u32(h));
-    g_textures->duck_pack->begin_copy(u32(sx) % TEXTURE_VRAM_W, u32(sy) % TEXTURE_VRAM_H, x, y, u32(w), u32(h));
+    g_textures->duck_pack->begin_copy(u32(sx) % VRAM_W, u32(sy) % VRAM_H, x, y, u32(w), u32(h));
 }
 
 void gpu_hd_textures_end_copy() {
@@ -221,7 +221,7 @@ std::vector<u8> gpu_hd_textures_residency_save() {
     std::vector<u8> data(RESIDENCY_HEADER);
     store_le32(&data[0], RESIDENCY_MAGIC);
     store_le32(&data[4], RESIDENCY_VERSION);
-    store_le32(&data[8], hd_texture_crc32_words_le(g_textures_vram, TEXTURE_VRAM_WORDS));
+    store_le32(&data[8], hd_texture_crc32_words_le(g_textures_vram, VRAM_PIXELS));
     store_le32(&data[12], g_textures->hash_pack->identity());
     data.insert(data.end(), state.begin(), state.end());
     return data;
@@ -233,7 +233,7 @@ bool gpu_hd_textures_residency_load(const u8* data, size_t size) {
     HdTexturePack& pack = *g_textures->hash_pack;
     return load_le32(data) == RESIDENCY_MAGIC && load_le32(data + 4) == RESIDENCY_VERSION &&
            load_le32(data + 12) == pack.identity() &&
-           load_le32(data + 8) == hd_texture_crc32_words_le(g_textures_vram, TEXTURE_VRAM_WORDS) &&
+           load_le32(data + 8) == hd_texture_crc32_words_le(g_textures_vram, VRAM_PIXELS) &&
            pack.load_tracking(data + RESIDENCY_HEADER, size - RESIDENCY_HEADER);
 }
 

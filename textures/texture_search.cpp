@@ -7,7 +7,7 @@
 
 void TextureSearch::start(const u16* vram) {
     if (wanted_.empty()) return;
-    job_.start([this, words = std::vector<u16>(vram, vram + TEXTURE_VRAM_WORDS)](const BackgroundJob::GoesOn& goes_on) {
+    job_.start([this, words = std::vector<u16>(vram, vram + VRAM_PIXELS)](const BackgroundJob::GoesOn& goes_on) {
         search(words, goes_on);
     });
 }
@@ -30,7 +30,7 @@ void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::Go
     constexpr u32 STEPS[] = {64, 16, 4, 1};
     for (u32 step : STEPS)
         for (const auto& [w, hashes] : wanted_)
-            for (u32 x = 0; x + w <= TEXTURE_VRAM_W; x += step) {
+            for (u32 x = 0; x + w <= VRAM_W; x += step) {
                 if (step != STEPS[0] && x % (step * 4) == 0) continue; // it was looked at
                 if (!goes_on()) return;
                 search_column(vram, x, w, hashes);
@@ -38,9 +38,9 @@ void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::Go
 }
 
 void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
-    const std::vector<u16> column = vram_words(vram.data(), {x, 0, w, TEXTURE_VRAM_H}); // each place's words lie in one piece
+    const std::vector<u16> column = vram_words(vram.data(), {x, 0, w, VRAM_H}); // each place's words lie in one piece
     for (const auto& [h, wanted] : hashes)
-        for (u32 y = 0; y + h <= TEXTURE_VRAM_H; y++) {
+        for (u32 y = 0; y + h <= VRAM_H; y++) {
             const u16 *first = &column[y * w], *last = first + w * h;
             if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
             if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one colour lies everywhere

@@ -2,7 +2,7 @@
 
 namespace {
 constexpr size_t SOURCES_MAX = 8192, PIECES_MAX = 8192, RECORDS_MAX = 8192;
-constexpr VramArea ALL = {0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H};
+constexpr VramArea ALL = {0, 0, VRAM_W, VRAM_H};
 } // namespace
 
 // --- Sources ---
@@ -92,7 +92,7 @@ void UploadTracker::cut(const VramArea& area) {
 
 void UploadTracker::written(u32 x, u32 y, u32 w, u32 h) {
     if (!w || !h) return;
-    if (w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return reset();
+    if (w > VRAM_W || h > VRAM_H) return reset();
     for (const VramArea& piece : vram_pieces(x, y, w, h)) {
         clock_.written(piece);
         if (held_.index.any(piece)) cut(piece);
@@ -167,7 +167,7 @@ bool UploadTracker::record(Source& source, const VramArea& area, const HdTexture
     record.semi = semi;
     if (q.mode < 2) {
         record.palette_count = u16(palette.w);
-        std::copy_n(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w, record.palette.begin());
+        std::copy_n(q.vram + palette.y * VRAM_W + palette.x, palette.w, record.palette.begin());
         record.palette_hash = duck_texture_hash_words_le(record.palette.data(), palette.w);
     }
     for (PaletteRecord& known : source.records) {

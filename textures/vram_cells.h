@@ -6,8 +6,7 @@
 
 #include <unordered_map>
 
-constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = TEXTURE_VRAM_W / VRAM_CELL,
-              VRAM_CELLS = VRAM_CELL_COLUMNS * (TEXTURE_VRAM_H / VRAM_CELL);
+constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = VRAM_W / VRAM_CELL, VRAM_CELLS = VRAM_CELL_COLUMNS * (VRAM_H / VRAM_CELL);
 
 // Calls visit(cell) until it returns false, and says whether it never did.
 template <typename Visit> bool each_vram_cell(const VramArea& area, Visit visit) {

@@ -2,12 +2,11 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/include/console.h"
 
 #include <algorithm>
 #include <array>
 #include <vector>
-
-constexpr u32 TEXTURE_VRAM_W = 1024, TEXTURE_VRAM_H = 512, TEXTURE_VRAM_WORDS = TEXTURE_VRAM_W * TEXTURE_VRAM_H;
 
 struct VramArea {
     u32 x = 0, y = 0, w = 0, h = 0;
@@ -47,8 +46,8 @@ private:
 
 // The unbroken pieces of a rectangle that may reach around the edges.
 inline VramPieces vram_pieces(u32 x, u32 y, u32 w, u32 h) {
-    x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
-    const u32 w0 = std::min(w, TEXTURE_VRAM_W - x), h0 = std::min(h, TEXTURE_VRAM_H - y);
+    x %= VRAM_W, y %= VRAM_H;
+    const u32 w0 = std::min(w, VRAM_W - x), h0 = std::min(h, VRAM_H - y);
     return VramPieces({{{x, y, w0, h0}, {0, y, w - w0, h0}, {x, 0, w0, h - h0}, {0, 0, w - w0, h - h0}}});
 }
 
@@ -66,8 +65,8 @@ inline std::vector<u16> vram_words(const u16* vram, const VramArea& a) {
     std::vector<u16> words;
     words.reserve(size_t(a.w) * a.h);
     for (u32 y = a.y; y < a.bottom(); y++) {
-        const u16* row = vram + y % TEXTURE_VRAM_H * TEXTURE_VRAM_W;
-        const u32 first = std::min(a.w, TEXTURE_VRAM_W - a.x);
+        const u16* row = vram + y % VRAM_H * VRAM_W;
+        const u32 first = std::min(a.w, VRAM_W - a.x);
         words.insert(words.end(), row + a.x, row + a.x + first);
         words.insert(words.end(), row, row + a.w - first);
     }

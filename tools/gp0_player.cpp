@@ -66,9 +66,9 @@ int main(int argc, char** argv) {
     std::printf("%08X\n", crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()));
     if (argc == 2) return 0;
 
-    int area[] = {0, 0, VRAM_WIDTH, VRAM_HEIGHT};
+    int area[] = {0, 0, VRAM_W, VRAM_H};
     for (int i = 3; i < argc; i++) area[i - 3] = std::atoi(argv[i]);
     const auto [x, y, w, h] = area;
-    if (w <= 0 || h <= 0 || w > int(VRAM_WIDTH) || h > int(VRAM_HEIGHT)) refuse("no such part of the video memory");
+    if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H) refuse("no such part of the video memory");
     return write_picture(argv[2], x, y, w, h) ? 0 : 1;
 }

@@ -11,7 +11,6 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 
-static constexpr int RATE = 44100;
 static constexpr int PUMP_FRAMES = 2048;       // more than this at once would only be heard late
 static constexpr int FADE_FRAMES = 1764;       // 40 ms
 static constexpr u32 MAX_QUEUED_BYTES = 35280; // 200 ms
@@ -231,7 +230,7 @@ static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 static bool start_ring(int buffer_ms) {
     RabConfig config;
     rab_config_defaults(&config);
-    config.in_rate = config.out_rate = RATE; // the stream converts to what the device wants
+    config.in_rate = config.out_rate = SOUND_RATE; // the stream converts to what the device wants
     config.target_ms = buffer_ms;
     return rab_init(&s_drc, &config) == RAB_OK;
 }
@@ -242,8 +241,8 @@ static void open_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) && psx_sdl_audio_open(RATE, s_queues ? nullptr : sdl_drc_callback)) {
-        audio_trace_set_tap_rate(AUDIO_TAP_HOST, RATE);
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) && psx_sdl_audio_open(SOUND_RATE, s_queues ? nullptr : sdl_drc_callback)) {
+        audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
         psx_sdl_audio_resume();
         return;
     }
@@ -278,12 +277,12 @@ int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64*
                         i32* rate) {
     const bool open = psx_sdl_audio_is_open();
     const RabStats ring = ring_stats();
-    *fill_ms = s_drc_ready ? ring.fill_ms : psx_sdl_audio_queued_size() * 1000.0 / (RATE * 4);
+    *fill_ms = s_drc_ready ? ring.fill_ms : psx_sdl_audio_queued_size() * 1000.0 / (SOUND_RATE * 4);
     *target_ms = s_drc_ready ? s_drc.config.target_ms : 0;
     *underruns = s_drc_ready ? ring.underruns : s_queue_underruns;
     *overflows = ring.overflows;
     *correction = ring.correction;
     *legacy = s_queues;
-    *rate = RATE;
+    *rate = SOUND_RATE;
     return open;
 }

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 static constexpr u32 LONGEST_LINE = 2157; // PAL's, in cycles
-u32 g_psx_vblank_cycles = 564480;
+u32 g_psx_vblank_cycles = CYCLES_A_SECOND / 60;
 u32 g_psx_hblank_cycles = 2146;
 u32 g_psx_lines_per_frame = 263;
 static int s_pal;
@@ -19,7 +19,7 @@ int psx_video_timing_set_pal(int pal) {
     if (pal == s_pal) return 0;
     s_pal = pal;
     s_generation++;
-    g_psx_vblank_cycles = pal ? 677376 : 564480;
+    g_psx_vblank_cycles = CYCLES_A_SECOND / (pal ? 50 : 60);
     g_psx_hblank_cycles = pal ? LONGEST_LINE : 2146;
     g_psx_lines_per_frame = pal ? 314 : 263;
     return 1;

@@ -131,7 +131,7 @@ static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
 // A display buffer that may not be displayed.
 static const char* take_buffer(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo buffer = {};
-    buffer.y = request.number("y", 0, 0, VRAM_HEIGHT - 1);
+    buffer.y = request.number("y", 0, 0, VRAM_H - 1);
     buffer.width = 512;
     buffer.height = 240;
     out = picture_of(gpu_get_vram(), buffer);

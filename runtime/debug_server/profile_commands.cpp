@@ -91,13 +91,12 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
 // How much of the last seconds of guest time went to the interpreter, to native code for what the game loaded, to the
 // translated program, and to waiting for drawing lists; and how much of all that to interrupts.
 static void tell_phases(const DebugRequest& request, DebugReply& reply) {
-    constexpr u64 CYCLES_PER_SECOND = 33868800;
     const u32 period = guest_cycle_profile_install();
     if (!period) return reply.fail("oom");
     Ring<CycleSample>& samples = guest_cycle_profile();
     Ring<DmaHold>& holds = dma_debug_rings().holds;
     const int seconds = request.number("window", 10, 1, 62);
-    const u64 span = u64(seconds) * CYCLES_PER_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
+    const u64 span = u64(seconds) * CYCLES_A_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
     u64 all = 0, in_handlers = 0, spent[PHASES] = {}, hold = holds.total();
     for (u64 n = samples.total(); n-- > samples.oldest() && samples.get(n)->cycle >= start;) {
         const CycleSample& s = *samples.get(n);

@@ -102,7 +102,7 @@ static void list_audio_events(const DebugRequest& request, DebugReply& reply) {
 static void add_host_output(DebugReply& reply) {
     double fill = 0, target = 0, correction = 0;
     u64 underruns = 0, overflows = 0;
-    i32 legacy = 1, rate = 44100;
+    i32 legacy = 1, rate = SOUND_RATE;
     const int active = psx_audio_out_stats(&fill, &target, &underruns, &overflows, &correction, &legacy, &rate);
     reply.object("out").number("active", active).text("mode", legacy ? "legacy-push" : "bridge-pull");
     reply.number("host_rate", rate).real("fill_ms", fill, 1).real("target_ms", target, 1);

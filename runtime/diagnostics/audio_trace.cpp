@@ -2,20 +2,20 @@
 
 #include "common/ring.h"
 #include "runtime/core/events.h"
+#include "runtime/include/console.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
 
 static constexpr size_t EVENT_CAPACITY = 524288;
-static constexpr i32 DEFAULT_RATE = 44100;
 static constexpr i32 LOUD = 256;
 
 // Atomic because the host's audio thread counts its own tap while others read.
 struct Tap {
     std::atomic<u64> samples, nonzero_frames, loud_frames;
     std::atomic<i32> peak;
-    i32 rate = DEFAULT_RATE;
+    i32 rate = SOUND_RATE;
 };
 static Tap s_taps[AUDIO_TAPS];
 
@@ -35,7 +35,7 @@ void audio_trace_init() {
     for (Tap& tap : s_taps) {
         tap.samples = tap.nonzero_frames = tap.loud_frames = 0;
         tap.peak = 0;
-        tap.rate = DEFAULT_RATE;
+        tap.rate = SOUND_RATE;
     }
     s_stats = {};
     s_queue_seen = false;
@@ -91,7 +91,7 @@ void audio_trace_event(u16 type, i32 value, u32 detail) {
 void audio_trace_set_tap_rate(int tap, i32 rate) {
     if (is_tap(tap) && rate > 0) s_taps[tap].rate = rate;
 }
-i32 audio_trace_tap_rate(int tap) { return is_tap(tap) ? s_taps[tap].rate : DEFAULT_RATE; }
+i32 audio_trace_tap_rate(int tap) { return is_tap(tap) ? s_taps[tap].rate : SOUND_RATE; }
 u64 audio_trace_tap_total(int tap) { return is_tap(tap) ? s_taps[tap].samples.load() : 0; }
 
 void audio_trace_get_stats(AudioTraceStats* out) {

@@ -49,10 +49,10 @@ void gpu_set_gp0_source(u32 addr) { g_gpu.gp0_next_source_addr = addr; }
 // Sizes of transfers: 0 stands for the whole extent.
 static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
     const u32 position = g_gpu.gp0_cmd_buf[1], size = g_gpu.gp0_cmd_buf[2];
-    *x = position % VRAM_WIDTH;
-    *y = (position >> 16) % VRAM_HEIGHT;
-    *w = size % VRAM_WIDTH ? size % VRAM_WIDTH : VRAM_WIDTH;
-    *h = (size >> 16) % VRAM_HEIGHT ? (size >> 16) % VRAM_HEIGHT : VRAM_HEIGHT;
+    *x = position % VRAM_W;
+    *y = (position >> 16) % VRAM_H;
+    *w = size % VRAM_W ? size % VRAM_W : VRAM_W;
+    *h = (size >> 16) % VRAM_H ? (size >> 16) % VRAM_H : VRAM_H;
 }
 
 // Pixels with the mask bit stay. What was there can't change while the upload lasts, so it is fetched once.
@@ -83,9 +83,9 @@ void gp0_add_upload(u16* vram) {
     const GpuState& g = g_gpu;
     for (u32 row = 0; row <= g.vram_write_row && row < g.vram_write_h; row++) {
         const u32 count = row < g.vram_write_row ? g.vram_write_w : g.vram_write_col;
-        const u32 before_edge = std::min(count, VRAM_WIDTH - g.vram_write_x);
+        const u32 before_edge = std::min<u32>(count, VRAM_W - g.vram_write_x);
         const u16* from = s_upload_pixels + row * g.vram_write_w;
-        u16* to = vram + (g.vram_write_y + row) % VRAM_HEIGHT * VRAM_WIDTH;
+        u16* to = vram + (g.vram_write_y + row) % VRAM_H * VRAM_W;
         std::copy_n(from, before_edge, to + g.vram_write_x);
         std::copy_n(from + before_edge, count - before_edge, to);
     }
@@ -104,7 +104,7 @@ static void finish_upload() {
     hand_over(0, g.vram_write_h, g.vram_write_w);
     gr_vram_upload_set_open(0);
     if (g.display_depth && g.vram_write_w >= 256 && g.d24_present_hold <= 0)
-        g.d24_upload_x1 = std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
+        g.d24_upload_x1 = std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_W));
     g.gp0_state = GP0_COMMAND;
     g.vram_write_remaining = 0;
     if (g_gpu_upload_hook) g_gpu_upload_hook(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);

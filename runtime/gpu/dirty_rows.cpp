@@ -9,7 +9,7 @@
 
 bool g_psx_vram_dirty_tracking;
 
-static u64 s_rows[VRAM_HEIGHT / 64];
+static u64 s_rows[VRAM_H / 64];
 static bool s_all = true;
 
 static void set_all(bool dirty) {
@@ -25,11 +25,11 @@ void gpu_vram_dirty_set_tracking(int on) {
 
 int gpu_vram_dirty_tracking() { return g_psx_vram_dirty_tracking; }
 
-void gpu_vram_dirty_mark_row_impl(u32 row) { s_rows[row % VRAM_HEIGHT / 64] |= u64(1) << (row % 64); }
+void gpu_vram_dirty_mark_row_impl(u32 row) { s_rows[row % VRAM_H / 64] |= u64(1) << (row % 64); }
 
 void gpu_vram_dirty_mark_rows(i32 first, i32 count) {
     if (!g_psx_vram_dirty_tracking || count <= 0) return;
-    if (count >= i32(VRAM_HEIGHT)) return set_all(true);
+    if (count >= VRAM_H) return set_all(true);
     for (i32 i = 0; i < count; i++) gpu_vram_dirty_mark_row_impl(u32(first + i));
 }
 
@@ -37,14 +37,14 @@ void gpu_vram_dirty_mark_rect(i32, i32 y, i32 w, i32 h) {
     if (w > 0) gpu_vram_dirty_mark_rows(y, h);
 }
 
-void gpu_vram_dirty_mark_all() { gpu_vram_dirty_mark_rows(0, VRAM_HEIGHT); }
+void gpu_vram_dirty_mark_all() { gpu_vram_dirty_mark_rows(0, VRAM_H); }
 
 void gpu_vram_dirty_clear() {
     if (g_psx_vram_dirty_tracking) set_all(false);
 }
 
 u32 gpu_vram_dirty_row_count() {
-    if (!g_psx_vram_dirty_tracking || s_all) return VRAM_HEIGHT;
+    if (!g_psx_vram_dirty_tracking || s_all) return VRAM_H;
     u32 count = 0;
     for (u64 rows : s_rows) count += u32(std::popcount(rows));
     return count;

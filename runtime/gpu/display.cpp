@@ -53,7 +53,7 @@ static void vertical_geometry(GpuDisplayInfo* out) {
     const i32 lines = (end - start) * lines_per_scan;
     out->center_offset = (start + end - standard.middle) / 2 * lines_per_scan;
     if (!out->is_24bit) {
-        out->height = out->frame_height = std::min(lines, i32(VRAM_HEIGHT));
+        out->height = out->frame_height = std::min(lines, VRAM_H);
         return;
     }
     out->frame_height = full;
@@ -147,12 +147,12 @@ static u32 screen_color(const ColorLut* lut, u16 pixel) {
 
 // --- 24-bit pixels: three bytes each, across the 16-bit words of a row ---
 
-constexpr u32 ROW_BYTES = VRAM_WIDTH * 2;
+constexpr u32 ROW_BYTES = VRAM_W * 2;
 
-static const u8* row_bytes(const u16* vram, u32 y) { return reinterpret_cast<const u8*>(vram + y % VRAM_HEIGHT * VRAM_WIDTH); }
+static const u8* row_bytes(const u16* vram, u32 y) { return reinterpret_cast<const u8*>(vram + y % VRAM_H * VRAM_W); }
 
 static u32 pixel24(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
-    const u32 at = 3 * x + 2 * (u32(d->x) % VRAM_WIDTH);
+    const u32 at = 3 * x + 2 * (u32(d->x) % VRAM_W);
     if (at + 2 >= ROW_BYTES) return BLACK;
     const u8* bytes = row_bytes(vram, y + u32(d->y)) + at;
     return argb(bytes[0], bytes[1], bytes[2]);
@@ -160,7 +160,7 @@ static u32 pixel24(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
 
 static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
     if (d->is_24bit) return pixel24(vram, d, x, y);
-    const u16 p = vram[(y + u32(d->y)) % VRAM_HEIGHT * VRAM_WIDTH + (x + u32(d->x)) % VRAM_WIDTH];
+    const u16 p = vram[(y + u32(d->y)) % VRAM_H * VRAM_W + (x + u32(d->x)) % VRAM_W];
     if (const ColorLut* lut = screen_lut()) return screen_color(lut, p);
     return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);
 }
@@ -194,7 +194,7 @@ void gpu_color_scanout(u32* pixels, size_t count) {
 
 // 24-bit pixels in the uploaded columns right of x.
 static u32 uploaded_pixels(u32 x) {
-    x %= VRAM_WIDTH;
+    x %= VRAM_W;
     const u32 bytes = x < g_gpu.d24_upload_x1 ? (g_gpu.d24_upload_x1 - x) * 2 : 0;
     return bytes > 3 ? bytes / 3 : 0;
 }

@@ -97,9 +97,9 @@ static void fill(const u32* words) {
 }
 
 static void copy(const u32* words) {
-    const auto x = [&](int i) { return int(words[i] % VRAM_WIDTH); };
-    const auto y = [&](int i) { return int((words[i] >> 16) % VRAM_HEIGHT); };
-    const int w = x(3) ? x(3) : VRAM_WIDTH, h = y(3) ? y(3) : VRAM_HEIGHT;
+    const auto x = [&](int i) { return int(words[i] % VRAM_W); };
+    const auto y = [&](int i) { return int((words[i] >> 16) % VRAM_H); };
+    const int w = x(3) ? x(3) : VRAM_W, h = y(3) ? y(3) : VRAM_H;
     if (frame_has_room(u32(w * h))) gr_copy_rect(x(1), y(1), x(2), y(2), w, h);
 }
 

@@ -8,10 +8,6 @@
 #include "runtime/gpu/dma_list.h"
 #include "runtime/include/console.h"
 
-constexpr u32 VRAM_WIDTH = 1024;
-constexpr u32 VRAM_HEIGHT = 512;
-constexpr u32 VRAM_PIXELS = VRAM_WIDTH * VRAM_HEIGHT;
-
 // --- start-up ---
 void gpu_set_power_on_video_mode(int pal); // before gpu_init; 0 is NTSC
 void gpu_init();                           // full reset, VRAM cleared

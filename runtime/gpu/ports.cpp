@@ -58,7 +58,7 @@ void gpu_reset_state(int clear_vram) {
     set_video_mode(0); // a reset by the guest leaves PAL consoles in NTSC too
 
     gr_init(g_vram);
-    if (clear_vram && gr_backend() != GR_SOFTWARE) gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram);
+    if (clear_vram && gr_backend() != GR_SOFTWARE) gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram);
     gr_set_dither(0);
     gr_set_draw_area(0, 0, 0, 0);
     ws_reset();
@@ -185,4 +185,4 @@ void gpu_write_gp1(u32 word) {
 // --- video memory ---
 
 u32 gpu_get_vram_bytes() { return sizeof g_vram; }
-u16 gpu_vram_peek(u32 x, u32 y) { return x < VRAM_WIDTH && y < VRAM_HEIGHT ? gr_vram_read(int(x), int(y)) : 0; }
+u16 gpu_vram_peek(u32 x, u32 y) { return x < VRAM_W && y < VRAM_H ? gr_vram_read(int(x), int(y)) : 0; }

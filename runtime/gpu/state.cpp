@@ -51,8 +51,8 @@ static bool registers_are_sound(const GpuState& g) {
     for (i32 offset : {g.draw_offset_x, g.draw_offset_y})
         if (offset < -1024 || offset > 1023) return false;
     return g.texpage_x < 16 && g.semi_transparency < 4 && g.texpage_colors < 4 && g.hres1 < 4 && g.dma_direction < 4 &&
-           g.texture_window_value < 1 << 20 && g.display_area_y < VRAM_HEIGHT && g.h_display_x1 < 4096 &&
-           g.h_display_x2 < 4096 && g.d24_upload_x1 <= VRAM_WIDTH;
+           g.texture_window_value < 1 << 20 && g.display_area_y < VRAM_H && g.h_display_x1 < 4096 && g.h_display_x2 < 4096 &&
+           g.d24_upload_x1 <= VRAM_W;
 }
 
 namespace {
@@ -60,7 +60,7 @@ namespace {
 struct Transfer {
     u32 x, y, w, h, col, row;
     bool is_sound(bool active) const {
-        const bool inside = x < VRAM_WIDTH && y < VRAM_HEIGHT && w <= VRAM_WIDTH && h <= VRAM_HEIGHT;
+        const bool inside = x < VRAM_W && y < VRAM_H && w <= VRAM_W && h <= VRAM_H;
         return inside && (!active || (col < w && row < h));
     }
 };
@@ -136,7 +136,7 @@ u16* gpu_get_vram() {
     if (gr_backend() != GR_SOFTWARE) {
         static u16 s_fetched[VRAM_PIXELS];
         vram = s_fetched;
-        gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram);
+        gr_vram_transfer_out(0, 0, VRAM_W, VRAM_H, vram);
     }
     if (g_gpu.gp0_state == GP0_UPLOAD) gp0_add_upload(vram);
     return vram;
@@ -155,7 +155,7 @@ void gpu_use_renderer(int code) {
 void gpu_vram_snapshot_read(const u8* pixels) {
     gr_finish();
     memmove(g_vram, pixels, sizeof g_vram);
-    gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram); // the software renderer copies it onto itself
+    gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram); // the software renderer copies it onto itself
     gp0_resume_upload();
 }
 

@@ -126,7 +126,7 @@ int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     enum : u32 { NO_DMA = 0x04000000, DMA_TO_GP0 = 0x04000002, FLUSH = 0x01000000, UPLOAD = 0xA0000000 };
     constexpr u32 BY_HAND = 15; // words; the library sends more by DMA
     const u32 words = (w * h + 1) / 2;
-    if (w < 1 || w > VRAM_WIDTH || h < 1 || h > VRAM_HEIGHT || x >= VRAM_WIDTH || y >= VRAM_HEIGHT || address % 4 ||
+    if (w < 1 || w > VRAM_W || h < 1 || h > VRAM_H || x >= VRAM_W || y >= VRAM_H || address % 4 ||
         !is_in_ram(address, u64(words) * 4) || plugin_only_looks())
         return 0;
     gpu_write_gp1(NO_DMA);

@@ -77,8 +77,8 @@ void soft_wide_free();
 // VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.
 template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     for (int done = 0; done < w;) {
-        const int column = (x + done) & int(VRAM_WIDTH - 1);
-        const int count = std::min(w - done, int(VRAM_WIDTH) - column);
+        const int column = (x + done) & (VRAM_W - 1);
+        const int count = std::min(w - done, VRAM_W - column);
         piece(column, done, count);
         done += count;
     }
@@ -134,7 +134,7 @@ constexpr u32 BLOCK = 16;
 // with their settings in registers, and no stage waits for what the one before has only just written.
 struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
-    static constexpr u32 SIZE = MOST_PIXELS + VRAM_WIDTH * SW_MOST_SCALE + BLOCK;
+    static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + BLOCK;
     u32 count, pixels;
     Span list[MOST];
     u32 positions[SIZE]; // of the texels

@@ -165,20 +165,20 @@ template <int COLORS> static void sample(const Painter& painter) {
         locate<COLORS>(painter, last, t.window_and_y);
 
     // Page and palette may reach beyond VRAM's right edge, and go on at the left.
-    const u16* page = t.page_row + t.window_or_y * VRAM_WIDTH;
+    const u16* page = t.page_row + t.window_or_y * VRAM_W;
     const u32 page_x = u32(t.page_x + (t.window_or_x >> (2 - COLORS)));
-    if (t.page_x + PAGE_WIDTH[COLORS] <= int(VRAM_WIDTH)) {
+    if (t.page_x + PAGE_WIDTH[COLORS] <= VRAM_W) {
         page += page_x;
     } else {
         constexpr u32 ROW = 1 << ROW_BITS<COLORS>;
         for (u32 i = 0; i < spans.pixels; i++) {
             u32& at = spans.positions[i];
-            at = (at & ~(ROW - 1)) | ((at + page_x * (ROW / VRAM_WIDTH)) & (ROW - 1));
+            at = (at & ~(ROW - 1)) | ((at + page_x * (ROW / VRAM_W)) & (ROW - 1));
         }
     }
     u16 wrapped[256];
     const u16* clut = t.clut_row + t.clut_x;
-    if (t.clut_x + CLUT_WIDTH[COLORS] > int(VRAM_WIDTH)) {
+    if (t.clut_x + CLUT_WIDTH[COLORS] > VRAM_W) {
         each_piece(t.clut_x, CLUT_WIDTH[COLORS],
                    [&](int column, int done, int count) { std::copy_n(t.clut_row + column, count, wrapped + done); });
         clut = wrapped;
@@ -188,7 +188,7 @@ template <int COLORS> static void sample(const Painter& painter) {
     for (const Span* span = first; span <= last; span++) {
         if (span > first && span->start == span[-1].start) continue; // repeats the row before
         const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
-        fetch<COLORS>(spans.positions, page + row * VRAM_WIDTH, clut, spans.texels + span->start, u32(span->x1 - span->x0));
+        fetch<COLORS>(spans.positions, page + row * VRAM_W, clut, spans.texels + span->start, u32(span->x1 - span->x0));
     }
 }
 

@@ -11,8 +11,8 @@ void sw_renderer_init(u16* vram) {
     g_soft.vram = vram;
     sw_set_avx2(1);
     g_soft.clip_x1 = g_soft.clip_y1 = 0;
-    g_soft.clip_x2 = VRAM_WIDTH - 1;
-    g_soft.clip_y2 = VRAM_HEIGHT - 1;
+    g_soft.clip_x2 = VRAM_W - 1;
+    g_soft.clip_y2 = VRAM_H - 1;
     sw_set_semi_transparency(0, 0);
     sw_set_mask_bits(0, 0);
     sw_set_texture_window(0);
@@ -72,10 +72,10 @@ void sw_set_color_modulation(u8 r, u8 g, u8 b, int raw) {
 }
 
 void sw_set_draw_area(int x1, int y1, int x2, int y2) {
-    g_soft.clip_x1 = std::clamp(x1, 0, int(VRAM_WIDTH) - 1);
-    g_soft.clip_y1 = std::clamp(y1, 0, int(VRAM_HEIGHT) - 1);
-    g_soft.clip_x2 = std::clamp(x2, 0, int(VRAM_WIDTH) - 1);
-    g_soft.clip_y2 = std::clamp(y2, 0, int(VRAM_HEIGHT) - 1);
+    g_soft.clip_x1 = std::clamp(x1, 0, VRAM_W - 1);
+    g_soft.clip_y1 = std::clamp(y1, 0, VRAM_H - 1);
+    g_soft.clip_x2 = std::clamp(x2, 0, VRAM_W - 1);
+    g_soft.clip_y2 = std::clamp(y2, 0, VRAM_H - 1);
 }
 
 void sw_get_draw_area(int* x1, int* y1, int* x2, int* y2) {
@@ -107,10 +107,10 @@ int sw_perspective_triangle_count() { return g_soft.perspective_triangles; }
 Canvases soft_canvases() {
     const int s = g_soft.scale, x1 = g_soft.clip_x1, y1 = g_soft.clip_y1, x2 = g_soft.clip_x2, y2 = g_soft.clip_y2;
     Canvases canvases;
-    canvases.list[0] = {Canvas::VRAM, g_soft.vram, VRAM_WIDTH, 1, 0, x1, y1, x2, y2};
+    canvases.list[0] = {Canvas::VRAM, g_soft.vram, VRAM_W, 1, 0, x1, y1, x2, y2};
     canvases.count = 1;
     if (g_soft.hires)
-        canvases.list[canvases.count++] = {Canvas::HIRES, g_soft.hires,     int(VRAM_WIDTH) * s, s, 0, x1 * s,
+        canvases.list[canvases.count++] = {Canvas::HIRES, g_soft.hires,     VRAM_W * s,      s, 0, x1 * s,
                                            y1 * s,        (x2 + 1) * s - 1, (y2 + 1) * s - 1};
     if (soft_wide_canvas(&canvases.list[canvases.count])) canvases.count++;
     return canvases;

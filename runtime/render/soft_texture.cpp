@@ -10,20 +10,20 @@ enum { FOUR_BIT, EIGHT_BIT, DIRECT };
 template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
     u = (u & t.window_and_x) | t.window_or_x;
     v = (v & t.window_and_y) | t.window_or_y;
-    const u16* row = t.page_row + v * VRAM_WIDTH;
-    if constexpr (COLORS == DIRECT) return row[(t.page_x + u) % VRAM_WIDTH];
+    const u16* row = t.page_row + v * VRAM_W;
+    if constexpr (COLORS == DIRECT) return row[(t.page_x + u) % VRAM_W];
     constexpr u32 PER_WORD = COLORS == FOUR_BIT ? 4 : 2, BITS = 16 / PER_WORD;
-    const u32 word = row[(t.page_x + u / PER_WORD) % VRAM_WIDTH];
+    const u32 word = row[(t.page_x + u / PER_WORD) % VRAM_W];
     const u32 index = (word >> (u % PER_WORD * BITS)) & ((1 << BITS) - 1);
-    return t.clut_row[(t.clut_x + index) % VRAM_WIDTH];
+    return t.clut_row[(t.clut_x + index) % VRAM_W];
 }
 
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
     Texture t;
-    t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_WIDTH : 0);
-    t.page_x = texpage * 64 % VRAM_WIDTH;
-    t.clut_row = g_soft.vram + clut_y % VRAM_HEIGHT * VRAM_WIDTH;
-    t.clut_x = clut_x % VRAM_WIDTH;
+    t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_W : 0);
+    t.page_x = texpage * 64 % VRAM_W;
+    t.clut_row = g_soft.vram + clut_y % VRAM_H * VRAM_W;
+    t.clut_x = clut_x % VRAM_W;
     t.colors = std::min((texpage >> 7) & 3, int(DIRECT));
     t.window_and_x = u8(~(g_soft.window_mask_x * 8));
     t.window_and_y = u8(~(g_soft.window_mask_y * 8));
@@ -39,7 +39,7 @@ bool soft_draws_over_texture(const Canvas& canvas, const Texture& t, int x0, int
     x1 = std::min(x1, canvas.x2 + 1);
     y1 = std::min(y1, canvas.y2 + 1);
     const auto meets = [&](const u16* first_row, int x, int w, int h) {
-        const int y = int(first_row - g_soft.vram) / int(VRAM_WIDTH), beyond_edge = x + w - int(VRAM_WIDTH);
+        const int y = int(first_row - g_soft.vram) / VRAM_W, beyond_edge = x + w - VRAM_W;
         return y < y1 && y + h > y0 && ((x < x1 && x + w > x0) || beyond_edge > x0);
     };
     return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) || meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);

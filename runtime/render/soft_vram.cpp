@@ -4,11 +4,11 @@
 
 #include <cstring>
 
-static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_HEIGHT) * VRAM_WIDTH; }
+static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_H) * VRAM_W; }
 
 // First of the shadow's rows that show a native row, and the distance to the next.
-static size_t hires_stride() { return size_t(VRAM_WIDTH) * g_soft.scale; }
-static u16* hires_rows(int y) { return g_soft.hires + size_t(u32(y) % VRAM_HEIGHT) * g_soft.scale * hires_stride(); }
+static size_t hires_stride() { return size_t(VRAM_W) * g_soft.scale; }
+static u16* hires_rows(int y) { return g_soft.hires + size_t(u32(y) % VRAM_H) * g_soft.scale * hires_stride(); }
 
 // Every native pixel of the rectangle becomes a square of pixels in the shadow.
 static void enlarge_into_shadow(int x, int y, int w, int h) {
@@ -26,7 +26,7 @@ static void enlarge_into_shadow(int x, int y, int w, int h) {
 }
 
 void soft_refresh_shadow() {
-    if (g_soft.vram) enlarge_into_shadow(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    if (g_soft.vram) enlarge_into_shadow(0, 0, VRAM_W, VRAM_H);
 }
 
 static void written(int x, int y, int w, int h) {
@@ -36,8 +36,8 @@ static void written(int x, int y, int w, int h) {
 }
 
 void sw_fill_rect(int x, int y, int w, int h, u16 value) {
-    w = std::min(w, int(VRAM_WIDTH));
-    h = std::min(h, int(VRAM_HEIGHT));
+    w = std::min(w, VRAM_W);
+    h = std::min(h, VRAM_H);
     for (int i = 0; i < h; i++) {
         u16* row = vram_row(y + i);
         each_piece(x, w, [&](int column, int, int count) { std::fill_n(row + column, count, value); });
@@ -51,8 +51,8 @@ namespace {
 
 // The source row is read whole before the destination is written, so a copy onto itself doesn't smear.
 struct CopyRow {
-    u16 native[VRAM_WIDTH];
-    u16 hires[SW_MOST_SCALE][VRAM_WIDTH * SW_MOST_SCALE];
+    u16 native[VRAM_W];
+    u16 hires[SW_MOST_SCALE][VRAM_W * SW_MOST_SCALE];
 };
 
 } // namespace
@@ -85,7 +85,7 @@ static void write_copy_row(int x, int y, int w) {
 }
 
 void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
-    w = std::min(w, int(VRAM_WIDTH));
+    w = std::min(w, VRAM_W);
     for (int i = 0; i < h; i++) {
         read_copy_row(sx, sy + i, w);
         write_copy_row(dx, dy + i, w);
@@ -97,11 +97,11 @@ void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
 // --- single pixels and transfers: stored exactly as given ---
 
 void sw_vram_write(int x, int y, u16 value) {
-    vram_row(y)[u32(x) % VRAM_WIDTH] = value;
+    vram_row(y)[u32(x) % VRAM_W] = value;
     written(x, y, 1, 1);
 }
 
-u16 sw_vram_read(int x, int y) { return vram_row(y)[u32(x) % VRAM_WIDTH]; }
+u16 sw_vram_read(int x, int y) { return vram_row(y)[u32(x) % VRAM_W]; }
 
 void sw_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     if (!src || !g_soft.vram || w <= 0 || h <= 0) return;

@@ -27,7 +27,7 @@ static struct {
 } s_wide;
 
 static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
-static int rows() { return int(VRAM_HEIGHT) * g_soft.scale; }
+static int rows() { return VRAM_H * g_soft.scale; }
 static int inner_width() { return s_wide.width - 2 * s_wide.margin; }
 static WideLayout layout_of(int key) {
     return {s_wide.width, s_wide.margin, key, s_wide.has_view, s_wide.shift, s_wide.pad_left, s_wide.pad_right};
@@ -39,7 +39,7 @@ static void bring_vram(const WideSurface& surface, const VramRect& rect) {
     const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
     layout_of(surface.key).each_piece(rect, [&](const VramRect& part, int column) {
         for (int row = part.y0 * s; row < (part.y1 + 1) * s; row++)
-            std::copy_n(vram + size_t(row) * VRAM_WIDTH * size_t(s) + part.x0 * s, part.width() * s,
+            std::copy_n(vram + size_t(row) * VRAM_W * size_t(s) + part.x0 * s, part.width() * s,
                         surface.pixels + size_t(row) * size_t(stride()) + column * s);
     });
 }
@@ -97,7 +97,7 @@ bool soft_covers_wide(int x, int w) { return layout_of(s_wide.current_key).cover
 // --- operations ---
 
 void sw_wide_configure(int width, int margin) {
-    width = std::clamp(width, 0, int(VRAM_WIDTH)); // what a row buffer holds
+    width = std::clamp(width, 0, VRAM_W); // what a row buffer holds
     if (width != s_wide.width) soft_wide_free();
     s_wide.width = width;
     s_wide.margin = width ? margin : 0;
@@ -149,7 +149,7 @@ void soft_wide_note_vram(int x, int y, int w, int h) {
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const WideSurface* surface = find_surface(key);
     if (!surface || h <= 0) return 0;
-    if (layout_of(key).shows_vram(g_wide_rules)) bring_vram(*surface, vram_rect(0, y, VRAM_WIDTH, h));
+    if (layout_of(key).shows_vram(g_wide_rules)) bring_vram(*surface, vram_rect(0, y, VRAM_W, h));
     const int s = g_soft.scale, width = s_wide.width * s;
     for (int i = 0; i < h * s; i++) {
         const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();
@@ -164,7 +164,7 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
     if (!find_surface(key) || capacity < u32(w) * u32(rows())) return 0;
     if (width) *width = w;
     if (height) *height = rows();
-    return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_HEIGHT);
+    return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
 }
 
 // A texture taken from another buffer's picture: the same rectangle of that picture's wide surface comes along.

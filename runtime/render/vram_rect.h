@@ -1,9 +1,9 @@
 // Rectangles of video memory, corners included.
 #pragma once
 
-#include <algorithm>
+#include "runtime/include/console.h"
 
-constexpr int VRAM_W = 1024, VRAM_H = 512;
+#include <algorithm>
 
 struct VramRect {
     int x0 = 0, y0 = 0, x1 = -1, y1 = -1;

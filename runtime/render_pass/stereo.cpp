@@ -13,8 +13,6 @@
 
 #include <algorithm>
 
-constexpr int VRAM_W = 1024, VRAM_H = 512;
-
 static RenderStereoStats s_stereo;
 static StereoShedPolicy s_shed;
 static bool s_pair_busy;
@@ -42,7 +40,7 @@ static double environment_budget() {
 }
 
 static void choose_budget(u32 period) {
-    constexpr double CYCLES_PER_MS = 33868.8, SHARE = 0.8;
+    constexpr double CYCLES_PER_MS = CYCLES_A_SECOND / 1000.0, SHARE = 0.8;
     const struct {
         double ms;
         StereoBudgetSource source;

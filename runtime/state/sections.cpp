@@ -263,7 +263,7 @@ constexpr StateSection optional(StateSection section, void (*do_without)() = nul
     return section;
 }
 
-constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * 44100 * 4;
+constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * SOUND_RATE * 4;
 
 constexpr StateSection SECTIONS[] = {
     core_section(SECTION_CPU, "processor", always<CPU_BYTES>, write_cpu, has_size<CPU_BYTES>, read_cpu),

@@ -75,8 +75,7 @@ static void read_label(const Row& row, const std::string& language, TextTables& 
 static void read_vram_patch(const Row& row, const std::string& language, TextTables& tables) {
     const i64 x = number_of(row, "x", -1), y = number_of(row, "y", -1);
     const i64 w = number_of(row, "w"), h = number_of(row, "h");
-    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_WIDTH || y > VRAM_HEIGHT || w > VRAM_WIDTH - x || h > VRAM_HEIGHT - y)
-        return;
+    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_W || y > VRAM_H || w > VRAM_W - x || h > VRAM_H - y) return;
     VramPatch patch = {
         int(x), int(y), int(w), int(h), pixels_of(text_of(row, "src_hex")), pixels_of(text_of(row, language, "_hex")), 0};
     if (patch.source.size() == size_t(w * h) && patch.replacement.size() == size_t(w * h))

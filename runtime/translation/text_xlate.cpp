@@ -179,7 +179,7 @@ static std::string captured_json(bool untranslated_only) {
 }
 
 static std::string vram_patches_json() {
-    const int applied = s_tables.applies ? patch_vram(s_tables, 0, 0, VRAM_WIDTH, VRAM_HEIGHT) : 0;
+    const int applied = s_tables.applies ? patch_vram(s_tables, 0, 0, VRAM_W, VRAM_H) : 0;
     return fmt::format(R"({{"applied_now":{},"patches":{}}})", applied, list_json(s_tables.vram, [](const VramPatch& patch) {
                            return fmt::format(R"({{"x":{},"y":{},"w":{},"h":{},"applied":{}}})", patch.x, patch.y, patch.w,
                                               patch.h, patch.applied);

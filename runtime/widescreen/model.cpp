@@ -58,7 +58,7 @@ int ws_nw_configured_offset() {
     if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;
     const i64 width = ws_disp_w();
     const i64 wanted = ((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * width + w.cfg_den * 4) / (i64(w.cfg_den) * 8);
-    return int(std::min<i64>(wanted, (VRAM_WIDTH - width) / 2)); // renderers have no wider surfaces
+    return int(std::min<i64>(wanted, (VRAM_W - width) / 2)); // renderers have no wider surfaces
 }
 
 int ws_native_wide_active() { return g_ws.mode == WS_NATIVE_WIDE && !gpu_ws_present_native_43(); }

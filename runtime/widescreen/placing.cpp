@@ -58,7 +58,7 @@ void note_columns() {
 // The margins still show the last picture where nothing is drawn into them.
 void clear_margins_once() {
     const GpuState& g = g_gpu;
-    if (g.draw_area_top >= VRAM_HEIGHT || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
+    if (g.draw_area_top >= VRAM_H || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
     const u32 stamp = g_bg2d.host_size ? g_ws_seen.host_generation + 1 : ws_frame() + 1;
     if (g_ws_seen.cleared[g.draw_area_top] == stamp) return;
     g_ws_seen.cleared[g.draw_area_top] = stamp;

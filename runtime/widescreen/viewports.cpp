@@ -25,9 +25,9 @@ void split_trace_note_draw_area() {
     const GpuState& g = g_gpu;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
-    const i32 left = i32(g.draw_area_left), right = i32(g.draw_area_right), height = std::min(d.height, i32(VRAM_HEIGHT));
-    if (!is_usable(d) || d.width < 256 || height < 128 || d.x + d.width > i32(VRAM_WIDTH)) return;
-    if (d.y + height > i32(VRAM_HEIGHT) || left >= right || g.draw_area_top >= g.draw_area_bottom) return;
+    const i32 left = i32(g.draw_area_left), right = i32(g.draw_area_right), height = std::min(d.height, VRAM_H);
+    if (!is_usable(d) || d.width < 256 || height < 128 || d.x + d.width > VRAM_W) return;
+    if (d.y + height > VRAM_H || left >= right || g.draw_area_top >= g.draw_area_bottom) return;
     const i32 slack = d.width >= 288 ? d.width / 32 : 8, middle = d.x + d.width / 2;
     SplitTrace& t = g_ws_seen.split;
     if (t.width && (t.width != d.width || t.height != height)) t.left = t.right = false;
@@ -152,7 +152,7 @@ bool ws_display_viewport_draw_target(int* x) {
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
     if (d.is_24bit || d.disabled || d.height <= 0) return false;
-    const i32 height = std::min(d.height, i32(VRAM_HEIGHT));
+    const i32 height = std::min(d.height, VRAM_H);
     if (i32(g.draw_area_right) < d.x || d.x + d.width <= i32(g.draw_area_left)) return false;
     if (i32(g.draw_area_bottom) < d.y || d.y + height <= i32(g.draw_area_top)) return false;
     *x = d.x;

@@ -123,7 +123,7 @@ struct WidescreenSeen {
     i32 native_cols = 21;       // that the game itself wants
     u32 host_generation = 0;    // rises when the first layer begins
     u32 refill_frame = NO_FRAME, stage_frame = NO_FRAME;
-    u32 cleared[VRAM_HEIGHT] = {}; // for drawing areas by their first line: when their margins were cleared
+    u32 cleared[VRAM_H] = {}; // for drawing areas by their first line: when their margins were cleared
 };
 extern WidescreenSeen g_ws_seen;
 

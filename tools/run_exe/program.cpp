@@ -16,8 +16,6 @@
 #include "runtime/state/state_file.h"
 #include "tools/run_exe/run_exe.h"
 
-static constexpr u32 CYCLES_A_SECOND = 33868800;
-
 static struct : ExeHeader {
     std::vector<u8> file;
     const u8* body() const { return file.data() + EXE_HEADER_BYTES; }

@@ -12,9 +12,9 @@
 static FILE* s_wav;
 
 static bool has_written_vram(const char* path) {
-    const u32 scale = u32(gr_scale()), w = VRAM_WIDTH * scale, h = VRAM_HEIGHT * scale;
+    const u32 scale = u32(gr_scale()), w = VRAM_W * scale, h = VRAM_H * scale;
     std::vector<u32> picture(size_t(w) * h);
-    gr_render_display_hires(picture.data(), w * sizeof(u32), 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    gr_render_display_hires(picture.data(), w * sizeof(u32), 0, 0, VRAM_W, VRAM_H);
     std::vector<u8> pixels;
     pixels.reserve(picture.size() * 3);
     for (const u32 pixel : picture)
@@ -27,7 +27,7 @@ void write_vram() {
 }
 
 static void write_wav_header() {
-    const u32 rate = 44100, size = u32(ftell(s_wav)) - 44;
+    const u32 rate = SOUND_RATE, size = u32(ftell(s_wav)) - 44;
     u8 bytes[44];
     ByteWriter header(bytes, sizeof bytes);
     header.bytes("RIFF", 4);

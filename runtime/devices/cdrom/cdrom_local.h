@@ -3,6 +3,7 @@
 
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/cdrom/cdrom_debug.h"
+#include "runtime/include/console.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -29,11 +30,11 @@ enum CdMode : u8 {
 };
 constexpr u8 REQUEST_DATA = 1 << 7;
 
-constexpr i32 CYCLES_A_FRAME = 564480;  // at 60 Hz
-constexpr i32 CYCLES_A_SECTOR = 451584; // at single speed
-constexpr i32 LID_CYCLES = 67737600;    // two seconds open when the disc is changed
-constexpr i32 LEAD_IN = 150;            // sectors on the disc in front of LBA 0
+constexpr i32 LEAD_IN = 150; // sectors on the disc in front of LBA 0
 constexpr i32 SECTORS_A_SECOND = 75;
+constexpr i32 CYCLES_A_FRAME = CYCLES_A_SECOND / 60;                // where the picture has 60 Hz
+constexpr i32 CYCLES_A_SECTOR = CYCLES_A_SECOND / SECTORS_A_SECOND; // at single speed
+constexpr i32 LID_CYCLES = 2 * CYCLES_A_SECOND;                     // open when the disc is changed
 constexpr u32 NEVER = ~0u;
 
 // Up to 16 bytes; more are lost.

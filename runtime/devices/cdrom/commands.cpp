@@ -11,7 +11,7 @@ namespace {
 
 enum : i32 {
     MOTOR_DELAY = 30000,
-    ID_DELAY = 33868,
+    ID_DELAY = CYCLES_A_SECOND / 1000,
     RESET_DELAY = 131072,
     TOC_DELAY = 30000000,
     NEAR_SEEK_DELAY = 2048,

@@ -12,8 +12,7 @@ enum : i32 {
     GROUP_BYTES = 128,
     BLOCK_SAMPLES = 28,
     MOST_SAMPLES = GROUPS * 8 * BLOCK_SAMPLES, // of a mono sector
-    SPU_RATE = 44100,
-    MOST_FRAMES = 9408 // that sector at 18,900 Hz
+    MOST_FRAMES = 9408                         // that sector at 18,900 Hz
 };
 
 struct Coding {
@@ -65,10 +64,10 @@ i32 resample(const i16* in, i32 count, i32 rate, i16* out) {
     i32 frames = 0;
     for (i32 phase = 0, at = 0; at < count && frames < MOST_FRAMES; frames++, out += 2) {
         const i16 *now = in + 2 * at, *next = at + 1 < count ? now + 2 : now;
-        for (i32 side = 0; side < 2; side++) out[side] = i16(now[side] + i64(next[side] - now[side]) * phase / SPU_RATE);
+        for (i32 side = 0; side < 2; side++) out[side] = i16(now[side] + i64(next[side] - now[side]) * phase / SOUND_RATE);
         phase += rate;
-        if (phase >= SPU_RATE) {
-            phase -= SPU_RATE;
+        if (phase >= SOUND_RATE) {
+            phase -= SOUND_RATE;
             at++;
         }
     }

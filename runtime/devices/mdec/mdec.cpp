@@ -3,6 +3,7 @@
 
 #include "common/bytes.h"
 #include "runtime/devices/mdec/mdec_local.h"
+#include "runtime/include/console.h"
 #include "runtime/include/guest_cycles.h"
 
 #include <algorithm>
@@ -201,7 +202,7 @@ i64 mdec_color_age_cycles() {
 }
 
 bool mdec_recently_active(u32 n) {
-    constexpr i64 TEN_MILLISECONDS = 338688;
+    constexpr i64 TEN_MILLISECONDS = CYCLES_A_SECOND / 100;
     const i64 age = mdec_color_age_cycles();
     return age >= 0 && age <= n * TEN_MILLISECONDS + TEN_MILLISECONDS / 2;
 }

@@ -4,9 +4,9 @@
 // register write takes effect at its exact sample. Frames are interleaved 16-bit samples, left first.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/console.h"
 
-constexpr u32 SPU_CYCLES_PER_FRAME = 768;
+constexpr u32 SPU_CYCLES_PER_FRAME = CYCLES_A_SECOND / SOUND_RATE;
 constexpr u32 SPU_RAM_BYTES = 0x80000;
 
 void spu_init(); // power-on state; frees the sample banks

@@ -203,7 +203,7 @@ template <u32 CAPACITY> struct FrameRing {
 };
 
 struct SpuCdRing {
-    FrameRing<8 * 44100> ring;
+    FrameRing<8 * SOUND_RATE> ring;
     u64 pushed;
     u64 missed; // frames the mix wanted after the first push, and didn't find
 };
