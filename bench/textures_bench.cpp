@@ -36,7 +36,7 @@ struct Frame {
             key.offset_x = u16(up_to((256 - side) / 4 + 1) * 4);
             key.offset_y = u16(up_to(256 - side + 1));
             key.width = key.height = u16(side);
-            const VramArea words = {FIRST_PAGE_X + i % PAGES * 64 + key.offset_x / 4u, key.offset_y, side / 4, side};
+            const VramRect words = vram_rect(FIRST_PAGE_X + i % PAGES * 64 + key.offset_x / 4u, key.offset_y, side / 4, side);
             key.source_hash = duck_texture_hash_rect(vram.data(), words);
             key.palette_hash = duck_texture_hash_words_le(&vram[(PALETTES_Y + up_to(PALETTES)) * VRAM_W], 16);
             std::ofstream(folder / "replacements" / (duck_texture_stem(key) + ".png"));

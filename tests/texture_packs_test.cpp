@@ -30,10 +30,10 @@ struct Packs : testing::Test {
         const std::vector<u8> pixels(size_t(w) * h * 4, 200);
         ASSERT_TRUE(png_write(path.c_str(), w, h, 4, pixels.data()));
     }
-    std::vector<u16> words(const VramArea& a) {
+    std::vector<u16> words(const VramRect& a) {
         std::vector<u16> out;
-        for (u32 y = a.y; y < a.bottom(); y++)
-            for (u32 x = a.x; x < a.right(); x++) out.push_back(vram[y * VRAM_W + x]);
+        for (int y = a.y0; y <= a.y1; y++)
+            for (int x = a.x0; x <= a.x1; x++) out.push_back(vram[y * VRAM_W + x]);
         return out;
     }
     // All 64 x 32 texels of an upload at 640, 0 with 16 colours.
@@ -44,7 +44,7 @@ struct Packs : testing::Test {
         return images.acquire(key);
     }
 };
-const VramArea UPLOAD = {640, 0, 16, 32};
+const VramRect UPLOAD = vram_rect(640, 0, 16, 32);
 
 TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     const std::vector<u16> pixels = words(UPLOAD);
@@ -219,7 +219,7 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.
 TEST_F(Packs, RecolouredTexturesAreToldApart) {
     u16* const palette = &vram[480 * VRAM_W];
-    for (u32 y = 0; y < UPLOAD.h; y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x], UPLOAD.w, 0x5432);
+    for (int y = 0; y < UPLOAD.height(); y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x0], UPLOAD.width(), 0x5432);
     const auto count = [&] { return std::distance(fs::directory_iterator(folder / "dumps"), fs::directory_iterator()); };
     DuckTextureKey old = {
         .source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_min = 2, .palette_max = 5};

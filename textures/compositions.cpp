@@ -25,7 +25,7 @@ Palette read_palette(const HdTextureDrawQuery& q) {
     return p;
 }
 
-std::vector<u64> identity_of(const HdTextureDrawQuery& q, const Palette& palette, const VramArea& words,
+std::vector<u64> identity_of(const HdTextureDrawQuery& q, const Palette& palette, const VramRect& words,
                              const std::vector<DuckTexturePack::Part>& parts) {
     std::vector<u64> key = {u64(q.page_x) | u64(q.page_y) << 16 | u64(q.mode) << 32,
                             u64(q.u_min) | u64(q.v_min) << 8 | u64(q.u_max) << 16 | u64(q.v_max) << 24,
@@ -157,9 +157,9 @@ void draw_part(const DuckTexturePack::Part& p, const TextureImage& image, const 
 SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector<DuckTexturePack::Part>& parts) {
     const Palette palette = read_palette(q);
     const u32 per_word = q.texels_per_word(), tw = q.u_max - q.u_min + 1u, th = q.v_max - q.v_min + 1u;
-    const VramArea words = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word - q.u_min / per_word + 1,
-                            th};
-    if (words.right() > VRAM_W || words.bottom() > VRAM_H) return nullptr;
+    const VramRect words = {int(q.page_x + q.u_min / per_word), q.page_y + q.v_min, int(q.page_x + q.u_max / per_word),
+                            q.page_y + q.v_max};
+    if (!ALL_VRAM.has(words)) return nullptr;
     std::vector<u64> key = identity_of(q, palette, words, parts);
     const u64 all = parts.size() >= 64 ? ~u64(0) : (u64(1) << parts.size()) - 1;
     if (SharedComposition known = find(key, all)) return known;

@@ -46,8 +46,8 @@ void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int
 
 namespace {
 
-void place(u64 key, const VramArea& at, GpuHdTextureMode mode, GpuHdTextureImage* out) {
-    *out = {key, g_textures_generation, i32(at.x), i32(at.y), i32(at.w), i32(at.h), mode, nullptr, 0, 0};
+void place(u64 key, const VramRect& at, GpuHdTextureMode mode, GpuHdTextureImage* out) {
+    *out = {key, g_textures_generation, at.x0, at.y0, at.width(), at.height(), mode, nullptr, 0, 0};
 }
 
 bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
@@ -56,7 +56,8 @@ bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     if (pack.match(q, &m) != HdTexturePack::MATCHED) return false;
     g_textures->diag.matched_draws++;
     const u32 per_word = q.texels_per_word();
-    const VramArea at = {q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height};
+    const VramRect at =
+        vram_rect(q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height);
     g_textures->matched = {&pack.images, m.key, &m.entry->path, nullptr, false};
     place(m.key, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
     return true;
@@ -73,13 +74,13 @@ bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* o
     if (!whole) {
         const SharedComposition c = compose_texture(q, s_parts);
         if (!c) return false;
-        const VramArea at = {q.u_min, q.v_min, q.u_max - q.u_min + 1u, q.v_max - q.v_min + 1u};
+        const VramRect at = {q.u_min, q.v_min, q.u_max, q.v_max};
         g_textures->matched = {nullptr, c->serial, nullptr, {c, &c->image}, false};
         place(c->serial, at, HD_TEXTURE_COMPOSED, out);
         return true;
     }
     g_textures->matched = {&pack.images, p.entry, &p.from->path, nullptr, false};
-    place(p.entry, {u32(p.x), u32(p.y), p.w, p.h}, p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
+    place(p.entry, vram_rect(p.x, p.y, p.w, p.h), p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
     return true;
 }
 

@@ -19,22 +19,22 @@ u8 widen(u32 five_bits) { return u8((five_bits * 255 + 15) / 31); }
 
 void DuckTexturePack::dump_record(const UploadTracker::Source& source, const UploadTracker::PaletteRecord& r) {
     constexpr size_t NAMES_KEPT = 8192;
-    const VramArea region =
-        source.is_page && options_.DumpFullTexturePages ? VramArea{0, 0, source.area.w, source.area.h} : r.region;
-    const u32 per_word = 4u >> r.mode, width = region.w * per_word;
+    const VramRect region =
+        source.is_page && options_.DumpFullTexturePages ? source.area.moved(-source.area.x0, -source.area.y0) : r.region;
+    const u32 per_word = 4u >> r.mode, width = region.width() * per_word, height = region.height();
     if (r.mode == 2 && !options_.DumpC16Textures) return;
-    if (width < options_.DumpTextureWidthThreshold || region.h < options_.DumpTextureHeightThreshold) return;
+    if (width < options_.DumpTextureWidthThreshold || height < options_.DumpTextureHeightThreshold) return;
 
-    const auto row = [&](u32 y) { return source.pixels.data() + size_t(region.y + y) * source.area.w + region.x; };
+    const auto row = [&](u32 y) { return source.pixels.data() + size_t(region.y0 + y) * source.area.width() + region.x0; };
     const u8 last_color = r.mode == 2 ? 0 : r.mode ? 255 : 15;
     DuckTextureKey key = {source.hash,
                           r.palette_hash,
-                          u16(source.area.w),
-                          u16(source.area.h),
-                          u16(region.x * per_word),
-                          u16(region.y),
+                          u16(source.area.width()),
+                          u16(source.area.height()),
+                          u16(region.x0 * per_word),
+                          u16(region.y0),
                           u16(width),
-                          u16(region.h),
+                          u16(height),
                           source.is_page,
                           r.mode,
                           u8(r.semi && !options_.DumpTextureForceAlphaChannel),
@@ -42,12 +42,12 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
                           last_color};
     if (source.is_page) {
         std::vector<u16> words;
-        for (u32 y = 0; y < region.h; y++) words.insert(words.end(), row(y), row(y) + region.w);
+        for (u32 y = 0; y < height; y++) words.insert(words.end(), row(y), row(y) + region.width());
         key.source_hash = duck_texture_hash_words_le(words.data(), words.size());
     }
     if (r.mode < 2 && options_.ReducePaletteRange) {
         u32 low = 255, high = 0;
-        for (u32 y = 0; y < region.h; y++)
+        for (u32 y = 0; y < height; y++)
             for (u32 x = 0; x < width; x++) {
                 const u32 index = index_at(row(y), r.mode, x);
                 low = std::min(low, index), high = std::max(high, index);
@@ -62,9 +62,9 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
     const std::string stem = duck_texture_stem(key);
     if (stem.empty() || history_.names.count(stem)) return;
 
-    TextureImage image = {width, region.h, {}};
-    image.pixels.reserve(size_t(width) * region.h * 4);
-    for (u32 y = 0; y < region.h; y++)
+    TextureImage image = {width, height, {}};
+    image.pixels.reserve(size_t(width) * height * 4);
+    for (u32 y = 0; y < height; y++)
         for (u32 x = 0; x < width; x++) {
             const u32 color = r.mode == 2 ? row(y)[x] : r.palette[index_at(row(y), r.mode, x)];
             const u8 alpha = options_.DumpTextureForceAlphaChannel ? 255 : !color ? 0 : (color & 0x8000) && r.semi ? 143 : 255;
@@ -100,13 +100,13 @@ std::string DuckTexturePack::take_dump_error() {
 }
 
 bool DuckTexturePack::dump_draw(const HdTextureDrawQuery& q, bool semi) {
-    const std::optional<VramArea> area = duck_texture_query_area(q);
+    const std::optional<VramRect> area = duck_texture_query_area(q);
     if (!area) return false;
     const bool wanted = q.mode != 2 || options_.DumpC16Textures;
     bool is_new = false;
     uploads_.each_upload(*area, [&](UploadTracker::Source& source, const UploadTracker::Piece& piece) {
         source.used = true;
-        if (wanted && !options_.DumpTexturePages) is_new |= uploads_.record(source, area->cut_to(piece.area), q, semi);
+        if (wanted && !options_.DumpTexturePages) is_new |= uploads_.record(source, area->clipped(piece.area), q, semi);
     });
     if (UploadTracker::Source* page = wanted && options_.DumpTexturePages ? uploads_.page_of(q) : nullptr)
         is_new = uploads_.record(*page, *area, q, semi);

@@ -1,7 +1,7 @@
 // What stands in packs whose pictures are named by what they replace: names, the hashes in them, and config.yaml's options.
 #pragma once
 
-#include "textures/vram_rect.h"
+#include "textures/vram_words.h"
 
 #include <optional>
 #include <string>
@@ -21,11 +21,11 @@ bool valid_key(const DuckTextureKey& key);
 std::string duck_texture_stem(const DuckTextureKey& key); // the file's name without extension; empty for a bad key
 std::optional<DuckTextureKey> duck_texture_parse_name(const std::string& name);
 u64 duck_texture_hash_words_le(const u16* words, size_t count);
-u64 duck_texture_hash_rect(const u16* vram, const VramArea& area); // rows one after the other
+u64 duck_texture_hash_rect(const u16* vram, const VramRect& area); // rows one after the other
 
 // What a draw samples: the words of its texture, and those of its palette. Empty: it has none, or an impossible one.
-std::optional<VramArea> duck_texture_query_area(const HdTextureDrawQuery& query);
-VramArea duck_texture_palette_area(const HdTextureDrawQuery& query);
+std::optional<VramRect> duck_texture_query_area(const HdTextureDrawQuery& query);
+VramRect duck_texture_palette_area(const HdTextureDrawQuery& query);
 
 struct DuckTextureOptions {
     u16 MaxVRAMWriteSplits = 0, MaxVRAMWriteCoalesceWidth = 0, MaxVRAMWriteCoalesceHeight = 0;

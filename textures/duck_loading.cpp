@@ -61,7 +61,7 @@ void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& pa
         const u64 place = u64(key.offset_x) << 48 | u64(key.offset_y) << 32 | u64(key.width) << 16 | key.height;
         std::vector<PageRegion>& regions = page_regions_[key.texture_mode];
         const auto [region, is_new] = region_numbers_[key.texture_mode].try_emplace(place, u32(regions.size()));
-        if (is_new) regions.push_back({{key.offset_x, key.offset_y, key.width, key.height}, {}});
+        if (is_new) regions.push_back({vram_rect(key.offset_x, key.offset_y, key.width, key.height), {}});
         regions[region->second].entries[key.source_hash].push_back(position);
         page_palettes_[key.texture_mode][{key.palette_min, key.palette_max}].insert(key.palette_hash);
     }

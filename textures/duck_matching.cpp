@@ -14,10 +14,10 @@ constexpr size_t FOUND_MAX = 256;
 struct DuckTexturePack::Matching {
     const HdTextureDrawQuery& query;
     bool semi;
-    VramArea sampled;
-    VramArea palette; // empty: there is none
+    VramRect sampled;
+    VramRect palette; // invalid: there is none
     u64 palette_hash;
-    VramArea looked_at = sampled; // around all words that the result depends on, but the palette
+    VramRect looked_at = sampled; // around all words that the result depends on, but the palette
     std::vector<Part> parts = {};
     u64 hashed_bytes = 0;
     bool over_budget = false;
@@ -25,10 +25,10 @@ struct DuckTexturePack::Matching {
     // The palette's hash, as names have it when only so many of its colours count, from `begin` on.
     std::optional<u64> hash_of_colors(u32 begin, u32 count) const {
         if (query.mode == 2) return 0;
-        if (palette.empty()) return {};
+        if (!palette.valid()) return {};
         if (count == (query.mode ? 256 : 16)) return palette_hash;
-        if (begin + count > palette.w) return {}; // VRAM ends before
-        return duck_texture_hash_words_le(query.vram + palette.y * VRAM_W + palette.x + begin, count);
+        if (begin + count > u32(palette.width())) return {}; // VRAM ends before
+        return duck_texture_hash_words_le(query.vram + palette.y0 * VRAM_W + palette.x0 + begin, count);
     }
     // Names have the hash of the colours in use, or, in many packs, of as many from the palette's first on.
     template <typename Wanted> bool has_palette(u8 first, u8 last, const Wanted& is_wanted) const {
@@ -47,17 +47,12 @@ struct DuckTexturePack::Matching {
         return {by_colors_in_use, k.semi_transparent == semi};
     }
 
-    void add(u64 number, const Entry& entry, i32 x, i32 y, const VramArea* upload_texels) {
+    void add(u64 number, const Entry& entry, i32 x, i32 y, const VramRect* upload_texels) {
         const DuckTextureKey& k = entry.key;
-        i32 left = std::max<i32>(x, query.u_min), top = std::max<i32>(y, query.v_min);
-        i32 right = std::min<i32>(x + k.width, query.u_max + 1), bottom = std::min<i32>(y + k.height, query.v_max + 1);
-        if (upload_texels) { // signed: an upload may begin left of the page
-            left = std::max(left, i32(upload_texels->x)), top = std::max(top, i32(upload_texels->y));
-            right = std::min(right, i32(upload_texels->x) + i32(upload_texels->w));
-            bottom = std::min(bottom, i32(upload_texels->y) + i32(upload_texels->h));
-        }
-        if (left >= right || top >= bottom) return;
-        const Part part = {number, &entry, x, y, k.width, k.height, left, top, u32(right - left), u32(bottom - top)};
+        VramRect seen = vram_rect(x, y, k.width, k.height).clipped({query.u_min, query.v_min, query.u_max, query.v_max});
+        if (upload_texels) seen = seen.clipped(*upload_texels);
+        if (!seen.valid()) return;
+        const Part part = {number, &entry, x, y, k.width, k.height, seen.x0, seen.y0, u32(seen.width()), u32(seen.height())};
         const auto identity = [](const Part& p) {
             const DuckTextureKey& key = p.from->key;
             return std::tuple(key.kind, key.texture_mode, key.source_hash, key.palette_min, key.palette_max, p.x, p.y, p.w, p.h,
@@ -75,10 +70,10 @@ struct DuckTexturePack::Matching {
     }
 };
 
-u64 DuckTexturePack::hash_of(const VramArea& area, const u16* vram, u64* hashed_bytes) {
-    const VramResults<u64>::Key key = {u64(area.x) << 32 | area.y, u64(area.w) << 32 | area.h};
+u64 DuckTexturePack::hash_of(const VramRect& area, const u16* vram, u64* hashed_bytes) {
+    const VramResults<u64>::Key key = {u64(area.x0) << 32 | u32(area.y0), u64(area.x1) << 32 | u32(area.y1)};
     if (const u64* known = hashes_.find(key)) return *known;
-    *hashed_bytes += u64(area.w) * area.h * 2;
+    *hashed_bytes += u64(area.width()) * u64(area.height()) * 2;
     const u64 hash = duck_texture_hash_rect(vram, area);
     hashes_.add(key, area, hash);
     return hash;
@@ -92,16 +87,18 @@ void DuckTexturePack::match_uploads(Matching& m) {
         source.used = true;
         const auto known = upload_entries_[q.mode].find(source.hash);
         if (known == upload_entries_[q.mode].end()) return;
-        const VramArea texels = {u32((i32(piece.area.x) - q.page_x) * per_word), u32(i32(piece.area.y) - q.page_y),
-                                 piece.area.w * u32(per_word), piece.area.h};
+        // An upload may begin left of the page.
+        const VramRect texels = vram_rect((piece.area.x0 - q.page_x) * per_word, piece.area.y0 - q.page_y,
+                                          piece.area.width() * per_word, piece.area.height());
         for (u32 position : known->second) {
             const Entry& entry = entries_[position];
             const DuckTextureKey& k = entry.key;
             m.over_budget |= ++examined > EXAMINATIONS_MAX;
             if (m.over_budget) return;
-            if (k.source_width != source.area.w || k.source_height != source.area.h || !m.palette_fits(k)) continue;
-            m.add(position + 1, entry, k.offset_x + (i32(source.area.x) - q.page_x) * per_word,
-                  k.offset_y + i32(source.area.y) - q.page_y, &texels);
+            if (k.source_width != source.area.width() || k.source_height != source.area.height() || !m.palette_fits(k))
+                continue;
+            m.add(position + 1, entry, k.offset_x + (source.area.x0 - q.page_x) * per_word,
+                  k.offset_y + source.area.y0 - q.page_y, &texels);
         }
     });
 }
@@ -117,33 +114,33 @@ void DuckTexturePack::match_pages(Matching& m) {
         }))
         return;
     const u32 per_word = q.texels_per_word();
-    const VramArea texels = {q.u_min, q.v_min, q.u_max - q.u_min + 1u, q.v_max - q.v_min + 1u};
+    const VramRect texels = {q.u_min, q.v_min, q.u_max, q.v_max};
     u32 examined = 0;
     for (const PageRegion& region : page_regions_[q.mode]) {
         if (m.over_budget) return;
         m.over_budget |= ++examined > EXAMINATIONS_MAX;
-        const VramArea& t = region.texels;
-        if (!t.meets(texels)) continue;
-        const VramArea words = {q.page_x + t.x / per_word, q.page_y + t.y, t.w / per_word, t.h};
-        m.looked_at = m.looked_at.with(words);
+        const VramRect& t = region.texels;
+        if (!t.overlaps(texels)) continue;
+        const VramRect words = vram_rect(q.page_x + t.x0 / per_word, q.page_y + t.y0, t.width() / per_word, t.height());
+        m.looked_at.add(words);
         const auto known = region.entries.find(hash_of(words, q.vram, &m.hashed_bytes));
         m.over_budget |= m.hashed_bytes > HASHED_BYTES_MAX;
         if (known == region.entries.end()) continue;
         for (u32 position : known->second)
-            if (m.palette_fits(entries_[position].key)) m.add(position + 1, entries_[position], i32(t.x), i32(t.y), nullptr);
+            if (m.palette_fits(entries_[position].key)) m.add(position + 1, entries_[position], t.x0, t.y0, nullptr);
     }
 }
 
 DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi, std::vector<Part>* out) {
     out->clear();
-    const std::optional<VramArea> sampled = duck_texture_query_area(q);
+    const std::optional<VramRect> sampled = duck_texture_query_area(q);
     if (!sampled) return NO_MATCH;
     if (search_.has_found()) track_found(q.vram);
-    const VramArea palette = duck_texture_palette_area(q);
+    const VramRect palette = duck_texture_palette_area(q);
     const u64 palette_hash =
-        palette.empty() ? 0 : duck_texture_hash_words_le(q.vram + palette.y * VRAM_W + palette.x, palette.w);
+        palette.valid() ? duck_texture_hash_words_le(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width()) : 0;
     // A palette counts by its colours: it comes and goes far more often than the texture.
-    const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.w) << 23;
+    const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.width()) << 23;
     const VramResults<Answer>::Key key = {place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max,
                                           palette_hash};
     if (const Answer* known = answers_.find(key)) {
@@ -199,20 +196,20 @@ void DuckTexturePack::reset_tracking() {
 
 void DuckTexturePack::restage(const u16* vram) {
     reset_tracking();
-    const std::deque<VramArea> places = places_.all();
-    for (const VramArea& area : places) track_known(area, vram);
+    const std::deque<VramRect> places = places_.all();
+    for (const VramRect& area : places) track_known(area, vram);
     search_due_ = true;
 }
 
 void DuckTexturePack::track_found(const u16* vram) {
-    for (const VramArea& area : search_.take_found()) // the game has gone on meanwhile
+    for (const VramRect& area : search_.take_found()) // the game has gone on meanwhile
         if (!uploads_.has_upload(area)) track_known(area, vram);
 }
 
 // It is whole: what is found or uploaded beside it is no further strip of it.
-void DuckTexturePack::track_known(const VramArea& area, const u16* vram) {
+void DuckTexturePack::track_known(const VramRect& area, const u16* vram) {
     if (!has_upload(duck_texture_hash_rect(vram, area))) return;
-    track_upload(area.x, area.y, area.w, area.h, vram);
+    track_upload(area.x0, area.y0, area.width(), area.height(), vram);
     uploads_.each_upload(area, [](UploadTracker::Source& source, const UploadTracker::Piece&) { source.used = true; });
 }
 

@@ -13,25 +13,25 @@ u64 duck_texture_hash_words_le(const u16* words, size_t count) {
     return XXH3_64bits(words, count * 2);
 }
 
-u64 duck_texture_hash_rect(const u16* vram, const VramArea& area) {
-    if (!vram || area.empty() || area.right() > VRAM_W || area.bottom() > VRAM_H) return 0;
+u64 duck_texture_hash_rect(const u16* vram, const VramRect& area) {
+    if (!vram || !area.valid() || !ALL_VRAM.has(area)) return 0;
     const std::vector<u16> words = vram_words(vram, area);
     return duck_texture_hash_words_le(words.data(), words.size());
 }
 
-std::optional<VramArea> duck_texture_query_area(const HdTextureDrawQuery& q) {
-    const u32 per_word = q.texels_per_word();
+std::optional<VramRect> duck_texture_query_area(const HdTextureDrawQuery& q) {
+    const int per_word = int(q.texels_per_word());
     if (!q.vram || q.mode > 2 || q.u_min > q.u_max || q.v_min > q.v_max || q.page_x % 64 || q.page_y % 256) return {};
-    if (q.page_x + 256u / per_word > VRAM_W) return {};
-    const VramArea area = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word + 1 - q.u_min / per_word,
-                           q.v_max - q.v_min + 1u};
-    if (area.right() > VRAM_W || area.bottom() > VRAM_H) return {};
+    if (q.page_x + 256 / per_word > VRAM_W) return {};
+    const VramRect area = {q.page_x + q.u_min / per_word, q.page_y + q.v_min, q.page_x + q.u_max / per_word,
+                           q.page_y + q.v_max};
+    if (!ALL_VRAM.has(area)) return {};
     return area;
 }
 
-VramArea duck_texture_palette_area(const HdTextureDrawQuery& q) {
+VramRect duck_texture_palette_area(const HdTextureDrawQuery& q) {
     if (q.mode > 1 || q.clut_x % 16 || q.clut_x >= VRAM_W || q.clut_y >= VRAM_H) return {};
-    return {q.clut_x, q.clut_y, u32(std::min(q.mode ? 256 : 16, VRAM_W - q.clut_x)), 1};
+    return vram_rect(q.clut_x, q.clut_y, std::min(q.mode ? 256 : 16, VRAM_W - q.clut_x), 1);
 }
 
 // --- Names ---

@@ -66,7 +66,7 @@ public:
 
 private:
     struct PageRegion {
-        VramArea texels;
+        VramRect texels;
         std::unordered_map<u64, std::vector<u32>> entries; // by source hash
     };
     struct Answer {
@@ -82,9 +82,9 @@ private:
     std::string scan(); // what went wrong
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
-    void track_known(const VramArea& area, const u16* vram); // if the pack has it as it lies there
+    void track_known(const VramRect& area, const u16* vram); // if the pack has it as it lies there
 
-    u64 hash_of(const VramArea& area, const u16* vram, u64* hashed_bytes);
+    u64 hash_of(const VramRect& area, const u16* vram, u64* hashed_bytes);
     void match_uploads(Matching& m);
     void match_pages(Matching& m);
 

@@ -151,24 +151,25 @@ std::vector<ImageCache::Picture> HdTexturePack::pictures() const {
 
 namespace {
 
-std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f, const VramArea& cover) {
+std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f, const VramRect& cover) {
     std::vector<HdTexturePack::Fragment> remains;
-    if (!f.at.meets(cover)) return {f};
-    for (const VramArea& piece : vram_remains(f.at, cover))
-        remains.push_back({piece, f.src_x + piece.x - f.at.x, f.src_y + piece.y - f.at.y});
+    if (!f.at.overlaps(cover)) return {f};
+    each_remains(f.at, cover, [&](const VramRect& part) {
+        remains.push_back({part, f.src_x + part.x0 - f.at.x0, f.src_y + part.y0 - f.at.y0});
+    });
     return remains;
 }
 
-void cut(std::vector<HdTexturePack::Fragment>& fragments, const VramArea& cover) {
+void cut(std::vector<HdTexturePack::Fragment>& fragments, const VramRect& cover) {
     std::vector<HdTexturePack::Fragment> kept;
     for (const HdTexturePack::Fragment& f : fragments)
         for (const HdTexturePack::Fragment& piece : remains_of(f, cover)) kept.push_back(piece);
     fragments = std::move(kept);
 }
 
-VramArea bounds_of(const std::vector<HdTexturePack::Fragment>& fragments) {
-    VramArea bounds;
-    for (const HdTexturePack::Fragment& f : fragments) bounds = bounds.with(f.at);
+VramRect bounds_of(const std::vector<HdTexturePack::Fragment>& fragments) {
+    VramRect bounds;
+    for (const HdTexturePack::Fragment& f : fragments) bounds.add(f.at);
     return bounds;
 }
 
@@ -183,28 +184,28 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
     Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
-    x %= VRAM_W, y %= VRAM_H;
-    for (const VramArea& piece : vram_pieces(x, y, w, h)) // what went around the edge begins behind the rest
-        upload.fragments.push_back({piece, piece.x == x ? 0 : VRAM_W - x, piece.y == y ? 0 : VRAM_H - y});
+    each_part(x, y, w, h, [&](const VramRect& part) { // what went around the edge begins behind the rest
+        upload.fragments.push_back({part, (part.x0 - x) % VRAM_W, (part.y0 - y) % VRAM_H});
+    });
     upload.bounds = bounds_of(upload.fragments);
     index_.add(upload.bounds, serial);
-    if (has_texture(upload.hash)) places_.remember({x, y, w, h});
+    if (has_texture(upload.hash)) places_.remember(vram_rect(x % VRAM_W, y % VRAM_H, w, h));
     return upload.hash;
 }
 
 void HdTexturePack::invalidate(u32 x, u32 y, u32 w, u32 h) {
     if (!w || !h || w > VRAM_W || h > VRAM_H) return;
-    for (const VramArea& piece : vram_pieces(x, y, w, h)) {
-        if (!index_.any(piece)) continue;
-        for (u64 serial : index_.under(std::array{piece})) {
+    each_part(x, y, w, h, [&](const VramRect& part) {
+        if (!index_.any(part)) return;
+        for (u64 serial : index_.under(std::array{part})) {
             const auto at = tracking_.uploads.find(serial);
-            if (!piece.meets(at->second.bounds)) continue;
-            cut(at->second.fragments, piece);
+            if (!part.overlaps(at->second.bounds)) continue;
+            cut(at->second.fragments, part);
             if (!at->second.fragments.empty()) continue;
             index_.remove(at->second.bounds, serial);
             tracking_.uploads.erase(at);
         }
-    }
+    });
 }
 
 void HdTexturePack::reset_tracking() {
@@ -214,11 +215,11 @@ void HdTexturePack::reset_tracking() {
 
 void HdTexturePack::restage(const u16* vram) {
     reset_tracking();
-    const std::deque<VramArea> places = places_.all();
-    for (const VramArea& area : places) {
+    const std::deque<VramRect> places = places_.all();
+    for (const VramRect& area : places) {
         const std::vector<u16> words = vram_words(vram, area);
         if (has_texture(hd_texture_crc32_words_le(words.data(), words.size())))
-            track_upload(area.x, area.y, area.w, area.h, words.data());
+            track_upload(area.x0, area.y0, area.width(), area.height(), words.data());
     }
 }
 
@@ -230,15 +231,15 @@ void HdTexturePack::take_tracking(HdTexturePack& old) {
 
 int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
     int count = 0;
-    const VramArea point = {x, y, 1, 1};
+    const VramRect point = vram_rect(x, y, 1, 1);
     for (auto at = tracking_.uploads.rbegin(); at != tracking_.uploads.rend(); ++at) { // the latest first
         const auto& [serial, upload] = *at;
         for (const Fragment& f : upload.fragments) {
-            if (!f.at.contains(point)) continue;
+            if (!f.at.has(point)) continue;
             *json += fmt::format(
                 R"({}{{"serial":{},"hash":"{:08x}","w":{},"h":{},"rect":[{},{},{},{}],"src":[{},{}],"in_pack":{}}})",
-                count++ ? "," : "", serial, upload.hash, upload.width, upload.height, f.at.x, f.at.y, f.at.w, f.at.h, f.src_x,
-                f.src_y, int(has_texture(upload.hash)));
+                count++ ? "," : "", serial, upload.hash, upload.width, upload.height, f.at.x0, f.at.y0, f.at.width(),
+                f.at.height(), f.src_x, f.src_y, int(has_texture(upload.hash)));
             break;
         }
     }
@@ -247,7 +248,7 @@ int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
 
 // --- Matching ---
 
-static bool covers(const HdTexturePack::Upload& upload, const VramArea& area) {
+static bool covers(const HdTexturePack::Upload& upload, const VramRect& area) {
     std::vector<HdTexturePack::Fragment> left = {{area, 0, 0}};
     for (const HdTexturePack::Fragment& f : upload.fragments) cut(left, f.at);
     return left.empty();
@@ -259,12 +260,11 @@ HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Mat
         return high < low ? std::vector<std::pair<u32, u32>>{{low, 255}, {0, high}}
                           : std::vector<std::pair<u32, u32>>{{low, high}};
     };
-    std::vector<VramArea> sampled;
+    std::vector<VramRect> sampled;
     for (auto [v0, v1] : ranges(q.v_min, q.v_max))
         for (auto [u0, u1] : ranges(q.u_min, q.u_max))
-            for (const VramArea& piece :
-                 vram_pieces(q.page_x + u0 / per_word, q.page_y + v0, u1 / per_word - u0 / per_word + 1, v1 - v0 + 1))
-                sampled.push_back(piece);
+            each_part(q.page_x + u0 / per_word, q.page_y + v0, u1 / per_word - u0 / per_word + 1, v1 - v0 + 1,
+                      [&](const VramRect& part) { sampled.push_back(part); });
 
     const u32 palette = hd_texture_hash_clut(q.vram, q.clut_x, q.clut_y, q.mode);
     const Upload* found = nullptr;
@@ -273,17 +273,17 @@ HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Mat
         auto entry = entries_.find(u64(upload.hash) << 32 | palette);
         if (entry == entries_.end() && q.mode != 2) entry = entries_.find(u64(upload.hash) << 32 | ANY_PALETTE);
         if (entry == entries_.end()) continue;
-        if (!std::all_of(sampled.begin(), sampled.end(), [&](const VramArea& area) { return covers(upload, area); })) continue;
+        if (!std::all_of(sampled.begin(), sampled.end(), [&](const VramRect& area) { return covers(upload, area); })) continue;
         if (entry->second.ambiguous || found) return AMBIGUOUS;
         found = &upload;
         *out = {entry->first, &entry->second, upload.width, upload.height, 0, 0};
     }
     if (!found) return NO_MATCH;
-    const VramArea first = {(q.page_x + q.u_min / per_word) % VRAM_W, (q.page_y + u32(q.v_min)) % VRAM_H, 1, 1};
+    const VramRect first = vram_rect((q.page_x + q.u_min / per_word) % VRAM_W, (q.page_y + q.v_min) % VRAM_H, 1, 1);
     for (const Fragment& f : found->fragments) {
-        if (!f.at.contains(first)) continue;
-        out->src_x = first.x - f.at.x + f.src_x;
-        out->src_y = first.y - f.at.y + f.src_y;
+        if (!f.at.has(first)) continue;
+        out->src_x = first.x0 - f.at.x0 + f.src_x;
+        out->src_y = first.y0 - f.at.y0 + f.src_y;
         break;
     }
     return MATCHED;
@@ -298,11 +298,11 @@ constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
 
 // From top to bottom, so that each only has to be compared with those beside it.
 bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
-    std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y; });
-    std::vector<VramArea> beside;
+    std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y0; });
+    std::vector<VramRect> beside;
     for (const HdTexturePack::Fragment& f : fragments) {
-        std::erase_if(beside, [&](const VramArea& above) { return above.bottom() <= f.at.y; });
-        if (std::ranges::any_of(beside, [&](const VramArea& other) { return other.meets(f.at); })) return true;
+        std::erase_if(beside, [&](const VramRect& above) { return above.y1 < f.at.y0; });
+        if (std::ranges::any_of(beside, [&](const VramRect& other) { return other.overlaps(f.at); })) return true;
         beside.push_back(f.at);
     }
     return false;
@@ -311,8 +311,8 @@ bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
 bool is_sound(const HdTexturePack::Upload& u) {
     if (u.width - 1 >= VRAM_W || u.height - 1 >= VRAM_H || u.fragments.empty()) return false;
     for (const HdTexturePack::Fragment& f : u.fragments) {
-        if (f.at.empty() || f.at.right() > VRAM_W || f.at.bottom() > VRAM_H) return false;
-        if (f.src_x + f.at.w > u.width || f.src_y + f.at.h > u.height) return false;
+        if (!f.at.valid() || !ALL_VRAM.has(f.at)) return false;
+        if (f.src_x + f.at.width() > u.width || f.src_y + f.at.height() > u.height) return false;
     }
     return !overlap(u.fragments);
 }
@@ -331,7 +331,8 @@ static void write_tracking(ByteWriter& out, u64 next_serial, const HdTexturePack
         out.put_u16(u16(u.height));
         out.put_u32(u32(u.fragments.size()));
         for (const HdTexturePack::Fragment& f : u.fragments)
-            for (u32 value : {f.at.x, f.at.y, f.at.w, f.at.h, f.src_x, f.src_y}) out.put_u16(u16(value));
+            for (int value : {f.at.x0, f.at.y0, f.at.width(), f.at.height(), int(f.src_x), int(f.src_y)})
+                out.put_u16(u16(value));
     }
 }
 
@@ -365,8 +366,8 @@ std::optional<HdTexturePack::Tracking> HdTexturePack::parse_tracking(const u8* d
         u.height = in.get_u16();
         const u32 fragments = in.get_u32();
         for (u32 k = 0; k < fragments && !in.failed(); k++) {
-            Fragment f;
-            f.at.x = in.get_u16(), f.at.y = in.get_u16(), f.at.w = in.get_u16(), f.at.h = in.get_u16();
+            const u16 x = in.get_u16(), y = in.get_u16(), w = in.get_u16(), h = in.get_u16();
+            Fragment f = {vram_rect(x, y, w, h), 0, 0};
             f.src_x = in.get_u16(), f.src_y = in.get_u16();
             u.fragments.push_back(f);
         }

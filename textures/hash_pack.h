@@ -20,14 +20,14 @@ class HdTexturePack {
 public:
     // An upload, and where its words still lie.
     struct Fragment {
-        VramArea at;
+        VramRect at;
         u32 src_x, src_y; // inside the upload
     };
     struct Upload {
         u32 hash;
         u32 width, height;
         std::vector<Fragment> fragments;
-        VramArea bounds; // around all of them, as it began
+        VramRect bounds; // around all of them, as it began
     };
     using Uploads = std::map<u64, Upload>; // by serial: oldest first
     struct Entry {

@@ -187,14 +187,14 @@ void gpu_hd_textures_invalidate(int x, int y, int w, int h) {
 
 void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
     if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > VRAM_W || h > VRAM_H) return;
-    const VramArea area = {u32(x) % VRAM_W, u32(y) % VRAM_H, u32(w), u32(h)};
+    const VramRect area = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), w, h);
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
-    if (area.w == VRAM_W && area.h == VRAM_H) { // a loaded state
+    if (w == VRAM_W && h == VRAM_H) { // a loaded state
         if (hash_pack) hash_pack->restage(g_textures_vram);
         return g_textures->duck_pack->restage(g_textures_vram);
     }
-    if (hash_pack) hash_pack->track_upload(area.x, area.y, area.w, area.h, vram_words(g_textures_vram, area).data());
-    g_textures->duck_pack->track_upload(area.x, area.y, area.w, area.h, g_textures_vram);
+    if (hash_pack) hash_pack->track_upload(area.x0, area.y0, w, h, vram_words(g_textures_vram, area).data());
+    g_textures->duck_pack->track_upload(area.x0, area.y0, w, h, g_textures_vram);
 }
 
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h) {

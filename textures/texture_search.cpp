@@ -17,7 +17,7 @@ void TextureSearch::stop() {
     take_found();
 }
 
-std::vector<VramArea> TextureSearch::take_found() {
+std::vector<VramRect> TextureSearch::take_found() {
     std::lock_guard lock(mutex_);
     has_found_ = false;
     return std::exchange(found_, {});
@@ -38,14 +38,14 @@ void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::Go
 }
 
 void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
-    const std::vector<u16> column = vram_words(vram.data(), {x, 0, w, VRAM_H}); // each place's words lie in one piece
+    const std::vector<u16> column = vram_words(vram.data(), vram_rect(x, 0, w, VRAM_H)); // each place's words lie in one piece
     for (const auto& [h, wanted] : hashes)
         for (u32 y = 0; y + h <= VRAM_H; y++) {
             const u16 *first = &column[y * w], *last = first + w * h;
             if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
             if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one colour lies everywhere
             std::lock_guard lock(mutex_);
-            found_.push_back({x, y, w, h});
+            found_.push_back(vram_rect(x, y, w, h));
             has_found_ = true;
         }
 }

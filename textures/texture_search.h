@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/background.h"
-#include "textures/vram_rect.h"
+#include "textures/vram_words.h"
 
 #include <map>
 #include <unordered_set>
@@ -14,7 +14,7 @@ public:
     void start(const u16* vram);                                     // ends an earlier search
     void stop();
     bool has_found() const { return has_found_; }
-    std::vector<VramArea> take_found(); // since the last call
+    std::vector<VramRect> take_found(); // since the last call
 
 private:
     using ByHeight = std::map<u32, std::unordered_set<u64>>;
@@ -24,7 +24,7 @@ private:
 
     std::map<u32, ByHeight> wanted_; // by width; in words
     std::mutex mutex_;
-    std::vector<VramArea> found_; // a search that was ended may still add to them: whoever takes them compares once more
+    std::vector<VramRect> found_; // a search that was ended may still add to them: whoever takes them compares once more
     std::atomic<bool> has_found_ = false;
     BackgroundJob job_;
 };

@@ -2,7 +2,7 @@
 // and the game won't upload what it believes is there.
 #pragma once
 
-#include "textures/vram_rect.h"
+#include "textures/vram_words.h"
 
 #include <deque>
 
@@ -10,22 +10,24 @@ class UploadPlaces {
 public:
     UploadPlaces(size_t most, u64 most_words) : most_(most), most_words_(most_words) {}
 
-    void remember(const VramArea& area) {
+    void remember(const VramRect& area) {
         if (const auto known = std::find(places_.begin(), places_.end(), area); known != places_.end()) {
             places_.erase(known);
-            words_ -= u64(area.w) * area.h;
+            words_ -= words_of(area);
         }
         places_.push_back(area);
-        words_ += u64(area.w) * area.h;
+        words_ += words_of(area);
         while (places_.size() > 1 && (places_.size() > most_ || words_ > most_words_)) {
-            words_ -= u64(places_.front().w) * places_.front().h;
+            words_ -= words_of(places_.front());
             places_.pop_front();
         }
     }
-    const std::deque<VramArea>& all() const { return places_; } // what was used last comes last
+    const std::deque<VramRect>& all() const { return places_; } // what was used last comes last
 
 private:
-    std::deque<VramArea> places_;
+    static u64 words_of(const VramRect& area) { return u64(area.width()) * u64(area.height()); }
+
+    std::deque<VramRect> places_;
     size_t most_;
     u64 most_words_, words_ = 0;
 };

@@ -2,7 +2,6 @@
 
 namespace {
 constexpr size_t SOURCES_MAX = 8192, PIECES_MAX = 8192, RECORDS_MAX = 8192;
-constexpr VramArea ALL = {0, 0, VRAM_W, VRAM_H};
 } // namespace
 
 // --- Sources ---
@@ -22,12 +21,12 @@ void UploadTracker::remove(Sources::iterator at) {
     held_.pieces -= source.pieces.size();
     held_.snapshot_bytes -= source.pixels.size() * 2;
     held_.index.remove(source.area, at->first);
-    if (!source.palette.empty()) held_.index.remove(source.palette, at->first);
+    if (source.palette.valid()) held_.index.remove(source.palette, at->first);
     held_.sources.erase(at);
 }
 
-UploadTracker::Source* UploadTracker::capture(const VramArea& area, const u16* vram) {
-    const u64 bytes = u64(area.w) * area.h * 2;
+UploadTracker::Source* UploadTracker::capture(const VramRect& area, const u16* vram) {
+    const u64 bytes = u64(area.width()) * u64(area.height()) * 2;
     if (bytes > budget()) return nullptr;
     while (held_.snapshot_bytes + bytes > budget() || held_.pieces >= PIECES_MAX || held_.sources.size() >= SOURCES_MAX)
         remove(held_.sources.begin());
@@ -45,19 +44,21 @@ UploadTracker::Source* UploadTracker::capture(const VramArea& area, const u16* v
 
 const UploadTracker::Source* UploadTracker::add_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram) {
     written(x, y, w, h);
-    VramArea area = {x, y, w, h};
-    if (!vram || area.empty() || !ALL.contains(area)) return nullptr;
+    VramRect area = vram_rect(x, y, w, h);
+    if (!vram || !area.valid() || !ALL_VRAM.has(area)) return nullptr;
     // Pictures that come in strips count as one, until someone draws from them.
     auto last = held_.sources.end();
     while (last != held_.sources.begin())
         if (!(--last)->second.is_page) break;
     if (last != held_.sources.end() && !last->second.is_page && !last->second.used && !last->second.pieces[0].splits) {
-        const VramArea before = last->second.area;
-        const bool beside = w <= options_.MaxVRAMWriteCoalesceWidth && y == before.y && h == before.h && x == before.right();
-        const bool below = h <= options_.MaxVRAMWriteCoalesceHeight && x == before.x && w == before.w && y == before.bottom();
+        const VramRect before = last->second.area;
+        const bool beside =
+            w <= options_.MaxVRAMWriteCoalesceWidth && area.y0 == before.y0 && area.y1 == before.y1 && area.x0 == before.x1 + 1;
+        const bool below = h <= options_.MaxVRAMWriteCoalesceHeight && area.x0 == before.x0 && area.x1 == before.x1 &&
+                           area.y0 == before.y1 + 1;
         if (beside || below) {
             remove(last);
-            area = area.with(before);
+            area.add(before);
         }
     }
     Source* source = capture(area, vram);
@@ -69,20 +70,20 @@ const UploadTracker::Source* UploadTracker::add_upload(u32 x, u32 y, u32 w, u32 
 
 // --- Writes ---
 
-void UploadTracker::cut(const VramArea& area) {
+void UploadTracker::cut(const VramRect& area) {
     for (u64 number : held_.index.under(std::array{area})) {
         const auto at = held_.sources.find(number);
         Source& source = at->second;
         if (source.is_page) {
-            if (source.area.meets(area) || (!source.palette.empty() && source.palette.meets(area))) remove(at);
+            if (source.area.overlaps(area) || source.palette.overlaps(area)) remove(at);
             continue;
         }
         std::vector<Piece> kept;
         for (const Piece& piece : source.pieces) {
-            if (!piece.area.meets(area))
+            if (!piece.area.overlaps(area))
                 kept.push_back(piece);
             else if (piece.splits < options_.MaxVRAMWriteSplits && held_.pieces + 4 <= PIECES_MAX)
-                for (const VramArea& remains : vram_remains(piece.area, area)) kept.push_back({remains, piece.splits + 1});
+                each_remains(piece.area, area, [&](const VramRect& part) { kept.push_back({part, piece.splits + 1}); });
         }
         held_.pieces += kept.size() - source.pieces.size();
         source.pieces = std::move(kept);
@@ -93,10 +94,10 @@ void UploadTracker::cut(const VramArea& area) {
 void UploadTracker::written(u32 x, u32 y, u32 w, u32 h) {
     if (!w || !h) return;
     if (w > VRAM_W || h > VRAM_H) return reset();
-    for (const VramArea& piece : vram_pieces(x, y, w, h)) {
-        clock_.written(piece);
-        if (held_.index.any(piece)) cut(piece);
-    }
+    each_part(x, y, w, h, [&](const VramRect& part) {
+        clock_.written(part);
+        if (held_.index.any(part)) cut(part);
+    });
 }
 
 void UploadTracker::reset() {
@@ -105,7 +106,7 @@ void UploadTracker::reset() {
     held_.index.clear();
     held_.snapshot_bytes = held_.pieces = 0;
     carry_.reset();
-    clock_.written(ALL);
+    clock_.written(ALL_VRAM);
 }
 
 void UploadTracker::take(UploadTracker& other) {
@@ -118,14 +119,14 @@ void UploadTracker::take(UploadTracker& other) {
 
 void UploadTracker::begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) {
     carry_.reset();
-    const VramArea from = {sx, sy, w, h}, to = {dx, dy, w, h};
-    if (options_.ConvertCopiesToWrites && !to.empty() && ALL.contains(from) && ALL.contains(to))
+    const VramRect from = vram_rect(sx, sy, w, h), to = vram_rect(dx, dy, w, h);
+    if (options_.ConvertCopiesToWrites && to.valid() && ALL_VRAM.has(from) && ALL_VRAM.has(to))
         each_upload(to, [&](Source& source, const Piece& piece) {
             finish_records(source);
-            if (piece.area.contains(to)) carry_ = CopyCarry{source.area, piece};
+            if (piece.area.has(to)) carry_ = CopyCarry{source.area, piece};
         });
-    const VramArea gone = carry_ ? carry_->piece.area : to;
-    written(gone.x, gone.y, gone.w, gone.h);
+    const VramRect gone = carry_ ? carry_->piece.area : to;
+    written(gone.x0, gone.y0, gone.width(), gone.height());
 }
 
 void UploadTracker::end_copy(const u16* vram) {
@@ -140,9 +141,9 @@ void UploadTracker::end_copy(const u16* vram) {
 // --- Draws ---
 
 UploadTracker::Source* UploadTracker::page_of(const HdTextureDrawQuery& q) {
-    const VramArea page = {q.page_x, q.page_y, 256 / q.texels_per_word(), 256}, palette = duck_texture_palette_area(q);
-    if (q.mode < 2 && palette.empty()) return nullptr;
-    for (u64 number : held_.index.under(std::array{VramArea{page.x, page.y, 1, 1}})) {
+    const VramRect page = vram_rect(q.page_x, q.page_y, 256 / q.texels_per_word(), 256), palette = duck_texture_palette_area(q);
+    if (q.mode < 2 && !palette.valid()) return nullptr;
+    for (u64 number : held_.index.under(std::array{vram_rect(page.x0, page.y0, 1, 1)})) {
         Source& known = held_.sources.at(number);
         if (known.is_page && known.mode == q.mode && known.area == page && known.palette == palette) return &known;
     }
@@ -151,29 +152,30 @@ UploadTracker::Source* UploadTracker::page_of(const HdTextureDrawQuery& q) {
     source->is_page = true;
     source->mode = q.mode;
     source->palette = palette;
-    if (!palette.empty()) held_.index.add(palette, held_.sources.rbegin()->first);
+    if (palette.valid()) held_.index.add(palette, held_.sources.rbegin()->first);
     return source;
 }
 
-bool UploadTracker::record(Source& source, const VramArea& area, const HdTextureDrawQuery& q, bool semi) {
+bool UploadTracker::record(Source& source, const VramRect& area, const HdTextureDrawQuery& q, bool semi) {
     source.used = true;
-    const VramArea palette = duck_texture_palette_area(q);
-    if (q.mode < 2 && palette.empty()) return false;
+    const VramRect palette = duck_texture_palette_area(q);
+    if (q.mode < 2 && !palette.valid()) return false;
     PaletteRecord record = {};
-    record.region = {area.x - source.area.x, area.y - source.area.y, area.w, area.h};
+    record.region = area.moved(-source.area.x0, -source.area.y0);
     record.mode = q.mode;
     record.clut_x = q.clut_x;
     record.clut_y = q.clut_y;
     record.semi = semi;
     if (q.mode < 2) {
-        record.palette_count = u16(palette.w);
-        std::copy_n(q.vram + palette.y * VRAM_W + palette.x, palette.w, record.palette.begin());
-        record.palette_hash = duck_texture_hash_words_le(record.palette.data(), palette.w);
+        record.palette_count = u16(palette.width());
+        std::copy_n(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width(), record.palette.begin());
+        record.palette_hash = duck_texture_hash_words_le(record.palette.data(), palette.width());
     }
     for (PaletteRecord& known : source.records) {
         if (known.mode != record.mode || known.palette_hash != record.palette_hash || known.palette != record.palette) continue;
         if (q.mode < 2 && (known.clut_x != q.clut_x || known.clut_y != q.clut_y)) continue;
-        const VramArea grown = known.region.with(record.region);
+        VramRect grown = known.region;
+        grown.add(record.region);
         const bool changed = !(grown == known.region) || (semi && !known.semi);
         known.region = grown;
         known.semi |= semi;

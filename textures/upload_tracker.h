@@ -11,7 +11,7 @@ class UploadTracker {
 public:
     // How draws sampled a source.
     struct PaletteRecord {
-        VramArea region; // inside the source
+        VramRect region; // inside the source
         std::array<u16, 256> palette;
         u64 palette_hash;
         u16 palette_count, clut_x, clut_y;
@@ -19,19 +19,19 @@ public:
         bool semi;
     };
     struct Piece {
-        VramArea area;
+        VramRect area;
         u32 splits;
     };
     // VRAM's words as they once were: an upload, or a texture page as one palette shows it.
     struct Source {
-        VramArea area;
+        VramRect area;
         u64 hash;
         std::vector<u16> pixels;
         std::vector<Piece> pieces; // where an upload's words still are
         std::vector<PaletteRecord> records;
         bool is_page, used, dirty;
         u8 mode; // a page's, as its palette
-        VramArea palette;
+        VramRect palette;
     };
 
     // `write` gets sources whose records are about to be forgotten, or come due.
@@ -50,21 +50,21 @@ public:
 
     // --- What draws sample ---
     // Calls visit(source, piece) for each upload's piece that meets the area.
-    template <typename Visit> void each_upload(const VramArea& area, Visit visit) {
+    template <typename Visit> void each_upload(const VramRect& area, Visit visit) {
         for (u64 number : held_.index.under(std::array{area})) {
             Source& source = held_.sources.at(number);
             for (size_t i = 0; !source.is_page && i < source.pieces.size(); i++)
-                if (source.pieces[i].area.meets(area)) visit(source, source.pieces[i]);
+                if (source.pieces[i].area.overlaps(area)) visit(source, source.pieces[i]);
         }
     }
-    bool has_upload(const VramArea& area) { // some of it
+    bool has_upload(const VramRect& area) { // some of it
         bool found = false;
         each_upload(area, [&](const Source&, const Piece&) { found = true; });
         return found;
     }
     Source* page_of(const HdTextureDrawQuery& query); // captured when it is new; null: it can't be
     // True: something new was seen.
-    bool record(Source& source, const VramArea& area, const HdTextureDrawQuery& query, bool semi);
+    bool record(Source& source, const VramRect& area, const HdTextureDrawQuery& query, bool semi);
 
     void write_due(); // and keep the records, which may still grow
     void write_all();
@@ -80,15 +80,15 @@ private:
         size_t pieces = 0, records = 0;
     };
     struct CopyCarry { // an upload that a copy changes in part
-        VramArea source;
+        VramRect source;
         Piece piece;
     };
 
     u64 budget() const { return u64(std::min(options_.MaxHashCacheVRAMUsageMB, 64u)) << 20; }
-    Source* capture(const VramArea& area, const u16* vram);
+    Source* capture(const VramRect& area, const u16* vram);
     void remove(Sources::iterator at);
     void finish_records(Source& source);
-    void cut(const VramArea& area);
+    void cut(const VramRect& area);
 
     const DuckTextureOptions& options_;
     std::function<void(const Source&)> write_;

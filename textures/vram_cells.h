@@ -2,16 +2,17 @@
 // to look at everything that is known.
 #pragma once
 
-#include "textures/vram_rect.h"
+#include "textures/vram_words.h"
 
+#include <array>
 #include <unordered_map>
 
 constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = VRAM_W / VRAM_CELL, VRAM_CELLS = VRAM_CELL_COLUMNS * (VRAM_H / VRAM_CELL);
 
 // Calls visit(cell) until it returns false, and says whether it never did.
-template <typename Visit> bool each_vram_cell(const VramArea& area, Visit visit) {
-    const u32 left = area.x / VRAM_CELL, right = (area.right() - 1) / VRAM_CELL;
-    for (u32 row = area.y / VRAM_CELL; row <= (area.bottom() - 1) / VRAM_CELL; row++)
+template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit) {
+    const u32 left = u32(area.x0) / VRAM_CELL, right = u32(area.x1) / VRAM_CELL, bottom = u32(area.y1) / VRAM_CELL;
+    for (u32 row = u32(area.y0) / VRAM_CELL; row <= bottom; row++)
         for (u32 column = left; column <= right; column++)
             if (!visit(row * VRAM_CELL_COLUMNS + column)) return false;
     return true;
@@ -20,22 +21,22 @@ template <typename Visit> bool each_vram_cell(const VramArea& area, Visit visit)
 // Numbered areas, found by place.
 class VramIndex {
 public:
-    void add(const VramArea& area, u64 number) {
+    void add(const VramRect& area, u64 number) {
         each_vram_cell(area, [&](u32 cell) { return cells_[cell].push_back(number), true; });
     }
-    void remove(const VramArea& area, u64 number) {
+    void remove(const VramRect& area, u64 number) {
         each_vram_cell(area, [&](u32 cell) { return std::erase(cells_[cell], number), true; });
     }
     void clear() {
         for (std::vector<u64>& cell : cells_) cell.clear();
     }
-    bool any(const VramArea& area) const {
+    bool any(const VramRect& area) const {
         return !each_vram_cell(area, [&](u32 cell) { return cells_[cell].empty(); });
     }
     // Those that share a cell with one of the areas, in ascending order.
     template <typename Areas> std::vector<u64> under(const Areas& areas) const {
         std::vector<u64> numbers;
-        for (const VramArea& area : areas)
+        for (const VramRect& area : areas)
             each_vram_cell(area, [&](u32 cell) {
                 numbers.insert(numbers.end(), cells_[cell].begin(), cells_[cell].end());
                 return true;
@@ -53,11 +54,11 @@ private:
 class VramClock {
 public:
     u64 now() const { return now_; }
-    void written(const VramArea& area) {
+    void written(const VramRect& area) {
         now_++;
         each_vram_cell(area, [&](u32 cell) { return last_[cell] = now_, true; });
     }
-    bool unchanged(const VramArea& area, u64 since) const {
+    bool unchanged(const VramRect& area, u64 since) const {
         return each_vram_cell(area, [&](u32 cell) { return last_[cell] <= since; });
     }
 
@@ -82,11 +83,11 @@ public:
         const auto known = older_.find(key);
         return known != older_.end() && fresh(known->second) ? &keep(key, std::move(known->second)) : nullptr;
     }
-    void add(const Key& key, const VramArea& source, Value value) { keep(key, {source, clock_.now(), std::move(value)}); }
+    void add(const Key& key, const VramRect& source, Value value) { keep(key, {source, clock_.now(), std::move(value)}); }
 
 private:
     struct Result {
-        VramArea source;
+        VramRect source;
         u64 time;
         Value value;
     };
