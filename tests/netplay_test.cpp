@@ -1,10 +1,12 @@
 // Playing over the net, as far as it goes without a session: what one is asked for, pads made alike, and the trace of
 // the Start button.
 #include "runtime/host/session.h"
-#include "runtime/netplay/lobby.h"
+#include "runtime/netplay/for_layers/lobby.h"
+#include "runtime/netplay/for_layers/rollback.h"
+#include "runtime/netplay/for_layers/scheduler.h"
+#include "runtime/netplay/for_layers/session.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/rollback.h"
-#include "runtime/netplay/scheduler.h"
 #include "runtime/netplay/session.h"
 #include "runtime/netplay/start_trace.h"
 

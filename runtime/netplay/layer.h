@@ -1,7 +1,6 @@
 // What a session layer gives the program: its side of each frame, and answers to whoever asks. It fills in what it has and
-// attaches before start-up shows the launcher; the rest is answered as without a session. Names of session.h, rollback.h,
-// scheduler.h and lobby.h that have no place here are constants: nothing in the program needs another answer yet, and a
-// layer for which that is different gives them one.
+// attaches before start-up shows the launcher; the rest is answered as without a session. What only layers call, and not this
+// program, lies in for_layers/.
 //
 // A frame of a session goes like this. The guest's vertical blank only notes that a frame is owed. At the next block end
 // outside any handler the host's frame runs: finish_frame ends the tick, the local pad is staged, and the host waits
@@ -11,13 +10,19 @@
 #pragma once
 
 #include "runtime/include/cpu_state.h"
-#include "runtime/netplay/inert.h"
+
+#include <algorithm>
+#include <cstring>
 
 struct PsxLobbyMatchCaps;
 struct PsxNetPad;
 struct PsxNetplayConfig;
 struct TovelLauncherCNetplayCallbacks;
 struct TovelLauncherCNetplayLaunch;
+
+inline void netplay_answer(char* to, size_t size, const char* text) {
+    if (to && size > 0) *std::copy_n(text, std::min(size - 1, strlen(text)), to) = 0;
+}
 
 struct NetplayLayer {
     // --- The launcher's online pages (launcher/netplay_layer.h); null: it has none ---

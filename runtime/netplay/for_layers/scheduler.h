@@ -1,7 +1,7 @@
 // Decides which frame may run next and how long to wait for the others' input. Without a session every frame may.
 #pragma once
 
-#include "runtime/netplay/inert.h"
+#include "runtime/netplay/for_layers/answers.h"
 
 extern "C" {
 // clang-format off
