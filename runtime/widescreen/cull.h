@@ -6,7 +6,46 @@
 
 #include "runtime/include/cpu_state.h"
 
-// --- Sites that are only an address. Setters return how many were kept, the others answer whether `pc` is one ---
+#include <vector>
+
+// --- Sites ---
+enum WidescreenSiteKind : u32 {
+    // Known by their address
+    WS_SITE_SCREEN_X,         // looks whether x, often in the upper half, is on the screen
+    WS_SITE_BIAS,             // adds what lies left of the screen, for a check by WS_SITE_RANGE
+    WS_SITE_BIAS_LOWER,       // the same, subtracted
+    WS_SITE_RANGE,            // the check: less than the width, and all that was added
+    WS_SITE_SLTI,             // left of the right edge
+    WS_SITE_SLTI_LOWER,       // left of the left edge
+    WS_SITE_NEGSUB,           // negates a half extent, to compare with the left edge
+    WS_SITE_VXRANGE,          // 16 bits that are less than the width
+    WS_SITE_DEPTH,            // a distance, in a view that is wider
+    WS_SITE_PLANE_NX,         // loads x of a clipping plane's normal
+    WS_SITE_XCLIP_LOAD,       // loads the farthest x
+    WS_SITE_CLIP_EDGE_X_LOAD, // loads the left or the right edge
+    WS_SITE_BLTZ,             // branches for what is left of the screen
+    WS_SITE_BGEZ,             // and for what isn't
+    WS_SITE_BRANCH_KEEP,      // branches to where things are left out
+    // Known by their address and the instruction there
+    WS_SITE_WITH_WORD,
+    WS_SITE_PACKED_X = WS_SITE_WITH_WORD, // compares x and y, in one word
+    WS_SITE_ANGLE,                        // half the angle that the camera sees
+    WS_SITE_SIGNED_X_BOUND,               // an edge, counted from the middle; 64 at most
+    WS_SITE_MASKED_REJECT,                // tests flags of what is left out; a: those that count
+    WS_SITE_KEEP,                         // a: its result
+    WS_SITE_SCALE,                        // compares with an extent; a: 0 scales rs, 1 rt; b: half the extent
+    WS_SITE_NCLIP_ZERO,                   // branches for faces that are seen from the side
+    WS_SITE_NCLIP,                        // and from behind; a: 1 means the face before
+    WS_SITE_KINDS
+};
+struct WidescreenSite {
+    u32 address, word = 0, a = 0, b = 0;
+};
+// In place of those there were. It returns how many are kept; -1: the list is too long, and refused.
+int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites);
+const WidescreenSite* ws_find_site(WidescreenSiteKind kind, u32 pc, u32 word = 0);
+
+// --- The same by name. Setters take a parallel array for each member ---
 int gpu_ws_set_cull_screen_x_sites(const u32* sites, int count);
 int gpu_ws_set_explicit_cull_sites(const u32* bias, int bias_count, const u32* slti, int slti_count, const u32* range,
                                    int range_count);
@@ -36,8 +75,6 @@ int psx_ws_is_cull_bgez_site(u32 pc);
 int psx_ws_is_cull_branch_keep_site(u32 pc);
 int psx_ws_is_cull_clip_edge_x_load_site(u32 pc);
 u32 psx_ws_clip_edge_width();
-
-// --- Sites with the instruction that must stand there: parallel arrays ---
 int gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count); // 0: refused
 void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* results, int count);

@@ -24,40 +24,9 @@ template <typename Row, int MOST = MOST_SITES> struct SiteRows {
     }
 };
 
-struct WordSite {
-    u32 pc, word;
-};
-struct MaskedSite {
-    u32 pc, word, mask;
-};
-struct KeepSite {
-    u32 pc, word;
-    i32 result;
-};
-struct ScaleSite {
-    u32 pc, word;
-    bool of_rt;
-    i32 half_extent;
-};
-struct NclipSite {
-    u32 pc, word;
-    bool previous;
-};
 struct WidescreenSxyCullSite {
     u32 kind, folds[4], words[4], registers[4], consumer, consumer_word;
 };
-struct CullRows {
-    SiteRows<MaskedSite> masked_rejects;
-    SiteRows<WordSite> packed_x;
-    SiteRows<KeepSite> keeps;
-    SiteRows<ScaleSite> scales;
-    SiteRows<WordSite> angles;
-    SiteRows<WordSite, 64> signed_x_bounds;
-    SiteRows<WordSite> nclip_zeros;
-    SiteRows<NclipSite> nclips;
-    SiteRows<WidescreenSxyCullSite, 64> folds;
-};
-extern CullRows g_ws_culls;
 extern u64 g_ws_nclip_rescues;
 struct AngleCounts {
     u64 calls, identity_43;

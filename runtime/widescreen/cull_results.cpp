@@ -104,21 +104,21 @@ i32 psx_ws_angle_widen(i32 angle) {
 // --- By their site ---
 
 int psx_ws_angle_site(u32 pc, u32 word, u32* out) {
-    if (!g_ws_culls.angles.find(pc, word)) return 0;
+    if (!ws_find_site(WS_SITE_ANGLE, pc, word)) return 0;
     if (out) *out = u32(psx_ws_angle_widen(low_half(word)));
     return 1;
 }
 
 int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken) {
     if (psx_ws_x_margin() <= 0) return taken;
-    const MaskedSite* site = g_ws_culls.masked_rejects.find(pc, word);
-    return site ? psx_ws_masked_reject(tested, site->mask) : taken;
+    const WidescreenSite* site = ws_find_site(WS_SITE_MASKED_REJECT, pc, word);
+    return site ? psx_ws_masked_reject(tested, site->a) : taken;
 }
 
 // Both x and y of a position in one word: one compare tells whether it is on the screen.
 int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out) {
     constexpr u32 MOST_WIDTH = 0x0400FFFF;
-    if (!g_ws_culls.packed_x.find(pc, word)) return 0;
+    if (!ws_find_site(WS_SITE_PACKED_X, pc, word)) return 0;
     if (!out) return 1;
     const i64 margin = psx_ws_x_margin();
     *out = a < b;
@@ -128,16 +128,16 @@ int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out) {
 }
 
 int psx_ws_cull_keep_site(u32 pc, u32 word, i32 vanilla, i32* out) {
-    const KeepSite* site = g_ws_culls.keeps.find(pc, word);
-    if (site && out) *out = psx_ws_cull_keep_result(vanilla, site->result);
+    const WidescreenSite* site = ws_find_site(WS_SITE_KEEP, pc, word);
+    if (site && out) *out = psx_ws_cull_keep_result(vanilla, site->a != 0);
     return site != nullptr;
 }
 
 int psx_ws_cull_scale_site(u32 pc, u32 word, u32 rs, u32 rt, i32* out) {
-    const ScaleSite* site = g_ws_culls.scales.find(pc, word);
+    const WidescreenSite* site = ws_find_site(WS_SITE_SCALE, pc, word);
     if (!site) return 0;
-    u32& scaled = site->of_rt ? rt : rs;
-    scaled = u32(psx_ws_cull_scale(i32(scaled), site->half_extent));
+    u32& scaled = site->a ? rt : rs;
+    scaled = u32(psx_ws_cull_scale(i32(scaled), i32(site->b)));
     if (out) *out = Instruction{word}.function() == FN_SLT ? i32(rs) < i32(rt) : rs < rt;
     return 1;
 }
@@ -153,17 +153,15 @@ static bool branches(Instruction in, i32 sign) {
 }
 
 int psx_ws_nclip_branch(u32 pc, u32 word, i32 tested, int taken) {
-    CullRows& c = g_ws_culls;
-    if ((!c.nclip_zeros.count && !c.nclips.count) || !gpu_ws_precise_nclip_enabled()) return taken;
-    if (c.nclip_zeros.find(pc, word)) {
+    if (!gpu_ws_precise_nclip_enabled()) return taken;
+    if (ws_find_site(WS_SITE_NCLIP_ZERO, pc, word)) {
         if (tested || !gte_nclip_zero_positive(tested, pc)) return taken;
         g_ws_nclip_rescues++;
         return 0;
     }
-    const NclipSite* site = c.nclips.find(pc, word);
+    const WidescreenSite* site = ws_find_site(WS_SITE_NCLIP, pc, word);
     i32 sign;
-    if (!site || !(site->previous ? gte_nclip_native_wide_previous_sign : gte_nclip_native_wide_sign)(tested, &sign))
-        return taken;
+    if (!site || !(site->a ? gte_nclip_native_wide_previous_sign : gte_nclip_native_wide_sign)(tested, &sign)) return taken;
     const int right = branches({word}, sign);
     g_ws_nclip_rescues += right != taken;
     return right;

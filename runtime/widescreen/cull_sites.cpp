@@ -5,129 +5,128 @@
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/plugin_api.h"
 
-CullRows g_ws_culls;
 u64 g_ws_nclip_rescues;
 AngleCounts g_ws_angles;
 
-// --- Only addresses ---
+// --- All but faces ---
 
-namespace {
-
-struct WidescreenSiteTable {
-    const char* name;
-    u32 sites[MOST_SITES] = {};
-    int count = 0;
-
-    int store(const u32* addresses, int wanted) {
-        count = addresses ? std::max(wanted, 0) : 0;
-        if (count > MOST_SITES) {
-            log_plain_error("[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the cap stay vanilla in "
-                            "interpreted code",
-                            name, count, int(MOST_SITES));
-            count = MOST_SITES;
-        }
-        std::transform(addresses, addresses + count, sites, physical_address);
-        std::sort(sites, sites + count);
-        count = int(std::unique(sites, sites + count) - sites);
-        ws_sites_changed();
-        return count;
-    }
-    bool has(u32 pc) const { return count && std::binary_search(sites, sites + count, physical_address(pc)); }
-};
-
-WidescreenSiteTable s_screen_x{"screen_x_sites"}, s_bias{"bias_sites"}, s_slti{"slti_sites"}, s_range{"range_sites"},
-    s_bias_lower{"bias_lower_sites"}, s_slti_lower{"slti_lower_sites"}, s_negsub{"negsub_sites"}, s_vxrange{"vxrange_sites"},
-    s_depth{"depth_sites"}, s_plane_nx{"plane_nx_sites"}, s_xclip_load{"xclip_load_sites"}, s_bltz{"bltz_sites"},
-    s_bgez{"bgez_sites"}, s_branch_keep{"branch_keep_sites"}, s_clip_edge_x_load{"clip_edge_x_load_sites"};
-const WidescreenSiteTable* const TABLES[] = {&s_screen_x,   &s_bias,   &s_slti,    &s_range,       &s_bias_lower,
-                                             &s_slti_lower, &s_negsub, &s_vxrange, &s_depth,       &s_plane_nx,
-                                             &s_xclip_load, &s_bltz,   &s_bgez,    &s_branch_keep, &s_clip_edge_x_load};
-u32 s_clip_edge_width = 320;
-
-} // namespace
-
-int gpu_ws_set_cull_screen_x_sites(const u32* sites, int count) { return s_screen_x.store(sites, count); }
-int gpu_ws_set_explicit_cull_sites(const u32* bias, int bias_count, const u32* slti, int slti_count, const u32* range,
-                                   int range_count) {
-    return s_bias.store(bias, bias_count) + s_slti.store(slti, slti_count) + s_range.store(range, range_count);
-}
-int gpu_ws_set_bias_lower_cull_sites(const u32* sites, int count) { return s_bias_lower.store(sites, count); }
-int gpu_ws_set_slti_lower_cull_sites(const u32* sites, int count) { return s_slti_lower.store(sites, count); }
-int gpu_ws_set_negsub_cull_sites(const u32* sites, int count) { return s_negsub.store(sites, count); }
-int gpu_ws_set_vxrange_cull_sites(const u32* sites, int count) { return s_vxrange.store(sites, count); }
-int gpu_ws_set_depth_cull_sites(const u32* sites, int count) { return s_depth.store(sites, count); }
-int gpu_ws_set_plane_nx_sites(const u32* sites, int count) { return s_plane_nx.store(sites, count); }
-int gpu_ws_set_xclip_load_sites(const u32* sites, int count) { return s_xclip_load.store(sites, count); }
-int gpu_ws_set_branch_cull_sites(const u32* bltz, int bltz_count, const u32* bgez, int bgez_count, const u32* keep,
-                                 int keep_count) {
-    return s_bltz.store(bltz, bltz_count) + s_bgez.store(bgez, bgez_count) + s_branch_keep.store(keep, keep_count);
-}
-int gpu_ws_set_clip_edge_x_load_sites(const u32* sites, int count, u32 width) {
-    s_clip_edge_width = width ? width : 320;
-    return s_clip_edge_x_load.store(sites, count);
-}
-u32 psx_ws_clip_edge_width() { return s_clip_edge_width; }
-
-int psx_ws_is_cull_screen_x_site(u32 pc) { return s_screen_x.has(pc); }
-int psx_ws_is_cull_bias_site(u32 pc) { return s_bias.has(pc); }
-int psx_ws_is_cull_slti_site(u32 pc) { return s_slti.has(pc); }
-int psx_ws_is_cull_range_site(u32 pc) { return s_range.has(pc); }
-int psx_ws_is_cull_bias_lower_site(u32 pc) { return s_bias_lower.has(pc); }
-int psx_ws_is_cull_slti_lower_site(u32 pc) { return s_slti_lower.has(pc); }
-int psx_ws_is_cull_negsub_site(u32 pc) { return s_negsub.has(pc); }
-int psx_ws_is_cull_vxrange_site(u32 pc) { return s_vxrange.has(pc); }
-int psx_ws_is_cull_depth_site(u32 pc) { return s_depth.has(pc); }
-int psx_ws_is_cull_plane_nx_site(u32 pc) { return s_plane_nx.has(pc); }
-int psx_ws_is_cull_xclip_load_site(u32 pc) { return s_xclip_load.has(pc); }
-int psx_ws_is_cull_bltz_site(u32 pc) { return s_bltz.has(pc); }
-int psx_ws_is_cull_bgez_site(u32 pc) { return s_bgez.has(pc); }
-int psx_ws_is_cull_branch_keep_site(u32 pc) { return s_branch_keep.has(pc); }
-int psx_ws_is_cull_clip_edge_x_load_site(u32 pc) { return s_clip_edge_x_load.has(pc); }
-
-// --- With a word of their own ---
-
-// Fills the rows one by one: row(i) gives what it knows beside address and word.
-template <typename Rows, typename RowAt>
-static void store_rows(Rows& table, const u32* sites, const u32* words, int count, RowAt row) {
-    table.reset(sites && words ? count : 0);
-    for (int i = 0; i < table.count; i++) {
-        table.rows[i] = row(i);
-        table.rows[i].pc = physical_address(sites[i]);
-        table.rows[i].word = words[i];
-    }
-    ws_sites_changed();
-}
-static WordSite nothing_more(int) { return {}; }
+static std::vector<WidescreenSite> s_sites[WS_SITE_KINDS]; // each in the order of addresses
 
 static int refuse(const char* what, int count) {
     log_error("[widescreen] %s: a list of %d sites is refused", what, count);
     return 0;
 }
 
+int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites) {
+    const size_t most = kind == WS_SITE_SIGNED_X_BOUND ? 64 : MOST_SITES;
+    if (sites.size() > most) {
+        if (kind == WS_SITE_MASKED_REJECT) {
+            refuse("masked reject", int(sites.size()));
+            return -1;
+        }
+        static constexpr const char* NAMES[WS_SITE_WITH_WORD] = {"screen_x_sites", "bias_sites",       "bias_lower_sites",
+                                                                 "range_sites",    "slti_sites",       "slti_lower_sites",
+                                                                 "negsub_sites",   "vxrange_sites",    "depth_sites",
+                                                                 "plane_nx_sites", "xclip_load_sites", "clip_edge_x_load_sites",
+                                                                 "bltz_sites",     "bgez_sites",       "branch_keep_sites"};
+        if (kind < WS_SITE_WITH_WORD)
+            log_plain_error("[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the cap stay vanilla in "
+                            "interpreted code",
+                            NAMES[kind], int(sites.size()), int(most));
+        sites.resize(most);
+    }
+    for (WidescreenSite& site : sites) site.address = physical_address(site.address);
+    std::ranges::stable_sort(sites, {}, &WidescreenSite::address);
+    if (kind < WS_SITE_WITH_WORD) {
+        const auto again = std::ranges::unique(sites, {}, &WidescreenSite::address);
+        sites.erase(again.begin(), again.end());
+    }
+    if (kind == WS_SITE_ANGLE) g_ws_angles = {};
+    s_sites[kind] = std::move(sites);
+    ws_sites_changed();
+    return int(s_sites[kind].size());
+}
+
+static WidescreenSite* find(WidescreenSiteKind kind, u32 pc, u32 word) {
+    std::vector<WidescreenSite>& sites = s_sites[kind];
+    if (sites.empty()) return nullptr;
+    const u32 address = physical_address(pc);
+    auto at = std::ranges::lower_bound(sites, address, {}, &WidescreenSite::address);
+    for (; at != sites.end() && at->address == address; ++at)
+        if (kind < WS_SITE_WITH_WORD || at->word == word) return &*at;
+    return nullptr;
+}
+const WidescreenSite* ws_find_site(WidescreenSiteKind kind, u32 pc, u32 word) { return find(kind, pc, word); }
+
+// --- By name ---
+
+static int set(WidescreenSiteKind kind, const u32* sites, int count) {
+    std::vector<WidescreenSite> rows;
+    for (int i = 0; sites && i < count; i++) rows.push_back({sites[i]});
+    return ws_set_sites(kind, std::move(rows));
+}
+static int set(WidescreenSiteKind kind, const u32* sites, const u32* words, int count, const u32* a = nullptr,
+               const u32* b = nullptr) {
+    std::vector<WidescreenSite> rows;
+    for (int i = 0; sites && words && i < count; i++) rows.push_back({sites[i], words[i], a ? a[i] : 0, b ? b[i] : 0});
+    return ws_set_sites(kind, std::move(rows));
+}
+int gpu_ws_set_cull_screen_x_sites(const u32* sites, int count) { return set(WS_SITE_SCREEN_X, sites, count); }
+int gpu_ws_set_explicit_cull_sites(const u32* bias, int bias_count, const u32* slti, int slti_count, const u32* range,
+                                   int range_count) {
+    return set(WS_SITE_BIAS, bias, bias_count) + set(WS_SITE_SLTI, slti, slti_count) + set(WS_SITE_RANGE, range, range_count);
+}
+int gpu_ws_set_bias_lower_cull_sites(const u32* sites, int count) { return set(WS_SITE_BIAS_LOWER, sites, count); }
+int gpu_ws_set_slti_lower_cull_sites(const u32* sites, int count) { return set(WS_SITE_SLTI_LOWER, sites, count); }
+int gpu_ws_set_negsub_cull_sites(const u32* sites, int count) { return set(WS_SITE_NEGSUB, sites, count); }
+int gpu_ws_set_vxrange_cull_sites(const u32* sites, int count) { return set(WS_SITE_VXRANGE, sites, count); }
+int gpu_ws_set_depth_cull_sites(const u32* sites, int count) { return set(WS_SITE_DEPTH, sites, count); }
+int gpu_ws_set_plane_nx_sites(const u32* sites, int count) { return set(WS_SITE_PLANE_NX, sites, count); }
+int gpu_ws_set_xclip_load_sites(const u32* sites, int count) { return set(WS_SITE_XCLIP_LOAD, sites, count); }
+int gpu_ws_set_branch_cull_sites(const u32* bltz, int bltz_count, const u32* bgez, int bgez_count, const u32* keep,
+                                 int keep_count) {
+    return set(WS_SITE_BLTZ, bltz, bltz_count) + set(WS_SITE_BGEZ, bgez, bgez_count) +
+           set(WS_SITE_BRANCH_KEEP, keep, keep_count);
+}
+
+static u32 s_clip_edge_width = 320;
+int gpu_ws_set_clip_edge_x_load_sites(const u32* sites, int count, u32 width) {
+    s_clip_edge_width = width ? width : 320;
+    return set(WS_SITE_CLIP_EDGE_X_LOAD, sites, count);
+}
+u32 psx_ws_clip_edge_width() { return s_clip_edge_width; }
+
+int psx_ws_is_cull_screen_x_site(u32 pc) { return ws_find_site(WS_SITE_SCREEN_X, pc) != nullptr; }
+int psx_ws_is_cull_bias_site(u32 pc) { return ws_find_site(WS_SITE_BIAS, pc) != nullptr; }
+int psx_ws_is_cull_slti_site(u32 pc) { return ws_find_site(WS_SITE_SLTI, pc) != nullptr; }
+int psx_ws_is_cull_range_site(u32 pc) { return ws_find_site(WS_SITE_RANGE, pc) != nullptr; }
+int psx_ws_is_cull_bias_lower_site(u32 pc) { return ws_find_site(WS_SITE_BIAS_LOWER, pc) != nullptr; }
+int psx_ws_is_cull_slti_lower_site(u32 pc) { return ws_find_site(WS_SITE_SLTI_LOWER, pc) != nullptr; }
+int psx_ws_is_cull_negsub_site(u32 pc) { return ws_find_site(WS_SITE_NEGSUB, pc) != nullptr; }
+int psx_ws_is_cull_vxrange_site(u32 pc) { return ws_find_site(WS_SITE_VXRANGE, pc) != nullptr; }
+int psx_ws_is_cull_depth_site(u32 pc) { return ws_find_site(WS_SITE_DEPTH, pc) != nullptr; }
+int psx_ws_is_cull_plane_nx_site(u32 pc) { return ws_find_site(WS_SITE_PLANE_NX, pc) != nullptr; }
+int psx_ws_is_cull_xclip_load_site(u32 pc) { return ws_find_site(WS_SITE_XCLIP_LOAD, pc) != nullptr; }
+int psx_ws_is_cull_bltz_site(u32 pc) { return ws_find_site(WS_SITE_BLTZ, pc) != nullptr; }
+int psx_ws_is_cull_bgez_site(u32 pc) { return ws_find_site(WS_SITE_BGEZ, pc) != nullptr; }
+int psx_ws_is_cull_branch_keep_site(u32 pc) { return ws_find_site(WS_SITE_BRANCH_KEEP, pc) != nullptr; }
+int psx_ws_is_cull_clip_edge_x_load_site(u32 pc) { return ws_find_site(WS_SITE_CLIP_EDGE_X_LOAD, pc) != nullptr; }
+
 int gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count) {
-    if (count > MOST_SITES) return refuse("masked reject", count);
-    store_rows(g_ws_culls.masked_rejects, sites, words, count, [&](int i) { return MaskedSite{0, 0, masks[i]}; });
-    return 1;
+    return set(WS_SITE_MASKED_REJECT, sites, words, count, masks) >= 0;
 }
-void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count) {
-    store_rows(g_ws_culls.packed_x, sites, words, count, nothing_more);
-}
+void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count) { set(WS_SITE_PACKED_X, sites, words, count); }
 void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* results, int count) {
-    store_rows(g_ws_culls.keeps, sites, words, count, [&](int i) { return KeepSite{0, 0, results[i] != 0}; });
+    set(WS_SITE_KEEP, sites, words, count, results);
 }
 void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* operands, const u32* half_extents, int count) {
-    store_rows(g_ws_culls.scales, sites, words, count, [&](int i) {
-        return ScaleSite{0, 0, operands[i] != 0, i32(half_extents[i])};
-    });
+    set(WS_SITE_SCALE, sites, words, count, operands, half_extents);
 }
-void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count) {
-    g_ws_angles = {};
-    store_rows(g_ws_culls.angles, sites, words, count, nothing_more);
-}
+void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count) { set(WS_SITE_ANGLE, sites, words, count); }
 void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count) {
-    store_rows(g_ws_culls.signed_x_bounds, sites, words, count, nothing_more);
+    set(WS_SITE_SIGNED_X_BOUND, sites, words, count);
 }
-int psx_ws_is_signed_x_bound_site(u32 pc, u32 word) { return g_ws_culls.signed_x_bounds.find(pc, word) != nullptr; }
+int psx_ws_is_signed_x_bound_site(u32 pc, u32 word) { return ws_find_site(WS_SITE_SIGNED_X_BOUND, pc, word) != nullptr; }
 
 int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count) {
     bool is_sound = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
@@ -136,7 +135,7 @@ int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words,
         is_sound = sites[i] % 4 == 0 && in.opcode() == OP_BLEZ && !in.rt() && in.rs();
     }
     if (!is_sound) return refuse("native-wide NCLIP zero", count);
-    store_rows(g_ws_culls.nclip_zeros, sites, words, count, nothing_more);
+    set(WS_SITE_NCLIP_ZERO, sites, words, count);
     return 1;
 }
 
@@ -149,27 +148,28 @@ int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int 
     }
     if (!is_sound) return refuse("native-wide NCLIP", count);
     g_ws_nclip_rescues = 0;
-    store_rows(g_ws_culls.nclips, sites, words, count, [](int) { return NclipSite{}; });
+    set(WS_SITE_NCLIP, sites, words, count);
     return 1;
 }
 
 int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word) {
-    NclipSite* row = g_ws_culls.nclips.find(site, word);
+    WidescreenSite* row = find(WS_SITE_NCLIP, site, word);
     if (!row) return refuse("native-wide NCLIP previous", 1);
-    row->previous = true;
+    row->a = 1;
     return 1;
 }
 u64 gpu_ws_native_wide_nclip_rescues() { return g_ws_nclip_rescues; }
 
-// --- Corners ANDed together ---
+// --- Faces: their corners are ANDed together ---
+
+static SiteRows<WidescreenSxyCullSite, 64> s_faces;
 
 void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fold_words, const u32* registers,
                                const u32* consumers, const u32* consumer_words, int count) {
-    auto& table = g_ws_culls.folds;
-    table.count = 0;
+    s_faces.count = 0;
     for (int i = 0; i < std::min(count, 64); i++) {
         if (kinds[i] != 3 && kinds[i] != 4) continue;
-        WidescreenSxyCullSite& site = table.rows[table.count++];
+        WidescreenSxyCullSite& site = s_faces.rows[s_faces.count++];
         site = {kinds[i], {}, {}, {}, physical_address(consumers[i]), consumer_words[i]};
         for (u32 step = 0; step < site.kind; step++) {
             site.folds[step] = physical_address(folds[i * 4 + int(step)]);
@@ -188,7 +188,7 @@ static bool stands(const WidescreenSxyCullSite& site, u32 but, u32 (*read_word)(
 }
 
 u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) {
-    for (const WidescreenSxyCullSite& site : g_ws_culls.folds)
+    for (const WidescreenSxyCullSite& site : s_faces)
         for (u32 step = 0; step < site.kind; step++)
             if (site.folds[step] == physical_address(pc) && site.words[step] == word && stands(site, step, read_word))
                 return site.registers[step];
@@ -198,12 +198,7 @@ u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) 
 // --- All of them ---
 
 void ws_each_cull_site(void (*tell)(u32 address)) {
-    for (const WidescreenSiteTable* table : TABLES) std::for_each_n(table->sites, table->count, tell);
-    const auto tell_rows = [&](auto& rows) {
-        for (const auto& row : rows) tell(row.pc);
-    };
-    CullRows& c = g_ws_culls;
-    tell_rows(c.masked_rejects), tell_rows(c.packed_x), tell_rows(c.keeps), tell_rows(c.scales), tell_rows(c.angles);
-    tell_rows(c.signed_x_bounds), tell_rows(c.nclip_zeros), tell_rows(c.nclips);
-    for (const WidescreenSxyCullSite& site : c.folds) std::for_each_n(site.folds, site.kind, tell);
+    for (const std::vector<WidescreenSite>& sites : s_sites)
+        for (const WidescreenSite& site : sites) tell(site.address);
+    for (const WidescreenSxyCullSite& site : s_faces) std::for_each_n(site.folds, site.kind, tell);
 }

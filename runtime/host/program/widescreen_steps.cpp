@@ -16,7 +16,7 @@ using Words = std::vector<u32>;
 
 static int count(const auto& list) { return int(list.size()); }
 
-// The description has a row for each site, the engine an array for each column.
+// The description has a row for each site, faces and cones an array for each column.
 template <typename Site, typename Value> static Words column(const std::vector<Site>& sites, Value Site::*member) {
     Words words;
     for (const Site& site : sites) words.push_back(u32(site.*member));
@@ -37,21 +37,27 @@ static void apply_scenes(const GameConfig& t) {
 
 static void apply_address_lists(const GameConfig& t) {
     const struct {
-        int (*set)(const u32* sites, int count);
-        const Words& sites;
-    } LISTS[] = {{gpu_ws_set_cull_screen_x_sites, t.ws_cull_screen_x_sites},
-                 {gpu_ws_set_bias_lower_cull_sites, t.ws_cull_bias_lower_sites},
-                 {gpu_ws_set_slti_lower_cull_sites, t.ws_cull_slti_lower_sites},
-                 {gpu_ws_set_negsub_cull_sites, t.ws_cull_negsub_sites},
-                 {gpu_ws_set_vxrange_cull_sites, t.ws_cull_vxrange_sites},
-                 {gpu_ws_set_depth_cull_sites, t.ws_cull_depth_sites},
-                 {gpu_ws_set_plane_nx_sites, t.ws_cull_plane_nx_sites},
-                 {gpu_ws_set_xclip_load_sites, t.ws_cull_xclip_load_sites}};
-    for (const auto& list : LISTS) list.set(list.sites.data(), count(list.sites));
-    const Words &bias = t.ws_cull_bias_sites, &slti = t.ws_cull_slti_sites, &range = t.ws_cull_range_sites;
-    gpu_ws_set_explicit_cull_sites(bias.data(), count(bias), slti.data(), count(slti), range.data(), count(range));
-    const Words &bltz = t.ws_cull_bltz_sites, &bgez = t.ws_cull_bgez_sites, &keep = t.ws_cull_branch_keep_sites;
-    gpu_ws_set_branch_cull_sites(bltz.data(), count(bltz), bgez.data(), count(bgez), keep.data(), count(keep));
+        WidescreenSiteKind kind;
+        const Words& addresses;
+    } LISTS[] = {{WS_SITE_SCREEN_X, t.ws_cull_screen_x_sites},
+                 {WS_SITE_BIAS, t.ws_cull_bias_sites},
+                 {WS_SITE_BIAS_LOWER, t.ws_cull_bias_lower_sites},
+                 {WS_SITE_RANGE, t.ws_cull_range_sites},
+                 {WS_SITE_SLTI, t.ws_cull_slti_sites},
+                 {WS_SITE_SLTI_LOWER, t.ws_cull_slti_lower_sites},
+                 {WS_SITE_NEGSUB, t.ws_cull_negsub_sites},
+                 {WS_SITE_VXRANGE, t.ws_cull_vxrange_sites},
+                 {WS_SITE_DEPTH, t.ws_cull_depth_sites},
+                 {WS_SITE_PLANE_NX, t.ws_cull_plane_nx_sites},
+                 {WS_SITE_XCLIP_LOAD, t.ws_cull_xclip_load_sites},
+                 {WS_SITE_BLTZ, t.ws_cull_bltz_sites},
+                 {WS_SITE_BGEZ, t.ws_cull_bgez_sites},
+                 {WS_SITE_BRANCH_KEEP, t.ws_cull_branch_keep_sites}};
+    for (const auto& list : LISTS) {
+        std::vector<WidescreenSite> sites;
+        for (const u32 address : list.addresses) sites.push_back({address});
+        ws_set_sites(list.kind, std::move(sites));
+    }
     const Words &widths = t.ws_cull_screen_w_imms, &heights = t.ws_cull_screen_h_imms;
     gpu_ws_set_cull_imms(widths.data(), count(widths), heights.data(), count(heights));
     const u32 edge = t.ws_cull_clip_edge_width || widths.empty() ? t.ws_cull_clip_edge_width : widths[0];
@@ -59,19 +65,18 @@ static void apply_address_lists(const GameConfig& t) {
 }
 
 static void apply_instructions(const GameConfig& t) {
-    const auto apply = [](const auto& sites, auto set, auto... members) {
-        using Site = typename std::decay_t<decltype(sites)>::value_type;
-        set(column(sites, &Site::address).data(), column(sites, &Site::expected).data(), column(sites, members).data()...,
-            count(sites));
+    const auto apply = [](WidescreenSiteKind kind, const auto& described, auto... members) {
+        std::vector<WidescreenSite> sites;
+        for (const auto& site : described) sites.push_back({site.address, site.expected, u32(site.*members)...});
+        ws_set_sites(kind, std::move(sites));
     };
     using namespace PSXTovelV4;
-    apply(t.ws_signed_x_bound, gpu_ws_set_signed_x_bound_sites);
-    apply(t.ws_cull_packed_x, gpu_ws_set_packed_x_sites);
-    apply(t.ws_cull_angle, gpu_ws_set_angle_sites);
-    apply(t.ws_cull_masked_reject, gpu_ws_set_masked_reject_sites, &WidescreenMaskedRejectSite::reject_mask);
-    apply(t.ws_cull_keep, gpu_ws_set_cull_keep_sites, &WidescreenCullKeepSite::result);
-    apply(t.ws_cull_scale, gpu_ws_set_cull_scale_sites, &WidescreenCullScaleSite::operand,
-          &WidescreenCullScaleSite::half_extent);
+    apply(WS_SITE_SIGNED_X_BOUND, t.ws_signed_x_bound);
+    apply(WS_SITE_PACKED_X, t.ws_cull_packed_x);
+    apply(WS_SITE_ANGLE, t.ws_cull_angle);
+    apply(WS_SITE_MASKED_REJECT, t.ws_cull_masked_reject, &WidescreenMaskedRejectSite::reject_mask);
+    apply(WS_SITE_KEEP, t.ws_cull_keep, &WidescreenCullKeepSite::result);
+    apply(WS_SITE_SCALE, t.ws_cull_scale, &WidescreenCullScaleSite::operand, &WidescreenCullScaleSite::half_extent);
 }
 
 static void apply_faces(const GameConfig& t) {
