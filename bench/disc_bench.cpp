@@ -37,7 +37,7 @@ static void unpack_hunk(benchmark::State& state, const char* codec, bool audio) 
               {{codec}, FRAMES_PER_HUNK});
     PS1::ISOReader disc;
     if (!disc.Open(path.string())) state.SkipWithError("the image doesn't open");
-    u8 sector[PS1::RAW_SECTOR_SIZE];
+    u8 sector[RAW_SECTOR_SIZE];
     u32 hunk = 0;
     for (auto _ : state) {
         if (!disc.ReadRawSector(hunk * FRAMES_PER_HUNK, sector)) state.SkipWithError("a sector can't be read");

@@ -150,7 +150,6 @@ static void read_kadenzo_timing(const Table& table, RuntimeConfig& out) {
 }
 
 static GuestCycleScaleGate read_gate(const Table& row) {
-    constexpr u32 RAM_END = 0x800000;
     const auto word = [&](const char* key, i64 usual, bool required) {
         i64 value = usual;
         if (required || row.has(key)) value = row.get<i64>(key);
@@ -162,7 +161,8 @@ static GuestCycleScaleGate read_gate(const Table& row) {
     gate.value = word("value", 0, true);
     gate.size = word("size", gate.size, false);
     gate.mask = word("mask", gate.mask, false);
-    if ((gate.size != 1 && gate.size != 2 && gate.size != 4) || gate.addr % gate.size || physical_address(gate.addr) >= RAM_END)
+    if ((gate.size != 1 && gate.size != 2 && gate.size != 4) || gate.addr % gate.size ||
+        physical_address(gate.addr) >= RAM_BYTES_MAX)
         fail("[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size 1, 2 or 4");
     return gate;
 }

@@ -19,11 +19,12 @@ static std::string overlap_resource(ModPatchTarget target, u64 a, u64 b) {
 
 // --- Where bytes lie: the guest's memory answers at several addresses, and user data lies inside raw sectors ---
 
-constexpr u64 RAW = 2352, USER = 2048, HEADER = 24; // of a sector, as the console's discs have them
+constexpr u64 HEADER = 24; // of a sector, as the console's discs have them
 
 static u64 place_of(ModPatchTarget target, u64 address) {
     if (target == ModPatchTarget::main_exe) return physical_address(address);
-    return target == ModPatchTarget::disc_raw ? address : address / USER * RAW + HEADER + address % USER;
+    return target == ModPatchTarget::disc_raw ? address
+                                              : address / USER_DATA_SIZE * RAW_SECTOR_SIZE + HEADER + address % USER_DATA_SIZE;
 }
 static u64 first_place(const Overlay& overlay) { return place_of(overlay.target, overlay.offset); }
 static u64 end_place(const Overlay& overlay) {
@@ -34,9 +35,9 @@ static u64 end_place(const Overlay& overlay) {
 static const u8* byte_at(const Overlay& overlay, u64 place) {
     u64 at = place;
     if (overlay.target == ModPatchTarget::disc_user) {
-        const u64 in_sector = place % RAW - HEADER;
-        if (in_sector >= USER) return nullptr;
-        at = place / RAW * USER + in_sector;
+        const u64 in_sector = place % RAW_SECTOR_SIZE - HEADER;
+        if (in_sector >= USER_DATA_SIZE) return nullptr;
+        at = place / RAW_SECTOR_SIZE * USER_DATA_SIZE + in_sector;
     }
     at -= overlay.offset;
     return at < overlay.bytes->size() ? &(*overlay.bytes)[at] : nullptr;

@@ -11,23 +11,21 @@ namespace PSXTovelV4 {
 
 // --- Discs: the user data of the first track ---
 
-constexpr u32 USER_BYTES = 2048;
-
 static void read_disc_sector(PS1::ISOReader& reader, u32 lba, u8* buffer) {
-    u8 raw[PS1::RAW_SECTOR_SIZE] = {};
+    u8 raw[RAW_SECTOR_SIZE] = {};
     if (!reader.ReadRawSector(lba, raw)) {
         require(reader.ReadSector(lba, buffer), "cannot read donor volume sector");
         return;
     }
     const u8 mode = raw[15];
     require(mode == 1 || mode == 2, "donor volume contains a non-data sector");
-    memcpy(buffer, raw + (mode == 1 ? 16 : 24), USER_BYTES); // mode 2 has a subheader of 8 bytes
+    memcpy(buffer, raw + (mode == 1 ? 16 : 24), USER_DATA_SIZE); // mode 2 has a subheader of 8 bytes
 }
 
 static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u8>& bytes) {
     PS1::ISOReader reader;
     require(reader.Open(path.string()), "cannot open donor disc");
-    u8 volume[USER_BYTES];
+    u8 volume[USER_DATA_SIZE];
     read_disc_sector(reader, 16, volume);
     require(!memcmp(volume, "\1CD001\1", 7) && !memcmp(volume + 128, "\0\x08\x08\0", 4),
             "donor disc is not a 2048-byte ISO9660 volume");
@@ -35,10 +33,10 @@ static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u
     const u32 sectors = reader.TrackCount() <= 1 ? reader.GetSectorCount() : u32(reader.TrackPregapLBA(2));
     const u32 volume_sectors = load_le32(volume + 80);
     require(!reader.TrackIsAudio(1) && reader.TrackStartLBA(1) == 0 && load_be32(volume + 84) == volume_sectors &&
-                volume_sectors >= sectors && sectors >= 17 && size == u64(sectors) * USER_BYTES,
+                volume_sectors >= sectors && sectors >= 17 && size == u64(sectors) * USER_DATA_SIZE,
             "donor data-track size does not match");
     bytes.resize(size);
-    for (u32 lba = 0; lba < sectors; lba++) read_disc_sector(reader, lba, &bytes[u64(lba) * USER_BYTES]);
+    for (u32 lba = 0; lba < sectors; lba++) read_disc_sector(reader, lba, &bytes[u64(lba) * USER_DATA_SIZE]);
 }
 
 // --- Cartridges: dumps come in three byte orders ---

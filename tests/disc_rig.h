@@ -58,7 +58,7 @@ inline std::string track_digest(PS1::ISOReader& disc, int track) {
     PsxSha256Ctx sha;
     psx_sha256_init(&sha);
     for (u32 lba = begin; lba < end; lba++) {
-        u8 sector[PS1::RAW_SECTOR_SIZE];
+        u8 sector[RAW_SECTOR_SIZE];
         if (!disc.ReadRawSector(lba, sector)) return "unreadable at " + std::to_string(lba);
         psx_sha256_update(&sha, sector, sizeof sector);
     }
@@ -71,7 +71,7 @@ inline std::string track_digest(PS1::ISOReader& disc, int track) {
 inline void use_disc(const std::string& path) {
     PS1::ISOReader disc;
     if (!disc.Open(path)) return;
-    u8 buffer[PS1::RAW_SECTOR_SIZE * 2];
+    u8 buffer[RAW_SECTOR_SIZE * 2];
     for (int track = 0; track <= disc.TrackCount() + 1; track++) {
         disc.ReadRawSector(disc.TrackPregapLBA(track), buffer);
         disc.ReadSector(disc.TrackStartLBA(track), buffer);

@@ -10,8 +10,6 @@
 
 namespace {
 
-enum : u32 { RAM_END = 0x800000, BIOS_BYTES = 0x80000 };
-
 bool fail(std::string& error, const std::string& path, const char* what) {
     error = path + ": " + what;
     return false;
@@ -19,7 +17,7 @@ bool fail(std::string& error, const std::string& path, const char* what) {
 
 bool is_in_ram(u32 address, u64 size) {
     u32 segment = address >> 29;
-    return (segment == 0 || segment == 4 || segment == 5) && physical_address(address) + size <= RAM_END;
+    return (segment == 0 || segment == 4 || segment == 5) && physical_address(address) + size <= RAM_BYTES_MAX;
 }
 
 // The parts of the ROM that run somewhere else: reset code copies the kernel, which comes first, and the shell to RAM.
@@ -46,10 +44,10 @@ u32 Image::word(u32 address) const {
 }
 
 bool read_program(const std::string& path, Image& image, std::string& error) {
-    if (read_file(path, image.bytes, (u32)EXE_HEADER_BYTES + RAM_END, &error) != FileRead::ok) return false;
+    if (read_file(path, image.bytes, EXE_HEADER_BYTES + RAM_BYTES_MAX, &error) != FileRead::ok) return false;
     const std::vector<u8>& file = image.bytes;
     ExeHeader header;
-    if (const char* fault = read_exe_header(file, RAM_END, header)) return fail(error, path, fault);
+    if (const char* fault = read_exe_header(file, RAM_BYTES_MAX, header)) return fail(error, path, fault);
     u32 entry = header.entry, load = header.load_address, size = header.size;
     if (size > file.size() - EXE_HEADER_BYTES) return fail(error, path, "the program is cut short");
     image.kind = Image::PROGRAM;
@@ -60,8 +58,8 @@ bool read_program(const std::string& path, Image& image, std::string& error) {
 }
 
 bool read_bios(const std::string& path, u32 kernel, Image& image, std::string& error) {
-    if (read_file(path, image.bytes, BIOS_BYTES, &error) != FileRead::ok) return false;
-    if (image.bytes.size() != BIOS_BYTES) return fail(error, path, "a BIOS image has 524288 bytes");
+    if (read_file(path, image.bytes, BIOS_ROM_BYTES, &error) != FileRead::ok) return false;
+    if (image.bytes.size() != BIOS_ROM_BYTES) return fail(error, path, "a BIOS image has 524288 bytes");
     image.kind = Image::BIOS;
     image.entries = {0xBFC00000, 0x80030000};
     for (const auto& regions : BIOS_REGIONS)
@@ -74,7 +72,7 @@ bool is_overlay_at(u32 load_address, u64 size) {
 }
 
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error) {
-    if (read_file(path, image.bytes, RAM_END, &error) != FileRead::ok) return false;
+    if (read_file(path, image.bytes, RAM_BYTES_MAX, &error) != FileRead::ok) return false;
     u32 size = (u32)image.bytes.size() & ~3u;
     if (!is_overlay_at(load_address, size)) return fail(error, path, "the overlay doesn't fit into memory at its load address");
     image.kind = Image::OVERLAY;

@@ -1,13 +1,15 @@
 #include "translator/scratchpad.h"
 
+#include "runtime/include/console.h"
+
 #include <cstdlib>
 #include <map>
 
 namespace {
 
-enum : u32 { SCRATCHPAD = 0x1F800000, SIZE = 0x400, RESULTS = 0xC, ARGUMENTS = 0xF0 };
+enum : u32 { RESULTS = 0xC, ARGUMENTS = 0xF0 };
 
-bool is_near(u32 offset) { return offset + SIZE < 2 * SIZE; }
+bool is_near(u32 offset) { return offset + SCRATCHPAD_BYTES < 2 * SCRATCHPAD_BYTES; }
 
 // What points into the scratchpad, one bit each: registers, and words of the stack frame that keep some meanwhile.
 struct Pointers {
@@ -52,7 +54,7 @@ void pass(Pointers& pointers, Instruction i) {
         }
         times = a < 0 || is_near((u32)offset) ? a : 0;
         break;
-    case OP_ORI: times = a < 0 || i.immediate() < SIZE ? a : 0; break;
+    case OP_ORI: times = a < 0 || i.immediate() < SCRATCHPAD_BYTES ? a : 0; break;
     case OP_SPECIAL:
         if (i.function() == FN_ADD || i.function() == FN_ADDU || i.function() == FN_OR) times = a + b;
         if (i.function() == FN_SUB || i.function() == FN_SUBU) times = a - b;

@@ -29,13 +29,13 @@ const PsxCodeTables s_no_tables = {};
 const PsxCodeTables* s_tables = &s_no_tables;
 
 // Words of RAM and ROM for which a table has a row, so that all others are known at once.
-enum : u32 { RAM_WORDS = 0x800000 / 4, ROM_WORDS = 0x80000 / 4 };
+enum : u32 { RAM_WORDS = RAM_BYTES_MAX / 4, ROM_WORDS = BIOS_ROM_BYTES / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
 bool is_uncached_ram(u32 address) { return !is_cached(address) && !(address & NOT_MAIN_RAM); }
 bool s_has_uncached_row; // hardly any program is made to run there
 u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4; }
 
-enum : u32 { SHELL_RAM = 0x30000, ROM = 0x1FC00000, USER_RAM = 0x10000 };
+enum : u32 { SHELL_RAM = 0x30000, USER_RAM = 0x10000 };
 
 // What was compared has to be compared again once somebody writes there.
 void watch_code(const PsxCodeRange* ranges, u32 count) {
@@ -52,14 +52,14 @@ u32 bios_key(u32 address) {
     u32 p = physical_address(address);
     if (!(address & NOT_MAIN_RAM)) {
         p &= g_psx_ram_mask;
-        return p - SHELL_RAM < s_bios->shell_size ? p - SHELL_RAM + ROM + s_bios->shell_rom_off : p;
+        return p - SHELL_RAM < s_bios->shell_size ? p - SHELL_RAM + BIOS_ROM + s_bios->shell_rom_off : p;
     }
-    const u32 in_kernel = p - ROM - image.kbless_rom_off;
+    const u32 in_kernel = p - BIOS_ROM - image.kbless_rom_off;
     return in_kernel < image.kbless_ram_hi - image.kbless_ram_lo ? in_kernel + image.kbless_ram_lo : p;
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
-    if (key >= USER_RAM && key < ROM) return nullptr; // a program's
+    if (key >= USER_RAM && key < BIOS_ROM) return nullptr; // a program's
     const PsxDispatchEntry *first = s_bios->rows, *last = first + s_bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });

@@ -88,9 +88,9 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
 
 // The kernel lives in ROM and below 64 KiB, where it leaves a little room for programs that hook into it.
 static bool is_programs(u32 address) {
-    enum : u32 { HOOKS = 0xDF80, HOOKS_END = 0xE000, USER_RAM = 0x10000, ROM = 0x1FC00000 };
+    enum : u32 { HOOKS = 0xDF80, HOOKS_END = 0xE000, USER_RAM = 0x10000 };
     u32 p = physical_address(address);
-    return (p >= HOOKS && p < HOOKS_END) || (p >= USER_RAM && p < ROM);
+    return (p >= HOOKS && p < HOOKS_END) || (p >= USER_RAM && p < BIOS_ROM);
 }
 
 static bool vector_is_replaced() {

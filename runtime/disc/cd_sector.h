@@ -2,8 +2,7 @@
 #pragma once
 
 #include "common/types.h"
-
-constexpr u32 CD_SECTOR_SIZE = 2352;
+#include "runtime/include/console.h"
 
 extern const u8 CD_SYNC[12];
 

@@ -193,12 +193,12 @@ public:
 
 protected:
     u8* sectors() { return split_.data(); }
-    u8* subcode(size_t frames) { return split_.data() + frames * CD_SECTOR_SIZE; }
+    u8* subcode(size_t frames) { return split_.data() + frames * RAW_SECTOR_SIZE; }
 
     void join(u8* hunk, size_t frames) {
         for (size_t i = 0; i < frames; i++, hunk += CHD_FRAME_SIZE) {
-            std::memcpy(hunk, sectors() + i * CD_SECTOR_SIZE, CD_SECTOR_SIZE);
-            std::memcpy(hunk + CD_SECTOR_SIZE, subcode(frames) + i * CHD_SUBCODE_SIZE, CHD_SUBCODE_SIZE);
+            std::memcpy(hunk, sectors() + i * RAW_SECTOR_SIZE, RAW_SECTOR_SIZE);
+            std::memcpy(hunk + RAW_SECTOR_SIZE, subcode(frames) + i * CHD_SUBCODE_SIZE, CHD_SUBCODE_SIZE);
         }
     }
 
@@ -218,7 +218,7 @@ public:
         const size_t length = chd_get(packed + flags, length_bytes);
         if (length > packed_size - header) return false;
         const u8* streams = packed + header;
-        if (!sectors_.unpack(streams, length, sectors(), frames * CD_SECTOR_SIZE) ||
+        if (!sectors_.unpack(streams, length, sectors(), frames * RAW_SECTOR_SIZE) ||
             !subcode_.unpack(streams + length, packed_size - header - length, subcode(frames), frames * CHD_SUBCODE_SIZE))
             return false;
         join(hunk, frames);
@@ -240,7 +240,7 @@ public:
     using CdDecoder::CdDecoder;
     bool decode(const u8* packed, size_t packed_size, u8* hunk, size_t hunk_size) override {
         const size_t frames = hunk_size / CHD_FRAME_SIZE;
-        const size_t taken = flac_.unpack(packed, packed_size, sectors(), frames * CD_SECTOR_SIZE, true);
+        const size_t taken = flac_.unpack(packed, packed_size, sectors(), frames * RAW_SECTOR_SIZE, true);
         if (taken == 0 || !subcode_.unpack(packed + taken, packed_size - taken, subcode(frames), frames * CHD_SUBCODE_SIZE))
             return false;
         join(hunk, frames);

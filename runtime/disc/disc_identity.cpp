@@ -22,11 +22,11 @@ namespace fs = std::filesystem;
 namespace PSXTovelV4 {
 namespace {
 
-using Sector = std::array<u8, PS1::USER_DATA_SIZE>;
+using Sector = std::array<u8, USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
 constexpr u64 SCAN_SIZE = 16 << 20;                   // the boot file's name stands near the disc's beginning
-constexpr u64 READ_SIZE = 400 * PS1::RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
+constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE;      // whole sectors, for images that are read by them
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
@@ -190,9 +190,8 @@ void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& 
     };
     const u64 count = disc.GetSectorCount();
     identify_image(identity,
-                   {count * PS1::USER_DATA_SIZE, count * PS1::RAW_SECTOR_SIZE,
-                    by_sectors(PS1::USER_DATA_SIZE, &PS1::ISOReader::ReadSector),
-                    by_sectors(PS1::RAW_SECTOR_SIZE, &PS1::ISOReader::ReadRawSector),
+                   {count * USER_DATA_SIZE, count * RAW_SECTOR_SIZE, by_sectors(USER_DATA_SIZE, &PS1::ISOReader::ReadSector),
+                    by_sectors(RAW_SECTOR_SIZE, &PS1::ISOReader::ReadRawSector),
                     "No ISO9660 CD001 header was found in the CHD data track.",
                     "The CHD header is present, but its data track could not be scanned.",
                     "The CHD opened, but a raw sector could not be decoded."},
@@ -224,7 +223,7 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
         return static_cast<u64>(file.gcount()) == out.size();
     };
     Sector descriptor;
-    for (const u64 at : {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
+    for (const u64 at : {DESCRIPTOR_LBA * u64(RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
         if (!identity.iso_found && read(at, descriptor)) take_descriptor(identity, descriptor);
     u8 start[8] = {};
     read(0, start);

@@ -5,9 +5,6 @@
 
 #include <memory>
 
-using PS1::RAW_SECTOR_SIZE;
-using PS1::USER_DATA_SIZE;
-
 IsoHandle iso_open(const char* path) {
     auto reader = std::make_unique<PS1::ISOReader>();
     return reader->Open(path) ? reader.release() : nullptr;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/include/console.h"
 
 #include <fstream>
 #include <functional>
@@ -17,8 +18,6 @@ struct CueSheet;
 
 namespace PS1 {
 
-constexpr u32 RAW_SECTOR_SIZE = 2352;
-constexpr u32 USER_DATA_SIZE = 2048;
 // Disc times end at 99:59:74, so nothing can address a sector behind that.
 constexpr u32 MAX_DISC_SECTORS = 100 * 60 * 75;
 

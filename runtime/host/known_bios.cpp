@@ -1,14 +1,15 @@
 // The BIOS images of retail consoles that the program takes from the player. They run interpreted until a library of
 // translated code was made of them (runtime/overlay/bios_module.h).
 #include "runtime/host/bios_choice.h"
+#include "runtime/include/console.h"
 
-static constexpr u32 KERNEL = 0x500, KERNEL_END = 0x8500, KERNEL_ROM = 0x10000, SHELL = 0x30000, SIZE = 0x80000;
+static constexpr u32 KERNEL = 0x500, KERNEL_END = 0x8500, KERNEL_ROM = 0x10000, SHELL = 0x30000;
 
 static constexpr PsxBiosImage IMAGES[] = {
-    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0x37157331, 0, "", "SCPH-1001", 0},
-    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0xFF3EEB8C, 0, "", "SCPH-5500", 0},
-    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0x8D8CB7E4, 0, "", "SCPH-5501", 0},
-    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0xD786F0B9, 0, "", "SCPH-5552", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, BIOS_ROM_BYTES, 0x37157331, 0, "", "SCPH-1001", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, BIOS_ROM_BYTES, 0xFF3EEB8C, 0, "", "SCPH-5500", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, BIOS_ROM_BYTES, 0x8D8CB7E4, 0, "", "SCPH-5501", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, BIOS_ROM_BYTES, 0xD786F0B9, 0, "", "SCPH-5552", 0},
 };
 enum { COUNT = sizeof IMAGES / sizeof *IMAGES };
 

@@ -16,7 +16,7 @@ DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 
 namespace {
 
-constexpr u32 ROM = 0x1FC00000, ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
+constexpr u32 ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 
 // Blocks stay allocated: code in them may be running while they are taken out of use.
 DecodedBlock* s_ram_blocks[WATCH_BLOCKS];
@@ -216,10 +216,10 @@ DecodedBlock* interpreter_block(u32 address) {
         if (needs_next_word(block->words)) g_psx_block_watch[next] |= WATCH_DECODED;
         return g_interpreter_ram_blocks[n] = block;
     }
-    if (p < ROM || p >= ROM + BIOS_ROM_BYTES) return nullptr;
-    u32 n = (p - ROM) >> WATCH_SHIFT;
+    if (p < BIOS_ROM || p >= BIOS_ROM + BIOS_ROM_BYTES) return nullptr;
+    u32 n = (p - BIOS_ROM) >> WATCH_SHIFT;
     if (s_rom_blocks[n] && s_rom_blocks[n]->is_decoded) return s_rom_blocks[n];
-    return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), ROM + (n << WATCH_SHIFT));
+    return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), BIOS_ROM + (n << WATCH_SHIFT));
 }
 
 // Takes out a last instruction that was decoded with the next block's first, which was written.

@@ -4,8 +4,6 @@
 #include "runtime/include/console.h"
 #include "runtime/include/guest_memory.h"
 
-enum : u32 { RAM_BYTES_MAX = 0x800000, SCRATCHPAD_BYTES = 0x400, BIOS_ROM_BYTES = 0x80000 };
-
 // --- Start-up ---
 // Clears memory and reads the BIOS image; a file that is missing or short ends the program.
 void memory_init(const char* bios_path);

@@ -38,7 +38,7 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     ProcessStart start;
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
-    constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * PS1::RAW_SECTOR_SIZE;
+    constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * RAW_SECTOR_SIZE;
     start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may ask for any number
     Process process;
     std::string why;

@@ -19,7 +19,7 @@ static std::string position(i32 frames) {
 // Data that has grown moves what follows in its file. 0 when there would be no room for the data.
 static i32 frames_moved(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 bytes = file_size(image.string()) - file_size(sheet.files[data_file].path.string());
-    const i64 more = bytes / i64(PS1::RAW_SECTOR_SIZE);
+    const i64 more = bytes / i64(RAW_SECTOR_SIZE);
     i32 data_begins = -1;
     for (const CueTrack& track : sheet.tracks) {
         if (track.file_index != data_file) continue;

@@ -26,11 +26,11 @@ static bool hash_sectors(const fs::path& image, u8 (&digest)[32], std::string* e
     PsxSha256Ctx sha;
     psx_sha256_init(&sha);
     for (u32 lba = 0; lba < disc.GetSectorCount(); lba++) {
-        u8 sector[PS1::RAW_SECTOR_SIZE];
+        u8 sector[RAW_SECTOR_SIZE];
         const bool is_raw = disc.ReadRawSector(lba, sector);
         if (!is_raw && !disc.ReadSector(lba, sector))
             return set_error(error, "cannot finish decoding image fingerprint: " + image.string());
-        psx_sha256_update(&sha, sector, is_raw ? PS1::RAW_SECTOR_SIZE : PS1::USER_DATA_SIZE);
+        psx_sha256_update(&sha, sector, is_raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE);
     }
     psx_sha256_final(&sha, digest);
     return true;
@@ -86,7 +86,7 @@ bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset,
     if (!disc.Open(image.string()))
         return set_error(error,
                          (is_chd ? "cannot open stock CHD range: " : "cannot open stock image range: ") + image.string());
-    const u64 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
+    const u64 size = is_user ? USER_DATA_SIZE : RAW_SECTOR_SIZE;
     PsxSha256Ctx sha;
     psx_sha256_init(&sha);
     for (u64 done = 0, count; done < length; done += count) {
@@ -95,7 +95,7 @@ bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset,
         if (lba >= disc.GetSectorCount())
             return set_error(error, is_chd ? "overlay expected range exceeds stock CHD"
                                            : "overlay expected range exceeds stock image");
-        u8 sector[PS1::RAW_SECTOR_SIZE];
+        u8 sector[RAW_SECTOR_SIZE];
         if (!(is_user ? disc.ReadSector(u32(lba), sector) : disc.ReadRawSector(u32(lba), sector)))
             return set_error(error, is_chd ? "cannot decode stock CHD overlay range" : "cannot read stock image overlay range");
         psx_sha256_update(&sha, sector + at, count);

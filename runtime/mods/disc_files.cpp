@@ -10,7 +10,7 @@
 using namespace PSXTovelV4;
 namespace fs = std::filesystem;
 
-enum : u32 { USER = 2048, LARGEST_FILE = 737280000, PROGRESS_STEP = 2 << 20 };
+enum : u32 { LARGEST_FILE = 737280000, PROGRESS_STEP = 2 << 20 };
 
 // --- Which disc ---
 
@@ -39,7 +39,7 @@ static fs::path mounted_disc() {
 // --- Reading ---
 
 static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
-    u8 raw[PS1::RAW_SECTOR_SIZE];
+    u8 raw[RAW_SECTOR_SIZE];
     if (!disc.ReadRawSector(sector, raw)) {
         if (!disc.ReadSector(sector, data)) return false;
         patch_user_data(sector, data);
@@ -49,7 +49,7 @@ static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
     if (!is_mode1 && (raw[15] != 2 || raw[18] & 0x20)) return false; // no file has such sectors
     patch_raw_sector(sector, raw);
     if (is_mode1) patch_user_data(sector, raw + 16);
-    std::copy_n(raw + (is_mode1 ? 16 : 24), USER, data);
+    std::copy_n(raw + (is_mode1 ? 16 : 24), USER_DATA_SIZE, data);
     return !mods().disc.rejected;
 }
 
@@ -70,10 +70,10 @@ static bool is_fit(const PS1::ISOFileEntry& entry) { return entry.size && entry.
 // Gives each sector's data to `take`; the number of the sector that couldn't be read, or nothing.
 template <typename Take>
 static std::optional<u32> read_file(PS1::ISOReader& disc, const PS1::ISOFileEntry& entry, const Take& take) {
-    for (u32 at = 0; at < entry.size; at += USER) {
+    for (u32 at = 0; at < entry.size; at += USER_DATA_SIZE) {
         if (s_progress_hook && at % PROGRESS_STEP == 0) s_progress_hook();
-        u8 data[USER];
-        if (!read_sector(disc, entry.lba + at / USER, data)) return entry.lba + at / USER;
+        u8 data[USER_DATA_SIZE];
+        if (!read_sector(disc, entry.lba + at / USER_DATA_SIZE, data)) return entry.lba + at / USER_DATA_SIZE;
         take(at, data);
     }
     if (s_progress_hook) s_progress_hook();
@@ -95,7 +95,9 @@ int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size) {
     if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
     if (out || capacity) {
         if (!out || capacity < entry.size) return 0;
-        const auto copy = [&](u32 at, const u8* data) { std::copy_n(data, std::min(entry.size - at, u32(USER)), out + at); };
+        const auto copy = [&](u32 at, const u8* data) {
+            std::copy_n(data, std::min(entry.size - at, USER_DATA_SIZE), out + at);
+        };
         if (read_file(disc, entry, copy)) return 0;
     }
     *size = entry.size;
@@ -110,7 +112,7 @@ bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32
     if (const char* problem = open_file(path, disc, entry)) return set_error(error, path + ": " + problem);
     if (!is_fit(entry) || (maximum && entry.size > maximum))
         return set_error(error, path + ": unsupported size " + std::to_string(entry.size));
-    const auto append = [&](u32, const u8* data) { out.insert(out.end(), data, data + USER); };
+    const auto append = [&](u32, const u8* data) { out.insert(out.end(), data, data + USER_DATA_SIZE); };
     if (const std::optional<u32> bad = read_file(disc, entry, append)) {
         out.clear();
         return set_error(error, path + ": unreadable sector " + std::to_string(*bad));

@@ -1,6 +1,7 @@
 // Sectors of the disc as the plan changes them, on their way to the drive.
 #include "common/log.h"
 #include "runtime/disc/iso.h"
+#include "runtime/include/console.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -11,7 +12,7 @@ namespace PSXTovelV4 {
 using Write = ModResolution::Write;
 using Overlay = ModResolution::Overlay;
 
-enum : u32 { RAW = 2352, USER = 2048, EXTENT_SECTOR = 2336 };
+enum : u32 { EXTENT_SECTOR = 2336 };
 
 // --- Which sector is touched by what ---
 
@@ -20,13 +21,13 @@ void index_disc_content() {
     const ModResolution& plan = mods().plan;
     for (size_t i = 0; i < plan.writes.size(); i++) {
         const Write& write = plan.writes[i];
-        if (write.target == ModPatchTarget::disc_raw) disc.raw_writes[u32(write.address / RAW)].push_back(i);
-        if (write.target == ModPatchTarget::disc_user) disc.user_writes[u32(write.address / USER)].push_back(i);
+        if (write.target == ModPatchTarget::disc_raw) disc.raw_writes[u32(write.address / RAW_SECTOR_SIZE)].push_back(i);
+        if (write.target == ModPatchTarget::disc_user) disc.user_writes[u32(write.address / USER_DATA_SIZE)].push_back(i);
     }
     for (size_t i = 0; i < plan.overlays.size(); i++) {
         const Overlay& overlay = plan.overlays[i];
         const bool is_raw = overlay.target == ModPatchTarget::disc_raw;
-        const u32 size = is_raw ? RAW : USER;
+        const u32 size = is_raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE;
         auto& index = is_raw ? disc.raw_overlays : disc.user_overlays;
         const u64 end = overlay.offset + overlay.bytes->size();
         for (u64 sector = overlay.offset / size; sector * size < end; sector++) index[u32(sector)].push_back(i);
@@ -88,8 +89,8 @@ static void apply_overlays(const std::vector<size_t>& overlays, u8* data, u64 be
 void patch_user_data(u32 sector, u8* data) {
     const DiscContent& disc = in_drive();
     if (disc.rejected || (disc.user_writes.empty() && disc.user_overlays.empty())) return;
-    if (apply_writes(touching(disc.user_writes, sector), sector, data, USER))
-        apply_overlays(touching(disc.user_overlays, sector), data, u64(sector) * USER, USER);
+    if (apply_writes(touching(disc.user_writes, sector), sector, data, USER_DATA_SIZE))
+        apply_overlays(touching(disc.user_overlays, sector), data, u64(sector) * USER_DATA_SIZE, USER_DATA_SIZE);
 }
 
 // A sector's user data also changes by user offsets, if it is mode 2, form 1. Its error codes stay as they were.
@@ -97,8 +98,8 @@ void patch_raw_sector(u32 sector, u8* data) {
     const DiscContent& disc = in_drive();
     if (disc.rejected) return;
     const bool has_user_data = data[15] == 2 && !(data[18] & 0x20);
-    if (!apply_writes(touching(disc.raw_writes, sector), sector, data, RAW)) return;
-    apply_overlays(touching(disc.raw_overlays, sector), data, u64(sector) * RAW, RAW);
+    if (!apply_writes(touching(disc.raw_writes, sector), sector, data, RAW_SECTOR_SIZE)) return;
+    apply_overlays(touching(disc.raw_overlays, sector), data, u64(sector) * RAW_SECTOR_SIZE, RAW_SECTOR_SIZE);
     if (has_user_data) patch_user_data(sector, data + 24);
 }
 
@@ -117,7 +118,7 @@ static bool read_extent(u32 sector, bool raw, u8* data) {
     if (!extent) return false;
     const u8* from = extent->data + u64(sector - extent->start) * EXTENT_SECTOR;
     if (!raw) {
-        memcpy(data, from + 8, USER);
+        memcpy(data, from + 8, USER_DATA_SIZE);
         return true;
     }
     constexpr u8 sync[12] = {0, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 0};
@@ -154,7 +155,7 @@ static IsoAudio read_audio(u32 sector, u8* data, u32* image_sector) {
         if (at >= track.count) continue;
         *image_sector = track.image_sector + at;
         if (!track.data) return IsoAudio::from_image;
-        memcpy(data, track.data + u64(at) * RAW, RAW);
+        memcpy(data, track.data + u64(at) * RAW_SECTOR_SIZE, RAW_SECTOR_SIZE);
         return IsoAudio::read;
     }
     return IsoAudio::missing;

@@ -8,7 +8,7 @@
 
 using namespace PSXTovelV4;
 
-enum : u32 { RAW = 2352, EXTENT_SECTOR = 2336, MOST_TRACKS = 98, PREGAP = 150 };
+enum : u32 { EXTENT_SECTOR = 2336, MOST_TRACKS = 98, PREGAP = 150 };
 
 static bool open_disc(PS1::ISOReader& disc) {
     const auto& path = mods().effective_disc.empty() ? mods().measured_disc : mods().effective_disc;
@@ -57,7 +57,7 @@ static bool append_track(u32 sectors, u32 image_sector, const u8* data) {
 
 static bool append_row(const PsxModCddaTrackSpec& row) {
     if (row.resource) {
-        const u8* data = resource_part(row.resource, row.byte_offset, u64(row.sectors) * RAW);
+        const u8* data = resource_part(row.resource, row.byte_offset, u64(row.sectors) * RAW_SECTOR_SIZE);
         return !row.image_track && data && append_track(row.sectors, 0, data);
     }
     PS1::ISOReader disc;

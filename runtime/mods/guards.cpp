@@ -34,7 +34,7 @@ static bool is_of(const Write& write, const Misfit& misfit) {
 }
 
 static Sectors sectors_of(ModPatchTarget target, u64 offset, u64 bytes) {
-    const u64 size = target == ModPatchTarget::disc_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
+    const u64 size = target == ModPatchTarget::disc_user ? USER_DATA_SIZE : RAW_SECTOR_SIZE;
     return {offset / size, (offset + std::max<u64>(bytes, 1) - 1) / size};
 }
 
@@ -43,8 +43,8 @@ static Sectors sectors_of(ModPatchTarget target, u64 offset, u64 bytes) {
 static std::string fault_on_disc(const Write& write, PS1::ISOReader& disc) {
     const bool is_user = write.target == ModPatchTarget::disc_user;
     const u32 sector = u32(sectors_of(write.target, write.address, 1).first);
-    const u64 at = write.address % (is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE);
-    u8 data[PS1::RAW_SECTOR_SIZE];
+    const u64 at = write.address % (is_user ? USER_DATA_SIZE : RAW_SECTOR_SIZE);
+    u8 data[RAW_SECTOR_SIZE];
     if (!(is_user ? disc.ReadSector(sector, data) : disc.ReadRawSector(sector, data)))
         return fmt::format("cannot read what it changes on the disc (sector {})", sector);
     if (std::ranges::equal(write.expected, std::span(data + at, write.expected.size()))) return "";
@@ -58,7 +58,7 @@ static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& pro
     PS1::ISOReader disc;
     PS1::ISOFileEntry file;
     if (program.disc.empty() || !disc.Open(program.disc.string()) || !disc.FindFile(program.file, file)) return false;
-    const Sectors its = sectors_of(ModPatchTarget::disc_user, u64(file.lba) * PS1::USER_DATA_SIZE, file.size);
+    const Sectors its = sectors_of(ModPatchTarget::disc_user, u64(file.lba) * USER_DATA_SIZE, file.size);
     const auto meets = [&](const Sectors& other) { return other.first <= its.last && its.first <= other.last; };
     return std::ranges::any_of(plan.overlays,
                                [&](const auto& o) { return meets(sectors_of(o.target, o.offset, o.bytes->size())); }) ||

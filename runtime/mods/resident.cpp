@@ -17,8 +17,6 @@
 
 using namespace PSXTovelV4;
 
-enum : u32 { SECTOR = 2048 };
-
 struct PSXResidentSink {
     PSXResidentPack& pack;
     u64 largest;
@@ -46,10 +44,11 @@ static bool add_blob(PSXResidentSink& sink, const u8* bytes, u32 size) {
 static bool is_on_stock_disc(PS1::ISOReader& stock, const char* path, u32 size, const std::vector<u8>& sectors) {
     PS1::ISOFileEntry entry;
     if (!stock.FindFile(path, entry) || entry.directory || entry.size != size) return false;
-    for (u32 at = 0; at < sectors.size(); at += SECTOR) {
-        u8 sector[SECTOR];
-        const u32 count = std::min(size - at, u32(SECTOR));
-        if (!stock.ReadSector(entry.lba + at / SECTOR, sector) || memcmp(sector, sectors.data() + at, count)) return false;
+    for (u32 at = 0; at < sectors.size(); at += USER_DATA_SIZE) {
+        u8 sector[USER_DATA_SIZE];
+        const u32 count = std::min(size - at, USER_DATA_SIZE);
+        if (!stock.ReadSector(entry.lba + at / USER_DATA_SIZE, sector) || memcmp(sector, sectors.data() + at, count))
+            return false;
     }
     return true;
 }
@@ -218,7 +217,7 @@ const u8* psx_resident_find_lba(const PSXResidentPack* pack, u32 sector, u32 byt
     const auto behind = std::ranges::upper_bound(pack->by_sector, sector, {}, sector_of);
     if (behind == pack->by_sector.begin()) return nullptr;
     const PSXResidentPack::File& found = pack->files[*(behind - 1)];
-    const u64 offset = u64(sector - found.sector) * SECTOR;
+    const u64 offset = u64(sector - found.sector) * USER_DATA_SIZE;
     if (offset + bytes > found.rounded) return nullptr;
     if (file) *file = *(behind - 1);
     return bytes_of(*pack, found.blob) + offset;

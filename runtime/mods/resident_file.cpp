@@ -4,6 +4,7 @@
 #include "common/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "runtime/include/console.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/resident_local.h"
 
@@ -13,7 +14,7 @@
 
 namespace fs = std::filesystem;
 
-enum : u32 { VERSION = 1, HEADER = 64, FILE_RECORD = 20, DERIVED_RECORD = 28, BLOB_RECORD = 48, DIGEST = 32, SECTOR = 2048 };
+enum : u32 { VERSION = 1, HEADER = 64, FILE_RECORD = 20, DERIVED_RECORD = 28, BLOB_RECORD = 48, DIGEST = 32 };
 static constexpr char MAGIC[] = "PSXRES01";
 
 // --- Records: one list of fields for both ways ---
@@ -63,8 +64,8 @@ static bool is_sound(const PSXResidentPack& pack) {
         if (!std::ranges::equal(digest, blob.sha256)) return false;
     }
     for (const PSXResidentPack::File& file : pack.files)
-        if (file.blob >= pack.blobs.size() || file.rounded != pack.blobs[file.blob].size || file.rounded % SECTOR ||
-            file.size > file.rounded || file.rounded - file.size >= SECTOR)
+        if (file.blob >= pack.blobs.size() || file.rounded != pack.blobs[file.blob].size || file.rounded % USER_DATA_SIZE ||
+            file.size > file.rounded || file.rounded - file.size >= USER_DATA_SIZE)
             return false;
     return std::ranges::all_of(pack.derived, [&](const auto& row) { return row.blob < pack.blobs.size(); });
 }

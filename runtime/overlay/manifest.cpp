@@ -9,7 +9,7 @@
 
 namespace {
 
-enum : u32 { RAM_END = 0x800000, LONGEST_LINE = 159, LONGEST_TEXT = 128 };
+enum : u32 { LONGEST_LINE = 159, LONGEST_TEXT = 128 };
 
 bool is_blank(char c) { return c == ' ' || (c >= '\t' && c <= '\r' && c != '\n'); }
 
@@ -112,7 +112,7 @@ bool lies_in_memory(const ManifestFunction& function) {
     for (u32 i = 0; i < function.range_count; i++) {
         const PsxCodeRange& range = function.ranges[i];
         u32 start = physical_address(range.start);
-        if (start >= RAM_END || range.length > RAM_END - start) return false;
+        if (start >= RAM_BYTES_MAX || range.length > RAM_BYTES_MAX - start) return false;
         has_entry |= is_in(function.entry, range, 1);
     }
     return has_entry;
@@ -130,12 +130,13 @@ bool entries_are_unique(const Manifest& manifest) {
 bool man_structurally_valid(const ManifestFunction& function) {
     u32 segment = function.entry >> 29;
     bool has_segment = segment == 0 || segment == 4 || segment == 5, has_entry = false;
-    if (!has_segment || (function.entry & 3) || physical_address(function.entry) >= RAM_END) return false;
+    if (!has_segment || (function.entry & 3) || physical_address(function.entry) >= RAM_BYTES_MAX) return false;
     if (!function.range_count || function.range_count > MANIFEST_RANGES) return false;
     for (u32 i = 0; i < function.range_count; i++) {
         const PsxCodeRange& range = function.ranges[i];
         u32 start = range.start - KSEG0;
-        if (start >= RAM_END || ((range.start | range.length) & 3) || range.length < 4 || range.length > RAM_END - start)
+        if (start >= RAM_BYTES_MAX || ((range.start | range.length) & 3) || range.length < 4 ||
+            range.length > RAM_BYTES_MAX - start)
             return false;
         for (u32 k = 0; k < i; k++) {
             u32 other = function.ranges[k].start - KSEG0;

@@ -44,10 +44,10 @@ int render_pass_mmio_class(u32 physical, u32 value, u32 size) {
 }
 
 static int class_of_store(u32 address, u32 value, u32 size) {
-    constexpr u32 KSEG2 = 0xC0000000, SCRATCHPAD = 0x1F800000, DEVICES = 0x1F801000;
+    constexpr u32 KSEG2 = 0xC0000000;
     const u32 physical = physical_address(address);
     if (address >= KSEG2) return DROP_OTHER;
-    if (physical >= DEVICES) return render_pass_mmio_class(physical, value, size);
+    if (physical >= DEVICE_REGISTERS) return render_pass_mmio_class(physical, value, size);
     if (physical >= SCRATCHPAD) return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
     return render_pass_mod_arenas_journal(physical, size) ? STORE_IS_DONE : int(DROP_OTHER);
 }

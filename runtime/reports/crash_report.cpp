@@ -88,7 +88,6 @@ static void add_processor(JsonText& out, const CPUState* cpu) {
 
 // Copies what there is at a guest address; returns how much.
 static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
-    enum : u32 { SCRATCHPAD = 0x1F800000 };
     const u32 physical = physical_address(address), offset = physical - SCRATCHPAD;
     const u8* from = memory_get_ram_ptr();
     u32 at = physical & g_psx_ram_mask, end = g_psx_ram_size;

@@ -31,7 +31,7 @@ static Disc tiny_disc() {
     disc.tracks = {{false, 0, USED}, {true, 2, 4}};
     disc.read = [data](u32 lba, u8* sector) {
         if (lba < USED) return data->read(lba, sector);
-        for (u32 i = 0; i < PS1::RAW_SECTOR_SIZE; i++) sector[i] = u8(i / 64);
+        for (u32 i = 0; i < RAW_SECTOR_SIZE; i++) sector[i] = u8(i / 64);
     };
     return disc;
 }

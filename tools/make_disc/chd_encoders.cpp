@@ -96,23 +96,23 @@ Bytes pack_flac(const Bytes& data) {
 // A hunk's sectors in a row, and their subcode in a row.
 struct Split {
     Bytes sectors, subcode;
-    Split(const u8* hunk, size_t frames) : sectors(frames * CD_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
+    Split(const u8* hunk, size_t frames) : sectors(frames * RAW_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
         for (size_t i = 0; i < frames; i++, hunk += CHD_FRAME_SIZE) {
-            std::memcpy(&sectors[i * CD_SECTOR_SIZE], hunk, CD_SECTOR_SIZE);
-            std::memcpy(&subcode[i * CHD_SUBCODE_SIZE], hunk + CD_SECTOR_SIZE, CHD_SUBCODE_SIZE);
+            std::memcpy(&sectors[i * RAW_SECTOR_SIZE], hunk, RAW_SECTOR_SIZE);
+            std::memcpy(&subcode[i * CHD_SUBCODE_SIZE], hunk + RAW_SECTOR_SIZE, CHD_SUBCODE_SIZE);
         }
     }
 };
 
 // Clears what a reader can make again: sync and parity. Only when it gets exactly these bytes.
 bool clear_derived_bytes(u8* sector) {
-    u8 derived[CD_SECTOR_SIZE];
+    u8 derived[RAW_SECTOR_SIZE];
     std::memcpy(derived, CD_SYNC, sizeof CD_SYNC);
-    std::memcpy(derived + sizeof CD_SYNC, sector + sizeof CD_SYNC, CD_SECTOR_SIZE - sizeof CD_SYNC);
+    std::memcpy(derived + sizeof CD_SYNC, sector + sizeof CD_SYNC, RAW_SECTOR_SIZE - sizeof CD_SYNC);
     cd_write_parity(derived);
-    if (std::memcmp(derived, sector, CD_SECTOR_SIZE) != 0) return false;
+    if (std::memcmp(derived, sector, RAW_SECTOR_SIZE) != 0) return false;
     std::memset(sector, 0, sizeof CD_SYNC);
-    std::memset(sector + PARITY, 0, CD_SECTOR_SIZE - PARITY);
+    std::memset(sector + PARITY, 0, RAW_SECTOR_SIZE - PARITY);
     return true;
 }
 
@@ -124,7 +124,7 @@ template <Pack pack_sectors, Pack pack_subcode> Bytes encode_streams(const u8* h
     Split split(hunk, frames);
     Bytes packed(flags + length_bytes);
     for (size_t i = 0; i < frames; i++)
-        if (clear_derived_bytes(&split.sectors[i * CD_SECTOR_SIZE])) packed[i / 8] |= u8(1 << (i % 8));
+        if (clear_derived_bytes(&split.sectors[i * RAW_SECTOR_SIZE])) packed[i / 8] |= u8(1 << (i % 8));
     const Bytes sectors = pack_sectors(split.sectors), subcode = pack_subcode(split.subcode);
     if (sectors.empty() || subcode.empty() || sectors.size() >= hunk_size) return {};
     chd_put(&packed[flags], length_bytes, sectors.size());

@@ -39,7 +39,7 @@ public:
         if (at_ < track.count) {
             disc_.read(lba_++, frame);
             if (track.audio)
-                for (u32 i = 0; i < CD_SECTOR_SIZE; i += 2) std::swap(frame[i], frame[i + 1]);
+                for (u32 i = 0; i < RAW_SECTOR_SIZE; i += 2) std::swap(frame[i], frame[i + 1]);
         }
         at_++;
         if (at_ >= track.count && at_ % TRACK_ALIGNMENT == 0) {

@@ -37,7 +37,7 @@ u32 Disc::sector_count() const {
 
 void make_form1_body(u8* body, Subheader subheader, const u8* data) {
     make_body(body, subheader, data, FORM1_SIZE);
-    u8 sector[CD_SECTOR_SIZE] = {};
+    u8 sector[RAW_SECTOR_SIZE] = {};
     sector[15] = 2;
     std::memcpy(sector + 16, body, SECTOR_BODY_SIZE);
     cd_write_parity(sector);
@@ -67,7 +67,7 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
         if (track.pregap > 0) sheet += "    INDEX 00 " + disc_time(lba - file_start) + "\r\n";
         sheet += "    INDEX 01 " + disc_time(lba - file_start + track.pregap) + "\r\n";
         for (const u32 end = lba + track.count; lba < end; lba++) {
-            u8 sector[CD_SECTOR_SIZE];
+            u8 sector[RAW_SECTOR_SIZE];
             disc.read(lba, sector);
             bins.back()->write(sector, sizeof sector);
         }
@@ -82,10 +82,10 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
 static bool write_data_track(const Disc& disc, const std::filesystem::path& path, bool whole_sectors) {
     OutputFile file(path);
     for (u32 lba = 0; lba < disc.tracks[0].count; lba++) {
-        u8 sector[CD_SECTOR_SIZE];
+        u8 sector[RAW_SECTOR_SIZE];
         disc.read(lba, sector);
         if (!whole_sectors && (sector[18] & FORM2)) return false;
-        file.write(whole_sectors ? sector : sector + 24, whole_sectors ? CD_SECTOR_SIZE : FORM1_SIZE);
+        file.write(whole_sectors ? sector : sector + 24, whole_sectors ? RAW_SECTOR_SIZE : FORM1_SIZE);
     }
     file.commit();
     return true;

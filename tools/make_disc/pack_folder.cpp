@@ -218,7 +218,7 @@ struct AudioReader {
         }
         const size_t begin = std::min(samples.size(), size_t(sector) * SAMPLES_PER_SECTOR * 2);
         const size_t count = std::min<size_t>(samples.size() - begin, SAMPLES_PER_SECTOR * 2);
-        std::memset(out, 0, CD_SECTOR_SIZE);
+        std::memset(out, 0, RAW_SECTOR_SIZE);
         std::memcpy(out, samples.data() + begin, count * sizeof(i16));
     }
 };
@@ -255,7 +255,7 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
         size_t track = 1;
         for (; at >= tracks[track].count; track++) at -= tracks[track].count;
         if (at < tracks[track].pregap)
-            std::memset(sector, 0, CD_SECTOR_SIZE);
+            std::memset(sector, 0, RAW_SECTOR_SIZE);
         else
             reader->read(audio[track - 1].wav, at - tracks[track].pregap, sector);
     };
