@@ -28,21 +28,19 @@ public:
         remarks.doubt(name, "a table");
         m_table = nullptr;
     }
-    template <typename T> void row(const std::string& text, bool& has, T& value, const Form<T>& form) {
+    template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
         const std::string key = text.substr(0, text.find(' '));
         if (!m_table || !m_table->contains(key)) return;
         const toml::value& written = m_table->at(key);
         remarks.know(written);
         if (written.is_string() && toml::get<std::string>(written).empty()) return; // says nothing
-        T read = value;
+        T read = setting;
         const bool is_usable = form.read(written, read);
         if (!is_usable || (form.is_meant && !form.is_meant(written))) remarks.doubt(m_name + '.' + key, form.should_be());
-        if (!is_usable) return;
-        value = read;
-        has = true;
+        if (is_usable) setting.choose(read);
     }
-    template <typename T> void old_row(const std::string& key, bool& has, T& value, const Form<T>& form) {
-        row(key, has, value, form);
+    template <typename T> void old_row(const std::string& key, Setting<T>& setting, const Form<T>& form) {
+        row(key, setting, form);
     }
 
 private:
@@ -61,19 +59,19 @@ public:
                        "# Overrides the bundled game.toml; the command line overrides this file.\n";
 
     void table(const char* name) { m_table = name; }
-    template <typename T> void row(const std::string& begin, bool has, const T& value, const Form<T>& form) {
-        if (!has) return;
+    template <typename T> void row(const std::string& begin, const Setting<T>& setting, const Form<T>& form) {
+        if (!setting.is_chosen) return;
         std::string written;
         if constexpr (std::is_same_v<T, fs::path>)
-            written = form.write(relative_to_folder(value, m_folder));
+            written = form.write(relative_to_folder(setting, m_folder));
         else
-            written = form.write(value);
+            written = form.write(setting);
         if (!is_utf8(written)) return; // it would spoil the whole file
         if (m_table != m_written_table) text += fmt::format("\n[{}]\n", m_table);
         m_written_table = m_table;
         text += begin + written + '\n';
     }
-    template <typename T> void old_row(const std::string&, bool, const T&, const Form<T>&) {}
+    template <typename T> void old_row(const std::string&, const Setting<T>&, const Form<T>&) {}
 
 private:
     fs::path m_folder;
@@ -100,11 +98,9 @@ UserSettings load_user_settings(const fs::path& path, const UserSettings& usual,
         settings.syntax_error = true;
         return settings;
     }
-    for (int i = 0; i < SETTINGS_PLAYERS && settings.has_shared_deadzone; i++) {
-        if (settings.has_deadzone[i]) continue;
-        settings.has_deadzone[i] = true;
-        settings.deadzone[i] = settings.shared_deadzone;
-    }
+    if (settings.shared_deadzone.is_chosen)
+        for (Setting<int>& deadzone : settings.deadzone)
+            if (!deadzone.is_chosen) deadzone = settings.shared_deadzone;
     return settings;
 }
 
@@ -117,12 +113,9 @@ static bool write_settings(const fs::path& path, UserSettings settings, Writer w
 
 bool save_user_settings(const fs::path& path, const UserSettings& settings, std::string* error) {
     UserSettings written = settings;
-    written.has_player_name &= !written.player_name.empty();
-    written.has_lobby_url &= !written.lobby_url.empty();
-    if (written.has_deadzone[0]) { // older versions know only one
-        written.has_shared_deadzone = true;
-        written.shared_deadzone = written.deadzone[0];
-    }
+    written.player_name.is_chosen &= !written.player_name.value.empty();
+    written.lobby_url.is_chosen &= !written.lobby_url.value.empty();
+    if (written.deadzone[0].is_chosen) written.shared_deadzone = written.deadzone[0]; // older versions know only one
     return write_settings(path, written, Writer(path.parent_path(), "video"), error);
 }
 

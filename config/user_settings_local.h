@@ -172,11 +172,13 @@ inline constexpr Form<int> DISC_NUMBER = {[](const toml::value& in, int& out) {
                                           write_integer, [] { return std::string("a number from 1"); },
                                           [](const toml::value& in) { return in.as_integer() >= 1; }};
 
-inline constexpr Form<std::string> ASPECT = {[](const toml::value& in, std::string& out) {
-                                                 int width, height;
-                                                 return read_text(in, out) && parse_aspect_ratio(out, &width, &height);
-                                             },
-                                             quoted, [] { return std::string(R"(a text from "4:3" to "32:9")"); }};
+inline constexpr Form<AspectRatio> ASPECT = {
+    [](const toml::value& in, AspectRatio& out) {
+        std::string text;
+        return read_text(in, text) && parse_aspect_ratio(text, &out.width, &out.height);
+    },
+    [](const AspectRatio& ratio) { return quoted(fmt::format("{}:{}", ratio.width, ratio.height)); },
+    [] { return std::string(R"(a text from "4:3" to "32:9")"); }};
 
 inline double one_decimal(double value) { return std::floor(value * 10 + 0.5) / 10; }
 inline constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {
@@ -196,88 +198,86 @@ inline constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {
 
 template <typename File> void video(File& file, UserSettings& s) {
     file.table("video");
-    file.row("renderer          = ", s.has_renderer, s.renderer, WORD<RENDERERS>);
-    file.row("window_width      = ", s.has_window_width, s.window_width, RANGE<640, 7680>);
-    file.row("fov_scale         = ", s.has_fov_scale, s.fov_scale, NUMBER);
-    file.row("auto_skip_fmv     = ", s.has_auto_skip_fmv, s.auto_skip_fmv, SWITCH);
-    file.old_row("turbo_loads", s.has_turbo_loads, s.turbo_loads, SWITCH);
-    file.row("fast_boot         = ", s.has_fast_boot, s.fast_boot, SWITCH);
-    file.row("bios_hle          = ", s.has_bios_hle, s.bios_hle, SWITCH);
-    file.row("fullscreen        = ", s.has_fullscreen, s.fullscreen, FULLSCREEN);
-    file.row("low_latency_input = ", s.has_low_latency_input, s.low_latency_input, SWITCH);
-    file.row("render_thread = ", s.has_render_thread, s.render_thread, SWITCH);
-    file.row("present_thread = ", s.has_present_thread, s.present_thread, SWITCH);
-    file.row("frame_generation = ", s.has_frame_generation, s.frame_generation, SWITCH);
-    file.row("vsync             = ", s.has_vsync, s.vsync, WORD<VSYNC_MODES>);
-    file.row("frame_interpolation = ", s.has_frame_interpolation, s.frame_interpolation, SWITCH);
-    file.row("frame_interpolation_fps = ", s.has_frame_interpolation_fps, s.frame_interpolation_fps, INTERPOLATION_FPS);
-    file.row("internal_resolution = ", s.has_internal_resolution, s.internal_resolution, RESOLUTION);
-    std::string aspect = fmt::format("{}:{}", s.aspect_w, s.aspect_h);
-    file.row("aspect_ratio      = ", s.has_aspect_ratio, aspect, ASPECT);
-    parse_aspect_ratio(aspect, &s.aspect_w, &s.aspect_h);
-    file.row("adaptive_view     = ", s.has_adaptive_view, s.adaptive_view, SWITCH);
+    file.row("renderer          = ", s.renderer, WORD<RENDERERS>);
+    file.row("window_width      = ", s.window_width, RANGE<640, 7680>);
+    file.row("fov_scale         = ", s.fov_scale, NUMBER);
+    file.row("auto_skip_fmv     = ", s.auto_skip_fmv, SWITCH);
+    file.old_row("turbo_loads", s.turbo_loads, SWITCH);
+    file.row("fast_boot         = ", s.fast_boot, SWITCH);
+    file.row("bios_hle          = ", s.bios_hle, SWITCH);
+    file.row("fullscreen        = ", s.fullscreen, FULLSCREEN);
+    file.row("low_latency_input = ", s.low_latency_input, SWITCH);
+    file.row("render_thread = ", s.render_thread, SWITCH);
+    file.row("present_thread = ", s.present_thread, SWITCH);
+    file.row("frame_generation = ", s.frame_generation, SWITCH);
+    file.row("vsync             = ", s.vsync, WORD<VSYNC_MODES>);
+    file.row("frame_interpolation = ", s.frame_interpolation, SWITCH);
+    file.row("frame_interpolation_fps = ", s.frame_interpolation_fps, INTERPOLATION_FPS);
+    file.row("internal_resolution = ", s.internal_resolution, RESOLUTION);
+    file.row("aspect_ratio      = ", s.aspect_ratio, ASPECT);
+    file.row("adaptive_view     = ", s.adaptive_view, SWITCH);
 }
 
 template <typename File> void hotkeys(File& file, UserSettings& s) {
     file.table("hotkeys");
-    file.row("rewind_pad = ", s.has_rewind_pad, s.rewind_pad, CHORD);
-    file.row("save_state_menu_pad = ", s.has_save_state_menu_pad, s.save_state_menu_pad, CHORD);
-    file.row("fast_forward_speed = ", s.has_fast_forward_speed, s.fast_forward_speed, SPEED);
-    file.row("fast_forward_mode = ", s.has_fast_forward_mode, s.fast_forward_mode, WORD<FAST_FORWARD_MODES, u8>);
-    file.row("fast_forward_pad = ", s.has_fast_forward_pad, s.fast_forward_pad, CHORD);
-    file.row("fast_forward_toggle_pad = ", s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad, CHORD);
+    file.row("rewind_pad = ", s.rewind_pad, CHORD);
+    file.row("save_state_menu_pad = ", s.save_state_menu_pad, CHORD);
+    file.row("fast_forward_speed = ", s.fast_forward_speed, SPEED);
+    file.row("fast_forward_mode = ", s.fast_forward_mode, WORD<FAST_FORWARD_MODES, u8>);
+    file.row("fast_forward_pad = ", s.fast_forward_pad, CHORD);
+    file.row("fast_forward_toggle_pad = ", s.fast_forward_toggle_pad, CHORD);
 }
 
 template <typename File> void media(File& file, UserSettings& s) {
     file.table("bios");
-    file.row("path = ", s.has_bios_path, s.bios_path, PATH);
+    file.row("path = ", s.bios_path, PATH);
     file.table("disc");
-    file.row("path = ", s.has_disc_path, s.disc_path, PATH);
-    file.row("selected = ", s.has_disc_selected, s.disc_selected, DISC_NUMBER);
+    file.row("path = ", s.disc_path, PATH);
+    file.row("selected = ", s.disc_selected, DISC_NUMBER);
     file.table("memcard");
-    file.row("dir     = ", s.has_memcard_dir, s.memcard_dir, PATH);
-    file.row("card1   = ", s.has_memcard_card1, s.memcard_card1, PATH);
-    file.row("card2   = ", s.has_memcard_card2, s.memcard_card2, PATH);
-    file.row("enable1 = ", s.has_memcard_enable1, s.memcard_enable1, SWITCH);
-    file.row("enable2 = ", s.has_memcard_enable2, s.memcard_enable2, SWITCH);
+    file.row("dir     = ", s.memcard_dir, PATH);
+    file.row("card1   = ", s.memcard_card1, PATH);
+    file.row("card2   = ", s.memcard_card2, PATH);
+    file.row("enable1 = ", s.memcard_enable1, SWITCH);
+    file.row("enable2 = ", s.memcard_enable2, SWITCH);
 }
 
 template <typename File> void controllers(File& file, UserSettings& s) {
     file.table("controller");
     for (int i = 0; i < SETTINGS_PLAYERS; i++) {
         const std::string player = fmt::format("p{}_", i + 1);
-        file.row(player + "device = ", s.has_device[i], s.device[i], DEVICE);
-        bool analog = false, has_analog = false;
-        file.old_row(player + "analog", has_analog, analog, SWITCH);
-        if (has_analog) s.has_pad_mode[i] = true, s.pad_mode[i] = analog ? PLAYER_ANALOG : PLAYER_DIGITAL;
-        file.row(player + "mode   = ", s.has_pad_mode[i], s.pad_mode[i], PAD_MODE);
-        file.row(player + "deadzone = ", s.has_deadzone[i], s.deadzone[i], DEADZONE);
+        file.row(player + "device = ", s.device[i], DEVICE);
+        Setting<bool> analog;
+        file.old_row(player + "analog", analog, SWITCH);
+        if (analog.is_chosen) s.pad_mode[i].choose(analog ? PLAYER_ANALOG : PLAYER_DIGITAL);
+        file.row(player + "mode   = ", s.pad_mode[i], PAD_MODE);
+        file.row(player + "deadzone = ", s.deadzone[i], DEADZONE);
     }
-    file.row("multitap  = ", s.has_multitap, s.multitap, SWITCH);
-    file.row("multitap_analog = ", s.has_multitap_analog, s.multitap_analog, SWITCH);
-    file.row("jogcon_force_feedback = ", s.has_jogcon_force_feedback, s.jogcon_force_feedback, SWITCH);
-    file.row("deadzone  = ", s.has_shared_deadzone, s.shared_deadzone, DEADZONE);
+    file.row("multitap  = ", s.multitap, SWITCH);
+    file.row("multitap_analog = ", s.multitap_analog, SWITCH);
+    file.row("jogcon_force_feedback = ", s.jogcon_force_feedback, SWITCH);
+    file.row("deadzone  = ", s.shared_deadzone, DEADZONE);
 }
 
 template <typename File> void every_setting(File& file, UserSettings& s) {
     video(file, s);
     hotkeys(file, s);
     file.table("audio");
-    file.row("volume = ", s.has_volume, s.volume, RANGE<0, 100>);
+    file.row("volume = ", s.volume, RANGE<0, 100>);
     file.table("launcher");
-    file.row("skip_launcher = ", s.has_skip_launcher, s.skip_launcher, SWITCH);
-    file.row("pause_in_menu = ", s.has_pause_in_menu, s.pause_in_menu, SWITCH);
+    file.row("skip_launcher = ", s.skip_launcher, SWITCH);
+    file.row("pause_in_menu = ", s.pause_in_menu, SWITCH);
     file.table("netplay");
-    file.row("player_name = ", s.has_player_name, s.player_name, TEXT);
-    file.row("lobby_url = ", s.has_lobby_url, s.lobby_url, TEXT);
+    file.row("player_name = ", s.player_name, TEXT);
+    file.row("lobby_url = ", s.lobby_url, TEXT);
     media(file, s);
     controllers(file, s);
     file.table("localization");
-    file.row("language = ", s.has_language, s.language, TEXT);
+    file.row("language = ", s.language, TEXT);
     file.table("kadenzo_timing");
-    file.row("mode = ", s.has_timing_mode, s.timing_mode, TIMING_MODE);
-    file.row("extra_early = ", s.has_extra_early, s.extra_early, FRAMES);
-    file.row("extra_late = ", s.has_extra_late, s.extra_late, FRAMES);
+    file.row("mode = ", s.timing_mode, TIMING_MODE);
+    file.row("extra_early = ", s.extra_early, FRAMES);
+    file.row("extra_late = ", s.extra_late, FRAMES);
 }
 
 } // namespace PSXTovelV4::settings_file

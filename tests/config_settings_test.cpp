@@ -39,7 +39,7 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
     for (const char* text : {"[video]\nrenderer = 'vulkan'\na = 'x", "a = '\xFF'", "[[["}) {
         const UserSettings settings = read(text);
         EXPECT_TRUE(settings.syntax_error) << text;
-        EXPECT_FALSE(settings.has_renderer);
+        EXPECT_FALSE(settings.renderer.is_chosen);
     }
     // What can't be read at all may be in order.
     const UserSettings settings = load_user_settings(folder.path);
@@ -48,7 +48,7 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
 }
 
 TEST_F(Settings, ChangesAreSavedOrTold) {
-    const auto choose = [](UserSettings& settings) { settings.has_volume = true, settings.volume = 40; };
+    const auto choose = [](UserSettings& settings) { settings.volume.choose(40); };
     folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
     EXPECT_EQ(change_user_settings({file, {}}, choose), "");
     EXPECT_NE(read_all(file).find("[audio]\nvolume = 40\n\n[launcher]\nskip_launcher = true\n"), std::string::npos);
@@ -101,7 +101,7 @@ TEST_F(Settings, EachKeyByItsRule) {
 
 TEST_F(Settings, OneTableGoneWrongLeavesTheOthers) {
     const UserSettings settings = read("video = 3\n[launcher]\nskip_launcher = true\n");
-    EXPECT_TRUE(settings.has_skip_launcher && settings.skip_launcher);
+    EXPECT_TRUE(settings.skip_launcher.is_chosen && settings.skip_launcher);
 }
 
 TEST_F(Settings, WhatNobodyUnderstandsIsTold) {
@@ -121,28 +121,26 @@ TEST_F(Settings, WhatNobodyUnderstandsIsTold) {
 TEST_F(Settings, TheSharedDeadzoneFillsGaps) {
     const UserSettings settings = read("[controller]\ndeadzone = 5000\np1_deadzone = 100\n");
     EXPECT_EQ(settings.deadzone[0], 100);
-    EXPECT_TRUE(settings.has_deadzone[4] && settings.deadzone[4] == 5000);
+    EXPECT_TRUE(settings.deadzone[4].is_chosen && settings.deadzone[4] == 5000);
 }
 
 TEST_F(Settings, WritesWhatItCanReadAgain) {
     UserSettings settings;
-    settings.has_player_name = settings.has_fast_forward_speed = settings.has_vsync = settings.has_renderer = true;
-    settings.player_name = "a \"b\\\n\x7F é";
-    settings.fast_forward_speed = NAN;
-    settings.vsync = -3;
-    settings.renderer = 7;
-    settings.has_bios_path = settings.has_disc_path = settings.has_memcard_dir = true;
-    settings.bios_path = folder.path / "bios/open\\bios.bin";
-    settings.disc_path = "/elsewhere/\xFF.cue"; // no text at all
-    settings.memcard_dir = folder.path;
+    settings.player_name.choose("a \"b\\\n\x7F é");
+    settings.fast_forward_speed.choose(NAN);
+    settings.vsync.choose(-3);
+    settings.renderer.choose(7);
+    settings.bios_path.choose(folder.path / "bios/open\\bios.bin");
+    settings.disc_path.choose("/elsewhere/\xFF.cue"); // no text at all
+    settings.memcard_dir.choose(folder.path);
     const std::string text = written(settings);
     EXPECT_NE(text.find("\nrenderer          = \"software\"\nvsync             = \"adaptive\"\n"), std::string::npos);
     EXPECT_NE(text.find("fast_forward_speed = 4\n"), std::string::npos);
     EXPECT_NE(text.find("dir     = \".\"\n"), std::string::npos);
     const UserSettings back = load_user_settings(file);
     EXPECT_EQ(back.player_name, settings.player_name);
-    EXPECT_EQ(back.bios_path, "bios/open\\bios.bin");
-    EXPECT_FALSE(back.has_disc_path);
+    EXPECT_EQ(back.bios_path.value, "bios/open\\bios.bin");
+    EXPECT_FALSE(back.disc_path.is_chosen);
     EXPECT_FALSE(save_user_settings("/proc/nowhere/settings.toml", settings));
 }
 

@@ -84,18 +84,17 @@ TEST_F(Games, HaveTheirOwnSettings) {
     EXPECT_EQ(start("", golf).settings.pad_mode[0], PLAYER_BY_GAME) << "plain until the game switches it";
 
     const auto choose = [](PSXTovelV4::UserSettings& settings) {
-        settings.has_pad_mode[0] = settings.has_memcard_card1 = settings.has_volume = true;
-        settings.pad_mode[0] = PLAYER_DIGITAL;
-        settings.memcard_card1 = "golf.mcd";
-        settings.volume = 40;
+        settings.pad_mode[0].choose(PLAYER_DIGITAL);
+        settings.memcard_card1.choose("golf.mcd");
+        settings.volume.choose(40);
     };
     EXPECT_EQ(change_user_settings(settings_files(start("", golf)), choose), "");
     const Start another = start(alpha), again = start("", golf);
     EXPECT_EQ(another.settings.pad_mode[0], PLAYER_ANALOG);
-    EXPECT_EQ(another.settings.memcard_card1, "");
+    EXPECT_EQ(another.settings.memcard_card1.value, "");
     EXPECT_EQ(another.settings.volume, 40) << "this is for all";
     EXPECT_EQ(again.settings.pad_mode[0], PLAYER_DIGITAL);
-    EXPECT_EQ(again.settings.memcard_card1, folder.path / "golf.mcd");
+    EXPECT_EQ(again.settings.memcard_card1.value, folder.path / "golf.mcd");
 }
 
 TEST_F(Games, StartWithTheirOwnDiscOrNone) {
@@ -129,10 +128,7 @@ TEST_F(Games, KnowTheirDiscsUnderAnyName) {
         EXPECT_EQ(name(start(description, another)), "SLUS-11111");
         const Start chosen = start(description, two);
         EXPECT_EQ(keep_disc_choice(chosen, two), "");
-        const auto choose = [](PSXTovelV4::UserSettings& settings) {
-            settings.has_disc_selected = true;
-            settings.disc_selected = 2;
-        };
+        const auto choose = [](PSXTovelV4::UserSettings& settings) { settings.disc_selected.choose(2); };
         EXPECT_EQ(change_user_settings(settings_files(chosen), choose), "");
         const Start again = start(description);
         EXPECT_EQ(disc_so_far(again), two);
@@ -152,8 +148,8 @@ TEST_F(Games, BeginWithWhatHeldForAllIfTheyWerePlayedThen) {
     EXPECT_EQ(start("", golf).settings.pad_mode[0], PLAYER_BY_GAME);
     for (int time : {1, 2}) {
         EXPECT_EQ(start("", alpha).settings.pad_mode[0], PLAYER_DIGITAL) << time;
-        EXPECT_EQ(start("", alpha).settings.memcard_card1, folder.path / "new.mcd") << time;
-        EXPECT_EQ(start("", bravo).settings.memcard_card1, "") << time;
+        EXPECT_EQ(start("", alpha).settings.memcard_card1.value, folder.path / "new.mcd") << time;
+        EXPECT_EQ(start("", bravo).settings.memcard_card1.value, "") << time;
     }
 }
 

@@ -36,15 +36,14 @@ struct Trip {
 TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     Trip trip;
     UserSettings& s = trip.settings;
-    s.vsync = 2;
-    s.device[0] = "auto";
-    s.device[1] = "030000005e0400008e02000010010000";
-    s.deadzone[0] = 5000;
-    s.fast_forward_speed = 2.5;
-    s.language = "de";
-    s.internal_resolution = 720;
-    s.has_internal_resolution = true;
-    s.memcard_card1 = "/cards/card1.mcd";
+    s.vsync.value = 2;
+    s.device[0].value = "auto";
+    s.device[1].value = "030000005e0400008e02000010010000";
+    s.deadzone[0].value = 5000;
+    s.fast_forward_speed.value = 2.5;
+    s.language.value = "de";
+    s.internal_resolution.choose(720);
+    s.memcard_card1.value = "/cards/card1.mcd";
     trip.show();
     EXPECT_EQ(trip.shown.language, 1);
     EXPECT_EQ(trip.shown.fast_forward_speed, 25);
@@ -62,15 +61,14 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     trip.edited.source[0] = SOURCE_KEYBOARD;
     trip.edited.any_pad[0] = 0;
     trip.take_back();
-    EXPECT_EQ(s.device[0], "keyboard");
+    EXPECT_EQ(s.device[0].value, "keyboard");
 }
 
 TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     Trip trip;
-    trip.settings.device[0] = "auto";
-    trip.settings.bios_path = "bios.bin";
-    trip.settings.has_window_width = true;
-    trip.settings.window_width = 960;
+    trip.settings.device[0].value = "auto";
+    trip.settings.bios_path.value = "bios.bin";
+    trip.settings.window_width.choose(960);
     trip.show();
     trip.edited.window_width = 0; // "Automatic"
     trip.edited.source[0] = SOURCE_NONE;
@@ -82,21 +80,22 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     copy_text(trip.edited.memcard_path[0], "/other.mcd");
     trip.take_back();
     const UserSettings& s = trip.settings;
-    EXPECT_EQ(s.device[0], "none");
-    EXPECT_EQ(s.device[1], "gamepad");
+    EXPECT_EQ(s.device[0].value, "none");
+    EXPECT_EQ(s.device[1].value, "gamepad");
     EXPECT_EQ(s.deadzone[1], 32767);
     EXPECT_EQ(s.vsync, -1);
-    EXPECT_TRUE(s.has_device[0] && s.has_vsync && s.has_memcard_enable2);
-    EXPECT_FALSE(s.has_bios_path || s.has_window_width || s.memcard_enable2 || s.has_renderer || s.has_volume);
-    EXPECT_TRUE(s.has_memcard_card1);
-    EXPECT_EQ(s.memcard_card1, "/other.mcd");
+    EXPECT_TRUE(s.device[0].is_chosen && s.vsync.is_chosen && s.memcard_enable2.is_chosen);
+    EXPECT_FALSE(s.bios_path.is_chosen || s.window_width.is_chosen || s.memcard_enable2 || s.renderer.is_chosen ||
+                 s.volume.is_chosen);
+    EXPECT_TRUE(s.memcard_card1.is_chosen);
+    EXPECT_EQ(s.memcard_card1.value, "/other.mcd");
 }
 
 TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
     const struct { int width, scale; } windows[] = {{200, 1}, {1000, 3}, {2560, 4}};
     for (const auto& [width, scale] : windows) {
         Trip trip;
-        trip.settings.window_width = width;
+        trip.settings.window_width.value = width;
         trip.show();
         EXPECT_EQ(trip.shown.window_scale, scale) << width;
     }
@@ -105,7 +104,7 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
     } chords[] = {{0, 0}, {26, 26}, {50, 1272}, {111, 111}, {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
     for (const auto& [code, usable] : chords) {
         Trip trip;
-        trip.settings.rewind_pad = code;
+        trip.settings.rewind_pad.value = code;
         trip.show();
         EXPECT_EQ(trip.shown.shortcut_pads[0], usable) << code;
         trip.shown.shortcut_pads[0] = -1;

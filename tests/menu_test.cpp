@@ -334,7 +334,7 @@ TEST(DiscTray, TheNextStartBeginsWithTheDiscThatIsIn) {
     EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
     const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings.common);
     EXPECT_EQ(settings.disc_selected, 2);
-    EXPECT_EQ(settings.disc_path, "second.cue"); // beside the settings
+    EXPECT_EQ(settings.disc_path.value, "second.cue"); // beside the settings
     std::filesystem::remove(first);
     std::filesystem::remove(folder.path / "first.bin");
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OPEN_FAILED);

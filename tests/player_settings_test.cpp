@@ -21,6 +21,8 @@
 #include <gtest/gtest.h>
 #include <set>
 
+using PSXTovelV4::AspectRatio;
+using PSXTovelV4::Setting;
 using PSXTovelV4::UserSettings;
 using Names = std::set<std::string>;
 
@@ -36,12 +38,12 @@ public:
 
     template <typename T> using Form = PSXTovelV4::settings_file::Form<T>;
     void table(const char* table) { m_table = table; }
-    template <typename T> void old_row(const std::string&, bool, const T&, const Form<T>&) {}
-    template <typename T> void row(const std::string& text, bool& has, T& setting, const Form<T>& form) {
+    template <typename T> void old_row(const std::string&, const Setting<T>&, const Form<T>&) {}
+    template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
         if (m_left-- != 0) return;
         name = m_table + "." + text.substr(0, text.find(' '));
-        if (m_changes) has = change(setting, form);
-        value = has ? form.write(setting) : "";
+        if (m_changes) setting.is_chosen = change(setting.value, form);
+        value = setting.is_chosen ? form.write(setting) : "";
     }
 
 private:
@@ -58,7 +60,8 @@ private:
     static std::vector<u8> others_than(u8) { return {0, 1}; }
     static std::vector<int> others_than(int) { return {0, 2, 720}; }
     static std::vector<double> others_than(double) { return {2}; }
-    static std::vector<std::string> others_than(const std::string&) { return {"de", "easy", "16:9"}; }
+    static std::vector<std::string> others_than(const std::string&) { return {"de", "easy"}; }
+    static std::vector<AspectRatio> others_than(AspectRatio) { return {{16, 9}}; }
     static std::vector<std::filesystem::path> others_than(const std::filesystem::path&) { return {"/mine"}; }
 
     size_t m_left;

@@ -9,30 +9,26 @@
 #include <algorithm>
 #include <cmath>
 
+using PSXTovelV4::Setting;
 using PSXTovelV4::UserSettings;
 
 namespace {
 
 constexpr int STICK_RANGE = 32767, SPEED_UNITS = 10;
 
-template <typename T, typename U> void choose(bool& has, T& setting, const U& value) {
-    has = true;
-    setting = T(value);
-}
-
-// --- What both sides say in the same way: whether the player chose it, the setting, the launcher's record ---
+// --- What both sides say in the same way: the setting, the launcher's record ---
 
 template <typename Visit> void each_plain_setting(Visit visit) {
     using S = UserSettings;
     using L = TovelLauncherCSettings;
-    visit(&S::has_fullscreen, &S::fullscreen, &L::fullscreen);
-    each_shared_setting([&](const auto& row) { visit(row.has, row.setting, row.launcher); });
-    visit(&S::has_volume, &S::volume, &L::volume);
-    visit(&S::has_skip_launcher, &S::skip_launcher, &L::skip_launcher);
-    visit(&S::has_multitap, &S::multitap, &L::multitap);
-    visit(&S::has_multitap_analog, &S::multitap_analog, &L::multitap_analog);
-    visit(&S::has_fast_forward_mode, &S::fast_forward_mode, &L::fast_forward_mode);
-    visit(&S::has_disc_selected, &S::disc_selected, &L::disc_selected);
+    visit(&S::fullscreen, &L::fullscreen);
+    each_shared_setting([&](const auto& row) { visit(row.setting, row.launcher); });
+    visit(&S::volume, &L::volume);
+    visit(&S::skip_launcher, &L::skip_launcher);
+    visit(&S::multitap, &L::multitap);
+    visit(&S::multitap_analog, &L::multitap_analog);
+    visit(&S::fast_forward_mode, &L::fast_forward_mode);
+    visit(&S::disc_selected, &L::disc_selected);
 }
 
 // --- Shortcuts on gamepads ---
@@ -67,21 +63,19 @@ std::string device_text(const TovelLauncherCSettings& settings, int player) {
 
 void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player, UserSettings& s) {
     const std::string device = device_text(edited, player);
-    if (device != device_text(shown, player)) choose(s.has_device[player], s.device[player], device);
-    if (edited.pad_type[player] != shown.pad_type[player])
-        choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
+    if (device != device_text(shown, player)) s.device[player].choose(device);
+    if (edited.pad_type[player] != shown.pad_type[player]) s.pad_mode[player].choose(edited.pad_type[player]);
     if (edited.deadzone[player] != shown.deadzone[player])
-        choose(s.has_deadzone[player], s.deadzone[player], std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100);
+        s.deadzone[player].choose(std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100);
 }
 
 // --- Memory cards ---
 
-void keep_card(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int slot, bool& has,
-               std::filesystem::path& card, bool& has_enable, bool& enable) {
+void keep_card(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int slot,
+               Setting<std::filesystem::path>& card, Setting<bool>& enable) {
     const char* const path = edited.memcard_path[slot];
-    if (has_text(path) && strcmp(shown.memcard_path[slot], path)) choose(has, card, path);
-    if (shown.memcard_enabled[slot] != edited.memcard_enabled[slot])
-        choose(has_enable, enable, edited.memcard_enabled[slot] > 0);
+    if (has_text(path) && strcmp(shown.memcard_path[slot], path)) card.choose(path);
+    if (shown.memcard_enabled[slot] != edited.memcard_enabled[slot]) enable.choose(edited.memcard_enabled[slot] > 0);
 }
 
 } // namespace
@@ -95,16 +89,16 @@ void launcher_settings_from_game(const PSXTovelV4::GameSettings& s, const GameLa
                                  TovelLauncherCSettings& out) {
     for (const int player : {0, 1}) out.pad_type[player] = s.pad_mode[player];
     for (size_t i = 0; i < languages.size(); i++)
-        if (languages[i].code == s.language) out.language = int(i);
-    copy_text(out.memcard_path[0], s.memcard_card1.c_str());
-    copy_text(out.memcard_path[1], s.memcard_card2.c_str());
+        if (languages[i].code == s.language.value) out.language = int(i);
+    copy_text(out.memcard_path[0], s.memcard_card1.value.c_str());
+    copy_text(out.memcard_path[1], s.memcard_card2.value.c_str());
     out.memcard_enabled[0] = s.memcard_enable1 ? 1 : -1;
     out.memcard_enabled[1] = s.memcard_enable2 ? 1 : -1;
 }
 
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
-    each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
+    each_plain_setting([&](auto setting, auto field) { out.*field = s.*setting; });
     out.window_width = s.window_width;
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
     out.vsync = vsync_mode(s.vsync);
@@ -114,33 +108,31 @@ void launcher_settings_from(const UserSettings& s, const GameLanguages& language
         out.shortcut_pads[shortcut.number] = usable_code(shortcut, s.*shortcut.pad);
     out.fast_forward_speed = int(std::lround(s.fast_forward_speed * SPEED_UNITS));
     launcher_settings_from_game(s, languages, out);
-    copy_text(out.bios_path, s.bios_path.c_str());
-    copy_text(out.player_name, s.player_name.c_str());
+    copy_text(out.bios_path, s.bios_path.value.c_str());
+    copy_text(out.player_name, s.player_name.value.c_str());
 }
 
 void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
                             const GameLanguages& languages, UserSettings& s) {
-    each_plain_setting([&](auto has, auto setting, auto field) {
-        if (shown.*field != edited.*field) choose(s.*has, s.*setting, edited.*field);
+    each_plain_setting([&](auto setting, auto field) {
+        if (shown.*field != edited.*field) (s.*setting).choose(edited.*field);
     });
     if (shown.window_width != edited.window_width) {
-        s.has_window_width = edited.window_width > 0;
-        s.window_width = edited.window_width;
+        s.window_width = {edited.window_width, edited.window_width > 0};
     }
-    if (shown.vsync != edited.vsync) choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync));
+    if (shown.vsync != edited.vsync) s.vsync.choose(vsync_setting(edited.vsync));
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
     for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
         if (shown.shortcut_pads[shortcut.number] != edited.shortcut_pads[shortcut.number])
-            choose(s.*shortcut.has, s.*shortcut.pad, usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
+            (s.*shortcut.pad).choose(usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
     if (shown.fast_forward_speed != edited.fast_forward_speed)
-        choose(s.has_fast_forward_speed, s.fast_forward_speed, double(edited.fast_forward_speed) / SPEED_UNITS);
+        s.fast_forward_speed.choose(double(edited.fast_forward_speed) / SPEED_UNITS);
     if (shown.language != edited.language && size_t(edited.language) < languages.size())
-        choose(s.has_language, s.language, languages[size_t(edited.language)].code);
+        s.language.choose(languages[size_t(edited.language)].code);
     if (strcmp(shown.bios_path, edited.bios_path)) {
-        s.bios_path = edited.bios_path;
-        s.has_bios_path = !s.bios_path.empty();
+        s.bios_path = {edited.bios_path, has_text(edited.bios_path)};
     }
-    keep_card(shown, edited, 0, s.has_memcard_card1, s.memcard_card1, s.has_memcard_enable1, s.memcard_enable1);
-    keep_card(shown, edited, 1, s.has_memcard_card2, s.memcard_card2, s.has_memcard_enable2, s.memcard_enable2);
-    if (strcmp(shown.player_name, edited.player_name)) choose(s.has_player_name, s.player_name, edited.player_name);
+    keep_card(shown, edited, 0, s.memcard_card1, s.memcard_enable1);
+    keep_card(shown, edited, 1, s.memcard_card2, s.memcard_enable2);
+    if (strcmp(shown.player_name, edited.player_name)) s.player_name.choose(edited.player_name);
 }

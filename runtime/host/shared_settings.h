@@ -8,10 +8,9 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
 
-template <typename Title, typename Setting> struct SharedSetting {
+template <typename Title, typename T> struct SharedSetting {
     Title PSXTovelV4::RuntimeConfig::*title;
-    bool PSXTovelV4::UserSettings::*has;
-    Setting PSXTovelV4::UserSettings::*setting;
+    PSXTovelV4::Setting<T> PSXTovelV4::UserSettings::*setting;
     i32 TovelLauncherCSettings::*launcher;
     i32 PsxHostVideoSettings::*menu;
 };
@@ -21,27 +20,23 @@ template <typename Visit> void each_shared_setting(Visit visit) {
     using Player = PSXTovelV4::UserSettings;
     using Launcher = TovelLauncherCSettings;
     using Menu = PsxHostVideoSettings;
-    visit(SharedSetting<u32, int>{&Title::renderer, &Player::has_renderer, &Player::renderer, &Launcher::renderer_id,
-                                  &Menu::renderer});
-    visit(SharedSetting<bool, bool>{&Title::render_thread, &Player::has_render_thread, &Player::render_thread,
-                                    &Launcher::render_thread, &Menu::render_thread});
-    visit(SharedSetting<bool, bool>{&Title::present_thread, &Player::has_present_thread, &Player::present_thread,
-                                    &Launcher::present_thread, &Menu::present_thread});
-    visit(SharedSetting<bool, bool>{&Title::frame_generation, &Player::has_frame_generation, &Player::frame_generation,
-                                    &Launcher::smooth_motion, &Menu::frame_generation});
+    visit(SharedSetting<u32, int>{&Title::renderer, &Player::renderer, &Launcher::renderer_id, &Menu::renderer});
+    visit(SharedSetting<bool, bool>{&Title::render_thread, &Player::render_thread, &Launcher::render_thread,
+                                    &Menu::render_thread});
+    visit(SharedSetting<bool, bool>{&Title::present_thread, &Player::present_thread, &Launcher::present_thread,
+                                    &Menu::present_thread});
+    visit(SharedSetting<bool, bool>{&Title::frame_generation, &Player::frame_generation, &Launcher::smooth_motion,
+                                    &Menu::frame_generation});
 }
 
 // Shortcuts on gamepads, by their numbers.
 struct ShortcutSetting {
     HotkeyShortcut number;
-    bool PSXTovelV4::UserSettings::*has;
-    int PSXTovelV4::UserSettings::*pad;
+    PSXTovelV4::Setting<int> PSXTovelV4::UserSettings::*pad;
 };
 inline constexpr ShortcutSetting SHORTCUT_SETTINGS[SHORTCUTS] = {
-    {SHORTCUT_REWIND, &PSXTovelV4::UserSettings::has_rewind_pad, &PSXTovelV4::UserSettings::rewind_pad},
-    {SHORTCUT_SAVE_STATE_MENU, &PSXTovelV4::UserSettings::has_save_state_menu_pad,
-     &PSXTovelV4::UserSettings::save_state_menu_pad},
-    {SHORTCUT_FAST_FORWARD, &PSXTovelV4::UserSettings::has_fast_forward_pad, &PSXTovelV4::UserSettings::fast_forward_pad},
-    {SHORTCUT_FAST_FORWARD_TOGGLE, &PSXTovelV4::UserSettings::has_fast_forward_toggle_pad,
-     &PSXTovelV4::UserSettings::fast_forward_toggle_pad},
+    {SHORTCUT_REWIND, &PSXTovelV4::UserSettings::rewind_pad},
+    {SHORTCUT_SAVE_STATE_MENU, &PSXTovelV4::UserSettings::save_state_menu_pad},
+    {SHORTCUT_FAST_FORWARD, &PSXTovelV4::UserSettings::fast_forward_pad},
+    {SHORTCUT_FAST_FORWARD_TOGGLE, &PSXTovelV4::UserSettings::fast_forward_toggle_pad},
 };

@@ -75,42 +75,32 @@ static void keep(const std::function<void(UserSettings&)>& change) {
 // Only what the player changed: the command line may have said otherwise for this run.
 static void keep_video(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
     keep([&](UserSettings& settings) {
-        const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
-            if (old_value == value) return;
-            has = true;
-            setting = std::remove_reference_t<decltype(setting)>(value);
+        const auto store = [&](i32 old_value, i32 value, auto& setting) {
+            if (old_value != value) setting.choose(value);
         };
-        store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
-        store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
-        each_shared_setting(
-            [&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting); });
+        store(before.fullscreen, now.fullscreen, settings.fullscreen);
+        store(before.resolution, now.resolution, settings.internal_resolution);
+        each_shared_setting([&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.setting); });
     });
 }
 
 void keep_volume() {
     if (host_volume_get() == s_kept_volume) return;
     s_kept_volume = host_volume_get();
-    keep([](UserSettings& settings) {
-        settings.has_volume = true;
-        settings.volume = s_kept_volume;
-    });
+    keep([](UserSettings& settings) { settings.volume.choose(s_kept_volume); });
 }
 
 void keep_pause_in_menu() {
     if (g_pause_in_menu == s_kept_pause_in_menu) return;
     s_kept_pause_in_menu = g_pause_in_menu;
-    keep([](UserSettings& settings) {
-        settings.has_pause_in_menu = true;
-        settings.pause_in_menu = s_kept_pause_in_menu;
-    });
+    keep([](UserSettings& settings) { settings.pause_in_menu.choose(s_kept_pause_in_menu); });
 }
 
 void keep_disc(int disc, const char* path) {
     if (!path) return;
     keep([&](UserSettings& settings) {
-        settings.has_disc_selected = settings.has_disc_path = true;
-        settings.disc_selected = disc;
-        settings.disc_path = path;
+        settings.disc_selected.choose(disc);
+        settings.disc_path.choose(path);
     });
 }
 

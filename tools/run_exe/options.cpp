@@ -84,13 +84,13 @@ static constexpr Option OPTIONS[] = {
     {"--pad", true, [](const char* value, Start&) { g_options.pad = value; }},
     {"--card1", true,
      [](const char* value, Start& start) {
-         start.settings.memcard_card1 = value;
-         start.settings.memcard_enable1 = true;
+         start.settings.memcard_card1.value = value;
+         start.settings.memcard_enable1.value = true;
      }},
     {"--card2", true,
      [](const char* value, Start& start) {
-         start.settings.memcard_card2 = value;
-         start.settings.memcard_enable2 = true;
+         start.settings.memcard_card2.value = value;
+         start.settings.memcard_enable2.value = true;
      }},
     {"--save", true, [](const char* value, Start&) { g_options.save = value; }},
     {"--load", true, [](const char* value, Start&) { g_options.load = value; }},
@@ -138,7 +138,7 @@ int read_options(Start& start) {
     start.args.headless = start.args.no_launcher = true;
     start.bios = OWN_BIOS;
     start.mods.clear(); // those beside the program are a player's
-    start.settings.memcard_enable1 = start.settings.memcard_enable2 = false;
+    start.settings.memcard_enable1.value = start.settings.memcard_enable2.value = false;
     for (int at = 1; at < start.argc && !start.args.help; at++) take_argument(at, start);
     if (start.args.help) {
         fputs(HELP, stdout);

@@ -86,16 +86,17 @@ static void take_earlier_settings(const Start& start) {
     std::error_code ignored;
     const bool is_listed =
         std::ranges::any_of(title.discs, [&](const fs::path& own) { return fs::equivalent(own, last, ignored); });
-    if (!is_listed && (title.id.empty() || !is_disc_of_title(title, last))) kept.has_disc_path = kept.has_disc_selected = false;
+    if (!is_listed && (title.id.empty() || !is_disc_of_title(title, last)))
+        kept.disc_path.is_chosen = kept.disc_selected.is_chosen = false;
 
     // A card that was chosen for another game may have hidden this one's saves.
-    const auto keep_card = [&](bool& has, const fs::path& chosen, const char* usual) {
+    const auto keep_card = [&](PSXTovelV4::Setting<fs::path>& card, const char* usual) {
         const std::string& serial = start.owner.name;
-        has = has && (has_saves(PSXTovelV4::host_resolve(folder, chosen), serial) ||
-                      !has_saves(folder_of_states(start) / usual, serial));
+        card.is_chosen = card.is_chosen && (has_saves(PSXTovelV4::host_resolve(folder, card), serial) ||
+                                            !has_saves(folder_of_states(start) / usual, serial));
     };
-    keep_card(kept.has_memcard_card1, kept.memcard_card1, "card1.mcd");
-    keep_card(kept.has_memcard_card2, kept.memcard_card2, "card2.mcd");
+    keep_card(kept.memcard_card1, "card1.mcd");
+    keep_card(kept.memcard_card2, "card2.mcd");
     const std::string unsaved = change_user_settings(files, [&](GameSettings& settings) { settings = kept; });
     if (unsaved.empty()) fs::remove(earlier, ignored);
 }
@@ -122,10 +123,7 @@ void find_remembered_disc(Start& start) {
 std::string keep_disc_choice(const Start& start, const fs::path& disc) {
     if (start.title.config_path.empty()) return ""; // others would stand in its way the next time
     if (lacks_described_disc(start)) remember_paths(disc_memory(start), {disc});
-    return change_user_settings(settings_files(start), [&](GameSettings& settings) {
-        settings.has_disc_path = true;
-        settings.disc_path = disc;
-    });
+    return change_user_settings(settings_files(start), [&](GameSettings& settings) { settings.disc_path.choose(disc); });
 }
 
 // --- Whose turn it is ---
@@ -147,6 +145,6 @@ void take_game_settings(Start& start, const fs::path& disc) {
     }
 
     const auto& languages = start.title.runtime.languages;
-    const auto is_offered = [&](const auto& language) { return language.code == settings.language; };
+    const auto is_offered = [&](const auto& language) { return language.code == settings.language.value; };
     if (!languages.empty() && std::ranges::none_of(languages, is_offered)) settings.language = start.usual.language;
 }

@@ -59,7 +59,7 @@ int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
-    start.settings.skip_launcher |= !disc_so_far(start).empty();
+    start.settings.skip_launcher.value |= !disc_so_far(start).empty();
     start.fullscreen = true;
     log_info("game mode (%s): fullscreen, %s", reason,
              wants_launcher(start) ? "launcher first (no disc set up yet)" : "no launcher");
@@ -71,11 +71,11 @@ int look_for_game_mode(Start& start) {
 // With everything that is usual said as well.
 static UserSettings describe_settings(const Start& start) {
     UserSettings s = start.settings;
-    s.memcard_card1 = card_file(start, 0);
-    s.memcard_card2 = card_file(start, 1);
-    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
+    s.memcard_card1.value = card_file(start, 0);
+    s.memcard_card2.value = card_file(start, 1);
+    s.bios_path.value = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
     const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start), start.settings.disc_selected);
-    s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
+    s.disc_selected.value = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
     return s;
 }
 
@@ -282,8 +282,8 @@ static int run_launcher(Start& start) {
     TovelLauncherCSettings shown = {};
     const UserSettings settings = describe_settings(start);
     launcher_settings_from(settings, languages, shown);
-    if (info.netplay && info.netplay->lobby_url_set && settings.has_lobby_url)
-        info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.c_str());
+    if (info.netplay && info.netplay->lobby_url_set && settings.lobby_url.is_chosen)
+        info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.value.c_str());
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad()) {
         shown.source[0] = SOURCE_KEYBOARD;
         shown.any_pad[0] = true; // until there is one

@@ -23,8 +23,8 @@ int choose_state_folder(Start& start) {
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
     if (is_asked_for) {
-        start.settings.memcard_card1.clear();
-        start.settings.memcard_card2.clear();
+        start.settings.memcard_card1.value.clear();
+        start.settings.memcard_card2.value.clear();
         start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
     }
     std::error_code error;

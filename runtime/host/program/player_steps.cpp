@@ -30,23 +30,24 @@ using PSXTovelV4::UserSettings;
 static bool is_fov_scale(double scale) { return std::isfinite(scale) && scale > 0 && scale <= 8; }
 
 static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::RuntimeConfig& title, UserSettings& s) {
-    if (s.has_renderer && s.renderer == GR_VULKAN && !title.offer_vulkan) {
-        s.renderer = GR_OPENGL;
+    if (s.renderer.is_chosen && s.renderer == GR_VULKAN && !title.offer_vulkan) {
+        s.renderer.value = GR_OPENGL;
         log_info("settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.");
     }
     if (!is_fov_scale(s.fov_scale)) {
-        log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale);
+        log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale.value);
         s.fov_scale = usual.fov_scale;
     }
     for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
-        if (s.*shortcut.has) s.*shortcut.pad = usable_hotkey_code(s.*shortcut.pad, UserSettings().*shortcut.pad);
+        if ((s.*shortcut.pad).is_chosen)
+            (s.*shortcut.pad).value = usable_hotkey_code(s.*shortcut.pad, UserSettings().*shortcut.pad);
 }
 
 // --- Discs, cards and the BIOS ---
 
 // The one that was chosen for the title. It may be gone by now, or another game's; then the title's own will do.
 static void find_disc(const UserSettings& s, Start& start) {
-    if (!s.has_disc_path) return;
+    if (!s.disc_path.is_chosen) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
     const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
     std::error_code ignored;
@@ -59,7 +60,7 @@ static void find_disc(const UserSettings& s, Start& start) {
 }
 
 static void find_bios(const UserSettings& s, Start& start) {
-    if (!s.has_bios_path || start.args.bios_chosen) return;
+    if (!s.bios_path.is_chosen || start.args.bios_chosen) return;
     start.args.bios = anchor_on_exe_dir(start.argv[0], s.bios_path).string();
     start.args.bios_chosen = true;
 }
@@ -67,15 +68,16 @@ static void find_bios(const UserSettings& s, Start& start) {
 void take_player_settings(Start& start) {
     const PSXTovelV4::GameConfig& title = start.title;
     UserSettings& s = start.settings;
-    if (!title.config_path.empty() && title.players < 2) s.device[1].clear();
+    if (!title.config_path.empty() && title.players < 2) s.device[1].value.clear();
     if (title.runtime.lock_mode && title.runtime.p1_mode == PLAYER_DIGITAL && title.runtime.p2_mode == PLAYER_DIGITAL) {
-        s.pad_mode[0] = s.pad_mode[1] = PLAYER_DIGITAL; // the title knows no other pads
-        s.multitap_analog = false;
+        s.pad_mode[0].value = s.pad_mode[1].value = PLAYER_DIGITAL; // the title knows no other pads
+        s.multitap_analog.value = false;
     }
-    for (fs::path* file : {&s.memcard_dir, &s.memcard_card1, &s.memcard_card2}) *file = anchor_on_exe_dir(start.argv[0], *file);
-    if (s.has_disc_selected && title.discs.size() > 1)
-        start.choices.disc = normalize_disc_path_for_launch(
-            resolve_selected_disc(title.discs, std::clamp(s.disc_selected, 1, int(title.discs.size())), start.choices.disc));
+    for (PSXTovelV4::Setting<fs::path>* file : {&s.memcard_dir, &s.memcard_card1, &s.memcard_card2})
+        file->value = anchor_on_exe_dir(start.argv[0], *file);
+    if (s.disc_selected.is_chosen && title.discs.size() > 1)
+        start.choices.disc = normalize_disc_path_for_launch(resolve_selected_disc(
+            title.discs, std::clamp(s.disc_selected.value, 1, int(title.discs.size())), start.choices.disc));
     prefer_fast_renderer(start);
 }
 
@@ -89,8 +91,9 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
     if (title.turbo_loads) log_info("Turbo loads is mod-owned on PSX; ignoring the legacy value");
     if (s.frame_interpolation || s.frame_interpolation_fps)
         log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
-    if (s.aspect_w * 3 != s.aspect_h * 4)
-        log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", s.aspect_w, s.aspect_h);
+    const auto [width, height] = s.aspect_ratio.value;
+    if (width * 3 != height * 4)
+        log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", width, height);
 }
 
 int read_player_settings(Start& start) {
@@ -128,7 +131,7 @@ static void describe_players(const UserSettings& s, const PSXTovelV4::RuntimeCon
         InputPlayer& player = input.players[i];
         player.device = s.device[i];
         player.mode = s.pad_mode[i];
-        if (s.has_deadzone[i] || title.has_deadzone) player.deadzone = s.deadzone[i];
+        if (s.deadzone[i].is_chosen || title.has_deadzone) player.deadzone = s.deadzone[i];
     }
     input.anti_deadzone = int(title.anti_deadzone);
     input.low_latency = env_number("PSX_LOW_LATENCY_INPUT", s.low_latency_input) != 0;
@@ -162,12 +165,12 @@ int apply_choices(Start& start) {
     unsetenv("PSX_FULLSCREEN"); // told once
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
-    s.fov_scale = fov_scale_from_environment(s.fov_scale);
+    s.fov_scale.value = fov_scale_from_environment(s.fov_scale);
     present_configure(describe_presentation(s, start.title));
     hotkeys_configure(describe_hotkeys(s));
     host_volume_set(s.volume);
     g_pause_in_menu = s.pause_in_menu;
     sio_set_multitap_analog(s.multitap_analog);
-    if (s.has_jogcon_force_feedback) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
+    if (s.jogcon_force_feedback.is_chosen) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
     return GO_ON;
 }

@@ -56,26 +56,25 @@ static fs::path find_title_file(const Start& start) {
 // What the player may want otherwise.
 static void wish_picture(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
-    each_shared_setting([&](const auto& row) { settings.*row.setting = r.*row.title; });
-    settings.internal_resolution = r.internal_resolution;
-    settings.vsync = r.vsync;
-    settings.fov_scale = psx_projection_scale_load_config(title.config_path);
-    settings.auto_skip_fmv = r.auto_skip_fmv;
-    settings.frame_interpolation = r.frame_interpolation;
-    settings.frame_interpolation_fps = r.frame_interpolation_fps;
-    settings.aspect_w = r.aspect_ratio_w;
-    settings.aspect_h = r.aspect_ratio_h;
+    each_shared_setting([&](const auto& row) { (settings.*row.setting).value = r.*row.title; });
+    settings.internal_resolution.value = r.internal_resolution;
+    settings.vsync.value = r.vsync;
+    settings.fov_scale.value = psx_projection_scale_load_config(title.config_path);
+    settings.auto_skip_fmv.value = r.auto_skip_fmv;
+    settings.frame_interpolation.value = r.frame_interpolation;
+    settings.frame_interpolation_fps.value = r.frame_interpolation_fps;
+    settings.aspect_ratio.value = {r.aspect_ratio_w, r.aspect_ratio_h};
 }
 
 static void wish_pads(const RuntimeConfig& r, UserSettings& settings) {
     const int usual = r.controller == "digital" ? PLAYER_DIGITAL : PLAYER_ANALOG;
-    settings.pad_mode[0] = r.has_pad_modes ? r.p1_mode : usual;
-    settings.pad_mode[1] = r.has_pad_modes ? r.p2_mode : usual;
-    if (r.has_p1_device) settings.device[0] = r.p1_device;
-    if (r.has_p2_device) settings.device[1] = r.p2_device;
-    if (r.has_deadzone) settings.deadzone[0] = settings.deadzone[1] = int(r.deadzone);
-    settings.low_latency_input = r.low_latency_input;
-    settings.multitap_analog = r.multitap_analog;
+    settings.pad_mode[0].value = r.has_pad_modes ? r.p1_mode : usual;
+    settings.pad_mode[1].value = r.has_pad_modes ? r.p2_mode : usual;
+    if (r.has_p1_device) settings.device[0].value = r.p1_device;
+    if (r.has_p2_device) settings.device[1].value = r.p2_device;
+    if (r.has_deadzone) settings.deadzone[0].value = settings.deadzone[1].value = int(r.deadzone);
+    settings.low_latency_input.value = r.low_latency_input;
+    settings.multitap_analog.value = r.multitap_analog;
 }
 
 // One shortcut on a button of its own.
@@ -98,7 +97,7 @@ int direct_shortcut_chord(const RuntimeConfig& r) {
 static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
     if (r.direct_shortcut.empty()) return;
     if (const int shortcut = direct_shortcut_of(r); shortcut >= 0) {
-        settings.*SHORTCUT_SETTINGS[shortcut].pad = direct_shortcut_chord(r);
+        (settings.*SHORTCUT_SETTINGS[shortcut].pad).value = direct_shortcut_chord(r);
         return;
     }
     log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored", r.direct_shortcut.c_str(),
@@ -110,10 +109,10 @@ static void wish_settings(const GameConfig& title, UserSettings& settings) {
     wish_picture(title, settings);
     wish_pads(r, settings);
     wish_shortcut(r, settings);
-    settings.memcard_dir = r.memcard_dir;
-    settings.language = r.language;
-    settings.fast_boot = r.fast_boot;
-    settings.bios_hle = r.bios_hle;
+    settings.memcard_dir.value = r.memcard_dir;
+    settings.language.value = r.language;
+    settings.fast_boot.value = r.fast_boot;
+    settings.bios_hle.value = r.bios_hle;
 }
 
 static void apply_to_host(const GameConfig& title, Choices& choices) {
@@ -139,8 +138,8 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
 int read_title(Start& start) {
     for (const int i : {0, 1}) { // as is usual for a game that nobody has described
         const InputPlayer& usual = start.choices.session.input.players[i];
-        start.settings.device[i] = usual.device;
-        start.settings.pad_mode[i] = usual.mode;
+        start.settings.device[i].value = usual.device;
+        start.settings.pad_mode[i].value = usual.mode;
     }
     const fs::path of_region = PSXTovelV4::regional::title_file();
     if (start.args.game.empty() && !of_region.empty()) {

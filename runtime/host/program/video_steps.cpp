@@ -82,8 +82,8 @@ static int generation_method_from_environment(int usual) {
 // Who chose OpenGL gets it, and so does who wants what nobody else can do.
 void prefer_fast_renderer(Start& start) {
     PSXTovelV4::UserSettings& s = start.settings;
-    const bool is_chosen = s.has_renderer || s.render_thread || s.frame_generation || start.args.renderer >= 0;
-    if (s.renderer == GR_OPENGL && !is_chosen && !start.args.headless && !opengl_has_card()) s.renderer = GR_SOFTWARE;
+    const bool is_chosen = s.renderer.is_chosen || s.render_thread || s.frame_generation || start.args.renderer >= 0;
+    if (s.renderer == GR_OPENGL && !is_chosen && !start.args.headless && !opengl_has_card()) s.renderer.value = GR_SOFTWARE;
 }
 
 static int display_lines(int wanted, bool headless) {
