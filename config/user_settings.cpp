@@ -1,8 +1,12 @@
-#include "config/user_settings_local.h"
+#include "config/user_settings.h"
 
+#include "common/text.h"
 #include "common/toml_text.h"
 #include "config/host_paths.h"
+#include "config/setting_forms.h"
 #include "platform/files.h"
+
+#include <fmt/format.h>
 
 namespace fs = std::filesystem;
 

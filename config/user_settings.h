@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "config/names.h"
 
 #include <filesystem>
 #include <functional>
@@ -118,6 +119,109 @@ struct UserSettings : GameSettings {
 
     bool operator==(const UserSettings&) const = default;
 };
+
+// --- Every setting's row in the file ---
+
+namespace settings_file {
+
+template <typename T> struct Form; // setting_forms.h
+extern const Form<bool> SWITCH;
+extern const Form<int> CHORD, DEADZONE, DISC_NUMBER, FRAMES, FULLSCREEN, INTERPOLATION_FPS, PAD_MODE, PERCENT, RENDERER,
+    RESOLUTION, VSYNC, WINDOW_WIDTH;
+extern const Form<u8> FAST_FORWARD_MODE;
+extern const Form<double> NUMBER, SPEED;
+extern const Form<std::string> DEVICE, TEXT, TIMING_MODE;
+extern const Form<std::filesystem::path> PATH;
+extern const Form<AspectRatio> ASPECT;
+
+// In the file's order. A row's text is how it begins there: the key, and how far it is moved. `file` reads, writes or looks.
+template <typename File> void video(File& file, UserSettings& s) {
+    file.table("video");
+    file.row("renderer          = ", s.renderer, RENDERER);
+    file.row("window_width      = ", s.window_width, WINDOW_WIDTH);
+    file.row("fov_scale         = ", s.fov_scale, NUMBER);
+    file.row("auto_skip_fmv     = ", s.auto_skip_fmv, SWITCH);
+    file.old_row("turbo_loads", s.turbo_loads, SWITCH);
+    file.row("fast_boot         = ", s.fast_boot, SWITCH);
+    file.row("bios_hle          = ", s.bios_hle, SWITCH);
+    file.row("fullscreen        = ", s.fullscreen, FULLSCREEN);
+    file.row("low_latency_input = ", s.low_latency_input, SWITCH);
+    file.row("render_thread = ", s.render_thread, SWITCH);
+    file.row("present_thread = ", s.present_thread, SWITCH);
+    file.row("frame_generation = ", s.frame_generation, SWITCH);
+    file.row("vsync             = ", s.vsync, VSYNC);
+    file.row("frame_interpolation = ", s.frame_interpolation, SWITCH);
+    file.row("frame_interpolation_fps = ", s.frame_interpolation_fps, INTERPOLATION_FPS);
+    file.row("internal_resolution = ", s.internal_resolution, RESOLUTION);
+    file.row("aspect_ratio      = ", s.aspect_ratio, ASPECT);
+    file.row("adaptive_view     = ", s.adaptive_view, SWITCH);
+}
+
+template <typename File> void hotkeys(File& file, UserSettings& s) {
+    file.table("hotkeys");
+    file.row("rewind_pad = ", s.rewind_pad, CHORD);
+    file.row("save_state_menu_pad = ", s.save_state_menu_pad, CHORD);
+    file.row("fast_forward_speed = ", s.fast_forward_speed, SPEED);
+    file.row("fast_forward_mode = ", s.fast_forward_mode, FAST_FORWARD_MODE);
+    file.row("fast_forward_pad = ", s.fast_forward_pad, CHORD);
+    file.row("fast_forward_toggle_pad = ", s.fast_forward_toggle_pad, CHORD);
+}
+
+template <typename File> void media(File& file, UserSettings& s) {
+    file.table("bios");
+    file.row("path = ", s.bios_path, PATH);
+    file.table("disc");
+    file.row("path = ", s.disc_path, PATH);
+    file.row("selected = ", s.disc_selected, DISC_NUMBER);
+    file.table("memcard");
+    file.row("dir     = ", s.memcard_dir, PATH);
+    file.row("card1   = ", s.memcard_card1, PATH);
+    file.row("card2   = ", s.memcard_card2, PATH);
+    file.row("enable1 = ", s.memcard_enable1, SWITCH);
+    file.row("enable2 = ", s.memcard_enable2, SWITCH);
+}
+
+template <typename File> void controllers(File& file, UserSettings& s) {
+    file.table("controller");
+    for (int i = 0; i < SETTINGS_PLAYERS; i++) {
+        const std::string player = "p" + std::to_string(i + 1) + "_";
+        file.row(player + "device = ", s.device[i], DEVICE);
+        Setting<bool> analog;
+        file.old_row(player + "analog", analog, SWITCH);
+        if (analog.is_chosen) s.pad_mode[i].choose(analog ? PLAYER_ANALOG : PLAYER_DIGITAL);
+        file.row(player + "mode   = ", s.pad_mode[i], PAD_MODE);
+        file.row(player + "deadzone = ", s.deadzone[i], DEADZONE);
+    }
+    file.row("multitap  = ", s.multitap, SWITCH);
+    file.row("multitap_analog = ", s.multitap_analog, SWITCH);
+    file.row("jogcon_force_feedback = ", s.jogcon_force_feedback, SWITCH);
+    file.row("deadzone  = ", s.shared_deadzone, DEADZONE);
+}
+
+template <typename File> void every_setting(File& file, UserSettings& s) {
+    video(file, s);
+    hotkeys(file, s);
+    file.table("audio");
+    file.row("volume = ", s.volume, PERCENT);
+    file.table("launcher");
+    file.row("skip_launcher = ", s.skip_launcher, SWITCH);
+    file.row("pause_in_menu = ", s.pause_in_menu, SWITCH);
+    file.table("netplay");
+    file.row("player_name = ", s.player_name, TEXT);
+    file.row("lobby_url = ", s.lobby_url, TEXT);
+    media(file, s);
+    controllers(file, s);
+    file.table("localization");
+    file.row("language = ", s.language, TEXT);
+    file.table("kadenzo_timing");
+    file.row("mode = ", s.timing_mode, TIMING_MODE);
+    file.row("extra_early = ", s.extra_early, FRAMES);
+    file.row("extra_late = ", s.extra_late, FRAMES);
+}
+
+} // namespace settings_file
+
+// --- The file ---
 
 // What the file doesn't say is as in `usual`; a value that isn't what it should be counts as not there. Never throws.
 // `remarks`, if given, gets a sentence on each key and value that nobody understands.

@@ -1,6 +1,6 @@
 // Every row of settings.toml by itself: it comes back from the file and from the launcher, and it reaches the game.
 #include "common/toml_text.h"
-#include "config/user_settings_local.h"
+#include "config/setting_forms.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
@@ -18,6 +18,7 @@
 #include "runtime/translation/text_xlate.h"
 #include "tests/temp_folder.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <set>
 
