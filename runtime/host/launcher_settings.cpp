@@ -16,21 +16,6 @@ namespace {
 
 constexpr int STICK_RANGE = 32767, SPEED_UNITS = 10;
 
-// --- What both sides say in the same way: the setting, the launcher's record ---
-
-template <typename Visit> void each_plain_setting(Visit visit) {
-    using S = UserSettings;
-    using L = TovelLauncherCSettings;
-    visit(&S::fullscreen, &L::fullscreen);
-    each_shared_setting([&](const auto& row) { visit(row.setting, row.launcher); });
-    visit(&S::volume, &L::volume);
-    visit(&S::skip_launcher, &L::skip_launcher);
-    visit(&S::multitap, &L::multitap);
-    visit(&S::multitap_analog, &L::multitap_analog);
-    visit(&S::fast_forward_mode, &L::fast_forward_mode);
-    visit(&S::disc_selected, &L::disc_selected);
-}
-
 // --- Shortcuts on gamepads ---
 
 int usable_code(const ShortcutSetting& shortcut, int code) { return usable_hotkey_code(code, UserSettings().*shortcut.pad); }
@@ -98,7 +83,9 @@ void launcher_settings_from_game(const PSXTovelV4::GameSettings& s, const GameLa
 
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
-    each_plain_setting([&](auto setting, auto field) { out.*field = s.*setting; });
+    each_shared_setting([&](const auto& row) {
+        if (row.launcher) out.*row.launcher = s.*row.setting;
+    });
     out.window_width = s.window_width;
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
     out.vsync = vsync_mode(s.vsync);
@@ -114,8 +101,8 @@ void launcher_settings_from(const UserSettings& s, const GameLanguages& language
 
 void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
                             const GameLanguages& languages, UserSettings& s) {
-    each_plain_setting([&](auto setting, auto field) {
-        if (shown.*field != edited.*field) (s.*setting).choose(edited.*field);
+    each_shared_setting([&](const auto& row) {
+        if (row.launcher && shown.*row.launcher != edited.*row.launcher) (s.*row.setting).choose(edited.*row.launcher);
     });
     if (shown.window_width != edited.window_width) {
         s.window_width = {edited.window_width, edited.window_width > 0};

@@ -138,7 +138,9 @@ static void mh_launcher_settings_get(TovelLauncherCSettings* out) {
     mh_video_get(&video);
     *out = {};
     out->fullscreen = video.fullscreen;
-    each_shared_setting([&](const auto& row) { out->*row.launcher = video.*row.menu; });
+    each_shared_setting([&](const auto& row) {
+        if (row.menu) out->*row.launcher = video.*row.menu;
+    });
     for (const int player : {0, 1}) out->source[player] = i32(g_players[player].kind);
     out->enable_audio = out->window_scale = 1;
 }
@@ -148,7 +150,9 @@ static u32 mh_launcher_settings_apply(const TovelLauncherCSettings* in) {
     PsxHostVideoSettings video;
     mh_video_get(&video);
     if (!in->fullscreen || !video.fullscreen) video.fullscreen = in->fullscreen != 0;
-    each_shared_setting([&](const auto& row) { video.*row.menu = in->*row.launcher; });
+    each_shared_setting([&](const auto& row) {
+        if (row.menu) video.*row.menu = in->*row.launcher;
+    });
     return mh_video_apply(&video);
 }
 

@@ -80,7 +80,9 @@ static void keep_video(const PsxHostVideoSettings& before, const PsxHostVideoSet
         };
         store(before.fullscreen, now.fullscreen, settings.fullscreen);
         store(before.resolution, now.resolution, settings.internal_resolution);
-        each_shared_setting([&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.setting); });
+        each_shared_setting([&](const auto& row) {
+            if (row.menu) store(before.*row.menu, now.*row.menu, settings.*row.setting);
+        });
     });
 }
 

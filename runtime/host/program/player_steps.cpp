@@ -5,15 +5,12 @@
 #include "config/host_paths.h"
 #include "config/names.h"
 #include "platform/environment.h"
-#include "runtime/audio/audio.h"
-#include "runtime/devices/sio/pads.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
-#include "runtime/menu/provider.h"
 #include "runtime/render/backend.h"
 
 #include <algorithm>
@@ -168,9 +165,9 @@ int apply_choices(Start& start) {
     s.fov_scale.value = fov_scale_from_environment(s.fov_scale);
     present_configure(describe_presentation(s, start.title));
     hotkeys_configure(describe_hotkeys(s));
-    host_volume_set(s.volume);
-    g_pause_in_menu = s.pause_in_menu;
-    sio_set_multitap_analog(s.multitap_analog);
+    each_shared_setting([&](const auto& row) {
+        if (row.tell) row.tell(s.*row.setting);
+    });
     if (s.jogcon_force_feedback.is_chosen) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
     return GO_ON;
 }

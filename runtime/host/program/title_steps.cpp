@@ -53,19 +53,6 @@ static fs::path find_title_file(const Start& start) {
 
 // --- The host's part ---
 
-// What the player may want otherwise.
-static void wish_picture(const GameConfig& title, UserSettings& settings) {
-    const RuntimeConfig& r = title.runtime;
-    each_shared_setting([&](const auto& row) { (settings.*row.setting).value = r.*row.title; });
-    settings.internal_resolution.value = r.internal_resolution;
-    settings.vsync.value = r.vsync;
-    settings.fov_scale.value = psx_projection_scale_load_config(title.config_path);
-    settings.auto_skip_fmv.value = r.auto_skip_fmv;
-    settings.frame_interpolation.value = r.frame_interpolation;
-    settings.frame_interpolation_fps.value = r.frame_interpolation_fps;
-    settings.aspect_ratio.value = {r.aspect_ratio_w, r.aspect_ratio_h};
-}
-
 static void wish_pads(const RuntimeConfig& r, UserSettings& settings) {
     const int usual = r.controller == "digital" ? PLAYER_DIGITAL : PLAYER_ANALOG;
     settings.pad_mode[0].value = r.has_pad_modes ? r.p1_mode : usual;
@@ -73,8 +60,6 @@ static void wish_pads(const RuntimeConfig& r, UserSettings& settings) {
     if (r.has_p1_device) settings.device[0].value = r.p1_device;
     if (r.has_p2_device) settings.device[1].value = r.p2_device;
     if (r.has_deadzone) settings.deadzone[0].value = settings.deadzone[1].value = int(r.deadzone);
-    settings.low_latency_input.value = r.low_latency_input;
-    settings.multitap_analog.value = r.multitap_analog;
 }
 
 // One shortcut on a button of its own.
@@ -104,15 +89,18 @@ static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
               r.direct_shortcut_button.c_str());
 }
 
+// What the player may want otherwise.
 static void wish_settings(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
-    wish_picture(title, settings);
+    each_shared_setting([&](const auto& row) {
+        if (row.title) (settings.*row.setting).value = r.*row.title;
+    });
+    settings.fov_scale.value = psx_projection_scale_load_config(title.config_path);
+    settings.aspect_ratio.value = {r.aspect_ratio_w, r.aspect_ratio_h};
     wish_pads(r, settings);
     wish_shortcut(r, settings);
     settings.memcard_dir.value = r.memcard_dir;
     settings.language.value = r.language;
-    settings.fast_boot.value = r.fast_boot;
-    settings.bios_hle.value = r.bios_hle;
 }
 
 static void apply_to_host(const GameConfig& title, Choices& choices) {

@@ -132,7 +132,9 @@ static int s_usual_resolution; // without mods
 int choose_resolution(Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PsxHostVideoSettings& video = start.choices.video;
-    each_shared_setting([&](const auto& row) { video.*row.menu = start.settings.*row.setting; });
+    each_shared_setting([&](const auto& row) {
+        if (row.menu) video.*row.menu = start.settings.*row.setting;
+    });
     const int chosen = start.settings.internal_resolution;
     s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
