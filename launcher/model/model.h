@@ -1,7 +1,8 @@
-// Everything that the launcher shows, in one plain record. The pages read it and change it only through the functions here
-// and in the headers beside it:
+// Everything that the launcher shows, in one plain record. The pages read it. A setting that concerns nothing else they change
+// themselves, everything else only through the functions here and in the headers beside it:
 //
 //     settings.h               display, sound, renderer and the like
+//     choices.h                settings that are one of several values
 //     input.h                  players, pads, captures of keys and buttons, memory cards
 //     ../consoles/consoles.h   what only other consoles have
 //

@@ -1,5 +1,6 @@
 #include "launcher/model/settings.h"
 
+#include "launcher/model/choices.h"
 #include "launcher/model/model_local.h"
 
 #include <algorithm>
@@ -55,18 +56,9 @@ void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(L
 
 // --- Window -----------------------------------------------------------------------------------------------------------
 
-constexpr int LARGEST_SCALE = 6;
-
-void launcher_model_set_scale(LauncherModel* model, int scale) {
-    model->settings.window_scale = std::clamp(scale, 1, LARGEST_SCALE);
-}
-void launcher_model_cycle_scale(LauncherModel* model) {
-    const int scale = std::max(model->settings.window_scale, 1);
-    model->settings.window_scale = scale >= LARGEST_SCALE ? 1 : scale + 1;
-}
-std::string launcher_model_scale_label(const LauncherModel* model) {
-    return fmt::format("{}x", std::max(model->settings.window_scale, 1));
-}
+void launcher_model_set_scale(LauncherModel* model, int scale) { model->settings.window_scale = std::clamp(scale, 1, 6); }
+void launcher_model_cycle_scale(LauncherModel* model) { setting_step(model, WINDOW_SCALES); }
+std::string launcher_model_scale_label(const LauncherModel* model) { return setting_label(model, WINDOW_SCALES); }
 
 void launcher_model_cycle_window_size(LauncherModel* model) {
     model->settings.window_width = next_of({0, 960, 1280, 1600, 1920}, model->settings.window_width, 0);
@@ -80,11 +72,9 @@ std::string launcher_model_window_size_label(const LauncherModel* model) {
 }
 
 void launcher_model_set_fullscreen(LauncherModel* model, int mode) { model->settings.fullscreen = clamped_index(mode, 3); }
-void launcher_model_cycle_fullscreen(LauncherModel* model) { step(model->settings.fullscreen, 3); }
+void launcher_model_cycle_fullscreen(LauncherModel* model) { setting_step(model, FULLSCREEN_MODES); }
 void launcher_model_toggle_fullscreen(LauncherModel* model) { flip(model->settings.fullscreen); }
-std::string launcher_model_fullscreen_label(const LauncherModel* model) {
-    return label_of({"Off", "Borderless", "Exclusive"}, model->settings.fullscreen);
-}
+std::string launcher_model_fullscreen_label(const LauncherModel* model) { return setting_label(model, FULLSCREEN_MODES); }
 
 // --- Shape of the picture ---------------------------------------------------------------------------------------------
 
@@ -148,13 +138,8 @@ std::string launcher_model_view_mode_label(const LauncherModel* model) {
     return model->settings.widescreen ? "16:9 fixed" : "Native";
 }
 
-void launcher_model_cycle_display_layout(LauncherModel* model) {
-    step(model->settings.display_layout, model->info.display_layouts.count);
-}
-std::string launcher_model_display_layout_label(const LauncherModel* model) {
-    const TovelLauncherCChoices& layouts = model->info.display_layouts;
-    return layouts.count ? choice_label(layouts, model->settings.display_layout) : "Default";
-}
+void launcher_model_cycle_display_layout(LauncherModel* model) { setting_step(model, DISPLAY_LAYOUTS); }
+std::string launcher_model_display_layout_label(const LauncherModel* model) { return setting_label(model, DISPLAY_LAYOUTS); }
 
 constexpr int USUAL_CELLS = 8;
 
@@ -195,25 +180,10 @@ void launcher_model_set_run_ahead(LauncherModel* model, int frames) {
     if (model->info.run_ahead_offered) model->settings.run_ahead = std::clamp(frames, 0, 4);
 }
 
-void launcher_model_cycle_supersampling(LauncherModel* model) {
-    model->settings.supersampling = next_of({1, 2, 3, 4}, model->settings.supersampling, 2);
-}
-std::string launcher_model_supersampling_label(const LauncherModel* model) {
-    return fmt::format("{}x", std::clamp(model->settings.supersampling, 1, 4));
-}
-
-void launcher_model_cycle_aa(LauncherModel* model) {
-    model->settings.antialiasing = next_of({0, 2, 4, 8}, model->settings.antialiasing, 0);
-}
-std::string launcher_model_aa_label(const LauncherModel* model) {
-    switch (model->settings.antialiasing) {
-    case 0: return "Off";
-    case 2: return "2x";
-    case 4: return "4x";
-    case 8: return "8x";
-    default: return "On";
-    }
-}
+void launcher_model_cycle_supersampling(LauncherModel* model) { setting_step(model, SUPERSAMPLING); }
+std::string launcher_model_supersampling_label(const LauncherModel* model) { return setting_label(model, SUPERSAMPLING); }
+void launcher_model_cycle_aa(LauncherModel* model) { setting_step(model, ANTIALIASING); }
+std::string launcher_model_aa_label(const LauncherModel* model) { return setting_label(model, ANTIALIASING); }
 
 void launcher_model_normalize_texture_filter(LauncherModel* model) {
     const TovelLauncherCChoices& filters = model->info.texture_filters;
@@ -234,12 +204,8 @@ std::string launcher_model_texture_filter_label(const LauncherModel* model) {
                          : label_of({"Nearest", "Bilinear"}, filter);
 }
 
-void launcher_model_cycle_fmv_filter(LauncherModel* model) {
-    model->settings.fmv_filter = next_of({1, 2, 3, 4}, model->settings.fmv_filter, 1);
-}
-std::string launcher_model_fmv_filter_label(const LauncherModel* model) {
-    return label_of({"Nearest", "Bilinear", "Sharp", "Bicubic"}, model->settings.fmv_filter - 1);
-}
+void launcher_model_cycle_fmv_filter(LauncherModel* model) { setting_step(model, FMV_FILTERS); }
+std::string launcher_model_fmv_filter_label(const LauncherModel* model) { return setting_label(model, FMV_FILTERS); }
 
 void launcher_model_set_shader_path(LauncherModel* model, const char* path) {
     if (path_fits(path, model->error)) copy_text(model->settings.shader_path, path);
@@ -248,25 +214,16 @@ void launcher_model_clear_shader_path(LauncherModel* model) { model->settings.sh
 
 // --- Imitated screens -------------------------------------------------------------------------------------------------
 
-static constexpr const char* SCREEN_KINDS[] = {"Raw", "CRT", "Composite", "Trinitron"};
-
-int launcher_model_screen_kind_count(const LauncherModel* model) {
-    return model->info.screen_kinds.count ? model->info.screen_kinds.count : int(std::size(SCREEN_KINDS));
-}
+int launcher_model_screen_kind_count(const LauncherModel* model) { return int(setting_choices(model, SCREEN_KINDS).size()); }
 const char* launcher_model_screen_kind_name(const LauncherModel* model, int index) {
-    const int place = clamped_index(index, launcher_model_screen_kind_count(model));
-    return model->info.screen_kinds.count ? text_or(model->info.screen_kinds.labels[place], "") : SCREEN_KINDS[place];
+    return setting_choices(model, SCREEN_KINDS)[clamped_index(index, launcher_model_screen_kind_count(model))].label;
 }
 void launcher_model_set_screen_kind(LauncherModel* model, int index) {
     if (!model->info.screen_kind_offered) return;
     model->settings.screen_kind = clamped_index(index, launcher_model_screen_kind_count(model));
 }
-void launcher_model_cycle_screen_kind(LauncherModel* model) {
-    step(model->settings.screen_kind, launcher_model_screen_kind_count(model));
-}
-std::string launcher_model_screen_kind_label(const LauncherModel* model) {
-    return launcher_model_screen_kind_name(model, model->settings.screen_kind);
-}
+void launcher_model_cycle_screen_kind(LauncherModel* model) { setting_step(model, SCREEN_KINDS); }
+std::string launcher_model_screen_kind_label(const LauncherModel* model) { return setting_label(model, SCREEN_KINDS); }
 
 constexpr int USUAL_SCANLINES = 50;
 
@@ -285,26 +242,19 @@ void launcher_model_toggle_scanlines(LauncherModel* model) {
 // --- Frames and the display -------------------------------------------------------------------------------------------
 
 void launcher_model_toggle_frame_interp(LauncherModel* model) { flip(model->settings.frame_interp); }
-void launcher_model_cycle_interp_fps(LauncherModel* model) {
-    model->settings.interp_fps = next_of({0, 90, 120, 144, 165, 240}, model->settings.interp_fps, 90);
-}
-std::string launcher_model_interp_fps_label(const LauncherModel* model) {
-    return model->settings.interp_fps ? fmt::format("{} fps", model->settings.interp_fps) : "Display refresh";
-}
+void launcher_model_cycle_interp_fps(LauncherModel* model) { setting_step(model, INTERPOLATED_RATES); }
+std::string launcher_model_interp_fps_label(const LauncherModel* model) { return setting_label(model, INTERPOLATED_RATES); }
 
 void launcher_model_set_vsync(LauncherModel* model, int mode) {
     if (model->info.vsync_offered && mode >= LAUNCHER_VSYNC_ON && mode <= LAUNCHER_VSYNC_ADAPTIVE) model->settings.vsync = mode;
 }
 void launcher_model_cycle_vsync(LauncherModel* model) {
-    launcher_model_set_vsync(model, next_of({LAUNCHER_VSYNC_ON, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE},
-                                            model->settings.vsync, LAUNCHER_VSYNC_OFF));
+    if (model->info.vsync_offered) setting_step(model, VSYNC_MODES);
 }
 void launcher_model_toggle_vsync(LauncherModel* model) {
     launcher_model_set_vsync(model, model->settings.vsync == LAUNCHER_VSYNC_OFF ? LAUNCHER_VSYNC_ON : LAUNCHER_VSYNC_OFF);
 }
-std::string launcher_model_vsync_label(const LauncherModel* model) {
-    return label_of({"On", "Off", "Adaptive"}, model->settings.vsync - 1);
-}
+std::string launcher_model_vsync_label(const LauncherModel* model) { return setting_label(model, VSYNC_MODES); }
 
 std::string launcher_model_vsync_forced_off_by(const LauncherModel* model) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
@@ -320,10 +270,8 @@ std::string launcher_model_vsync_forced_off_by(const LauncherModel* model) {
 
 // --- Sound ------------------------------------------------------------------------------------------------------------
 
-void launcher_model_cycle_freq(LauncherModel* model) {
-    model->settings.audio_freq = next_of({32000, 44100, 48000, 32040}, model->settings.audio_freq, 32000);
-}
-std::string launcher_model_freq_label(const LauncherModel* model) { return fmt::format("{} Hz", model->settings.audio_freq); }
+void launcher_model_cycle_freq(LauncherModel* model) { setting_step(model, SAMPLE_RATES); }
+std::string launcher_model_freq_label(const LauncherModel* model) { return setting_label(model, SAMPLE_RATES); }
 void launcher_model_volume_delta(LauncherModel* model, int delta) {
     model->settings.volume = std::clamp(model->settings.volume + delta, 0, 100);
 }
@@ -340,21 +288,9 @@ void launcher_model_toggle_turbo_loads(LauncherModel* model) { flip(model->setti
 void launcher_model_toggle_rewind_enabled(LauncherModel* model) {
     if (model->info.rewind_offered) flip(model->settings.rewind_enabled);
 }
-void launcher_model_cycle_rewind_depth(LauncherModel* model) {
-    model->settings.rewind_depth = next_of({50, 100, 150, 200}, model->settings.rewind_depth, 50);
-}
-std::string launcher_model_rewind_depth_label(const LauncherModel* model) {
-    const i32 depth = model->settings.rewind_depth;
-    return std::to_string(next_of({50, 100, 150, 200}, depth, 0) ? depth : 50);
-}
-void launcher_model_cycle_rewind_interval(LauncherModel* model) {
-    model->settings.rewind_interval = next_of({1, 4, 8, 12, 15, 30}, model->settings.rewind_interval, 15);
-}
-std::string launcher_model_rewind_interval_label(const LauncherModel* model) {
-    const i32 interval = model->settings.rewind_interval;
-    return std::to_string(next_of({1, 4, 8, 12, 15, 30}, interval, 0) ? interval : 15);
-}
-void launcher_model_cycle_language(LauncherModel* model) { step(model->settings.language, model->info.languages.count); }
-std::string launcher_model_language_label(const LauncherModel* model) {
-    return choice_label(model->info.languages, model->settings.language);
-}
+void launcher_model_cycle_rewind_depth(LauncherModel* model) { setting_step(model, REWIND_DEPTHS); }
+std::string launcher_model_rewind_depth_label(const LauncherModel* model) { return setting_label(model, REWIND_DEPTHS); }
+void launcher_model_cycle_rewind_interval(LauncherModel* model) { setting_step(model, REWIND_INTERVALS); }
+std::string launcher_model_rewind_interval_label(const LauncherModel* model) { return setting_label(model, REWIND_INTERVALS); }
+void launcher_model_cycle_language(LauncherModel* model) { setting_step(model, LANGUAGES); }
+std::string launcher_model_language_label(const LauncherModel* model) { return setting_label(model, LANGUAGES); }

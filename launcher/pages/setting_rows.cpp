@@ -13,6 +13,21 @@ float settings_fit_w(const char* label, const LauncherTheme& theme, float conten
     return wanted <= room ? wanted : std::max(room, LEAST);
 }
 
+bool SettingRow::button(const char* label, float widest, const std::string& text, const char* help) const {
+    const float width = settings_fit_w(label, theme, widest, false);
+    row_label_right(label, theme, width);
+    const bool pressed = ImGui::Button((std::string(tr(text.c_str())) + "###" + label).c_str(), {width, 30});
+    tooltip(help);
+    return pressed;
+}
+
+void SettingRow::cycle(const char* label, const ChoiceSetting& setting, const char* help) const {
+    float widest = 0;
+    for (const SettingChoice& choice : setting_choices(model, setting))
+        widest = std::max(widest, ImGui::CalcTextSize(tr(choice.label)).x);
+    if (button(label, widest, setting_label(model, setting), help)) setting_step(model, setting);
+}
+
 void SettingRow::cycle(const char* label, void (*next)(LauncherModel*), std::string (*text)(const LauncherModel*),
                        const char* help) const {
     float widest = 0;
@@ -23,21 +38,35 @@ void SettingRow::cycle(const char* label, void (*next)(LauncherModel*), std::str
             width = std::max(width, ImGui::CalcTextSize(tr(shown)).x);
         },
         &widest);
-    const float width = settings_fit_w(label, theme, widest, false);
-    row_label_right(label, theme, width);
-    if (ImGui::Button((std::string(tr(text(model).c_str())) + "###" + label).c_str(), {width, 30})) next(model);
-    tooltip(help);
+    if (button(label, widest, text(model), help)) next(model);
 }
 
-void SettingRow::toggle(const char* label, i32 value, void (*flip)(LauncherModel*), const char* help) const {
+void SettingRow::toggle(const char* label, i32 TovelLauncherCSettings::*setting, const char* help) const {
+    toggle(
+        label, model->settings.*setting, [&](LauncherModel* m) { m->settings.*setting = !(m->settings.*setting); }, help);
+}
+
+void SettingRow::toggle(const char* label, i32 value, const std::function<void(LauncherModel*)>& flip, const char* help) const {
     bool on = value;
     row_label_right(label, theme, ImGui::GetFrameHeight());
     if (ImGui::Checkbox((std::string("##") + label).c_str(), &on)) flip(model);
     tooltip(help);
 }
 
-void SettingRow::choose(const char* label, std::span<const Choice> choices, int value, void (*set)(LauncherModel*, int),
-                        const char* help) const {
+void SettingRow::choose(const char* label, const ChoiceSetting& setting, const char* help) const {
+    const std::string shown = setting_label(model, setting);
+    std::vector<Choice> choices;
+    i32 value = 0;
+    for (const SettingChoice& choice : setting_choices(model, setting)) {
+        choices.push_back({choice.value, choice.label});
+        if (choice.label == shown) value = choice.value;
+    }
+    choose(
+        label, choices, value, [&](LauncherModel* m, int chosen) { m->settings.*setting.setting = chosen; }, help);
+}
+
+void SettingRow::choose(const char* label, std::span<const Choice> choices, int value,
+                        const std::function<void(LauncherModel*, int)>& set, const char* help) const {
     float widest = 0;
     const char* shown = "";
     for (const Choice& choice : choices) {

@@ -1,24 +1,36 @@
-// Rows of the settings: a label at the left, its control at the right edge.
+// Rows of the settings: a label at the left, its control at the right edge. What changes nothing but its own setting is drawn
+// from that alone; the others bring functions along.
 #pragma once
 
-#include "launcher/model/model.h"
+#include "launcher/model/choices.h"
 #include "launcher/theme.h"
 
+#include <functional>
 #include <span>
 
 struct SettingRow { // where a row's control goes and what it says
     LauncherModel* model;
     const LauncherTheme& theme;
 
+    void toggle(const char* label, i32 TovelLauncherCSettings::*setting, const char* help = nullptr) const;
+    void toggle(const char* label, i32 value, const std::function<void(LauncherModel*)>& flip,
+                const char* help = nullptr) const;
+
     // A button that goes to the next value. It is as wide as the longest of them.
+    void cycle(const char* label, const ChoiceSetting& setting, const char* help = nullptr) const;
     void cycle(const char* label, void (*next)(LauncherModel*), std::string (*text)(const LauncherModel*),
                const char* help = nullptr) const;
-    void toggle(const char* label, i32 value, void (*flip)(LauncherModel*), const char* help = nullptr) const;
+
+    // A list that opens.
+    void choose(const char* label, const ChoiceSetting& setting, const char* help = nullptr) const;
     struct Choice {
         int value;
         std::string label;
     };
-    void choose(const char* label, std::span<const Choice> choices, int value, void (*set)(LauncherModel*, int),
-                const char* help = nullptr) const;
+    void choose(const char* label, std::span<const Choice> choices, int value,
+                const std::function<void(LauncherModel*, int)>& set, const char* help = nullptr) const;
+
+private:
+    bool button(const char* label, float widest, const std::string& text, const char* help) const; // true: pressed
 };
 float settings_fit_w(const char* label, const LauncherTheme& theme, float content_width, bool with_arrow);

@@ -63,7 +63,7 @@ static void draw_volume(const SettingRow& row) {
 
 static void draw_msu1(const SettingRow& row) {
     LauncherModel* model = row.model;
-    row.toggle("Enable MSU-1 music", model->settings.msu1_enabled, launcher_model_toggle_msu1);
+    row.toggle("Enable MSU-1 music", &TovelLauncherCSettings::msu1_enabled);
     muted_text(text_or(model->settings.msu1_dir, "(not set)"));
     ImGui::SameLine();
     if (ImGui::Button(tr("Browse##msu1")))
@@ -77,17 +77,17 @@ void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme) {
     begin_panel("audio");
     eyebrow_tracked("AUDIO");
     if (!model->info.sample_rate_withheld)
-        row.cycle("Sample rate", launcher_model_cycle_freq, launcher_model_freq_label,
+        row.cycle("Sample rate", SAMPLE_RATES,
                   "Choose the host audio output sample rate. Game and music speed stay unchanged.");
     draw_volume(row);
     if (model->info.audio_extras_offered)
-        row.toggle("High-quality SPU", model->settings.spu_hq, launcher_model_toggle_spu_hq,
+        row.toggle("High-quality SPU", &TovelLauncherCSettings::spu_hq,
                    "Enhance supported SPU voices after verification. CD/XA movie audio immediately uses the full original mix; "
                    "other unsupported mixes fall back after verification. No extra delay is added.");
     if (model->info.msu1_supported) draw_msu1(row);
     if (model->info.languages.count) {
         eyebrow_tracked("LOCALIZATION");
-        row.cycle("Language", launcher_model_cycle_language, launcher_model_language_label);
+        row.cycle("Language", LANGUAGES);
     }
     end_panel();
 }
@@ -107,8 +107,7 @@ void panel_input_draw(LauncherModel* model, const LauncherTheme* theme) {
                    "Enable SCPH-1070 multitap for 3+ player seats. Off limits Play Local to two native controller ports. "
                    "Netplay lobbies with 3 or more players always use multitap.");
     if (launcher_model_multitap_analog_available(model))
-        row.toggle("Multitap analog (hack)", launcher_model_multitap_analog_enabled(model),
-                   launcher_model_toggle_multitap_analog,
+        row.toggle("Multitap analog (hack)", &TovelLauncherCSettings::multitap_analog,
                    "Allow DualShock sticks on multitap tap seats (not faithful — many titles expect digital taps). Saved to "
                    "game.toml / settings. Netplay hosts can enforce this for the lobby.");
     if (launcher_model_virtual_stylus_available(model))

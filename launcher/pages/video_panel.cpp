@@ -102,6 +102,7 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
 // --- Rows with choices of their own -----------------------------------------------------------------------------------
 
 using Choice = SettingRow::Choice;
+using Settings = TovelLauncherCSettings;
 
 static std::vector<Choice> numbered(int count, std::string (*label)(const LauncherModel*, int), const LauncherModel* model) {
     std::vector<Choice> choices;
@@ -135,20 +136,15 @@ static void draw_vsync(const SettingRow& row) {
     if (!mod.empty()) wrapped_text(std::string(tr("Off while this mod is on:")) + " " + mod, row.theme.faint);
 }
 
-static void flip_render_thread(LauncherModel* m) { m->settings.render_thread = !m->settings.render_thread; }
-static void flip_present_thread(LauncherModel* m) { m->settings.present_thread = !m->settings.present_thread; }
-static void flip_smooth_motion(LauncherModel* m) { m->settings.smooth_motion = !m->settings.smooth_motion; }
-
 static void draw_threads(const SettingRow& row) {
-    const TovelLauncherCSettings& s = row.model->settings;
-    row.toggle("Render thread", s.render_thread, flip_render_thread,
+    row.toggle("Render thread", &Settings::render_thread,
                "Draws on a separate thread so the game keeps running while a frame renders.\nTurn off if you see stutter or "
                "glitches. Applies at next launch.");
     ImGui::BeginDisabled(!launcher_model_render_pipeline_children_enabled(row.model));
-    row.toggle("Present thread", s.present_thread, flip_present_thread,
+    row.toggle("Present thread", &Settings::present_thread,
                "Shows finished frames from another thread so waiting for the display never stalls drawing.\nNeeds Render "
                "thread. Applies at next launch.");
-    row.toggle("Smooth motion", s.smooth_motion, flip_smooth_motion,
+    row.toggle("Smooth motion", &Settings::smooth_motion,
                "Adds extra in-between frames up to your display's refresh rate, made from the camera.\nAdds up to one frame of "
                "delay. Needs Render thread. Applies at next launch.");
     ImGui::EndDisabled();
@@ -168,21 +164,20 @@ static void draw_scanlines(const SettingRow& row) {
 
 static void draw_rewind(const SettingRow& row) {
     row.toggle(
-        "Rewind", row.model->settings.rewind_enabled, launcher_model_toggle_rewind_enabled,
+        "Rewind", &Settings::rewind_enabled,
         "Preview earlier moments and continue from one (F8, or Select+R3).\nTurning rewind off clears the stored history.");
     ImGui::BeginDisabled(!row.model->settings.rewind_enabled);
-    row.cycle("Rewind buffer", launcher_model_cycle_rewind_depth, launcher_model_rewind_depth_label,
+    row.cycle("Rewind buffer", REWIND_DEPTHS,
               "How many local rewind snapshots to keep (50 / 100 / 150 / 200).\nKeeping more history uses more memory.\nTakes "
               "effect on the next launch.");
-    row.cycle("Rewind interval", launcher_model_cycle_rewind_interval, launcher_model_rewind_interval_label,
+    row.cycle("Rewind interval", REWIND_INTERVALS,
               "Frames between rewind snapshots (1 / 4 / 8 / 12 / 15).\nSmaller intervals give finer control when choosing a "
               "moment.\nTakes effect on the next launch.");
     ImGui::EndDisabled();
 }
 
 static void draw_run_ahead(const SettingRow& row) {
-    static const Choice frames[] = {{0, "Off"}, {1, "1 frame"}, {2, "2 frames"}, {3, "3 frames"}, {4, "4 frames"}};
-    row.choose("Run-ahead", frames, row.model->settings.run_ahead, launcher_model_set_run_ahead,
+    row.choose("Run-ahead", RUN_AHEAD,
                "Emulate ahead and show a frame from the future, so\nthe game's own input lag is hidden. Each frame of "
                "depth\ncosts one extra emulated frame -- start at 1.\n\nLocal only: the runtime turns it off during "
                "netplay,\nwhere a peer's input cannot be predicted.");
@@ -190,7 +185,7 @@ static void draw_run_ahead(const SettingRow& row) {
 
 static void draw_hd_textures(const SettingRow& row) {
     LauncherModel* model = row.model;
-    row.toggle("HD textures", model->settings.hdpack_enabled, launcher_model_toggle_hdpack);
+    row.toggle("HD textures", &Settings::hdpack_enabled);
     const char* folder = text_or(model->settings.hdpack_dir, "(not set)");
     muted_text(elide_left(folder, ImGui::GetContentRegionAvail().x - 78 - 2 * row.theme.gap).c_str());
     tooltip(folder);
@@ -204,16 +199,13 @@ static void draw_hd_textures(const SettingRow& row) {
 // --- All rows ---------------------------------------------------------------------------------------------------------
 
 static void draw_size_rows(const SettingRow& row) {
-    static const Choice scales[] = {{1, "1x"}, {2, "2x"}, {3, "3x"}, {4, "4x"}, {5, "5x"}, {6, "6x"}};
-    static const Choice fullscreen[] = {{0, "Off"}, {1, "Borderless"}, {2, "Exclusive"}};
     LauncherModel* model = row.model;
     const TovelLauncherCGameInfo& info = model->info;
     if (info.display_extras_offered)
         row.cycle("Window size", launcher_model_cycle_window_size, launcher_model_window_size_label);
     else
-        row.choose("Window scale", scales, std::max(model->settings.window_scale, 1), launcher_model_set_scale);
-    if (info.integer_scale_offered)
-        row.toggle("Integer scaling", model->settings.integer_scale, launcher_model_toggle_integer_scale);
+        row.choose("Window scale", WINDOW_SCALES);
+    if (info.integer_scale_offered) row.toggle("Integer scaling", &Settings::integer_scale);
     if (launcher_model_renderer_offered(model)) {
         row.choose("Renderer", numbered(launcher_model_renderer_count(model), launcher_model_renderer_label_at, model),
                    launcher_model_renderer_id(model), launcher_model_set_renderer);
@@ -224,12 +216,11 @@ static void draw_size_rows(const SettingRow& row) {
     if (launcher_model_internal_resolution_offered(model))
         draw_resolution(row);
     else if (info.supersampling_offered)
-        row.cycle("Supersampling", launcher_model_cycle_supersampling, launcher_model_supersampling_label,
+        row.cycle("Supersampling", SUPERSAMPLING,
                   "Internal-resolution SSAA.\nOffline: full software/GL supersampling.\nNetplay (OpenGL): present quality via "
                   "GPU FBO;\nCPU VRAM authority stays at 1x for snaps/digests.");
-    row.choose("Fullscreen", fullscreen, model->settings.fullscreen, launcher_model_set_fullscreen);
-    if (info.display_layouts.count)
-        row.cycle("Screen layout", launcher_model_cycle_display_layout, launcher_model_display_layout_label);
+    row.choose("Fullscreen", FULLSCREEN_MODES);
+    if (info.display_layouts.count) row.cycle("Screen layout", DISPLAY_LAYOUTS);
     if (info.aspects.count || model->profile->aspects)
         row.cycle(text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect, launcher_model_aspect_label,
                   info.aspect_note);
@@ -246,38 +237,36 @@ static void draw_filter_rows(const SettingRow& row) {
     else if (!info.linear_filtering_withheld)
         row.toggle("Linear filtering", s.linear_filtering, launcher_model_toggle_filter);
     if (info.frame_blend_offered)
-        row.toggle("Frame blending", s.frame_blend, launcher_model_toggle_frame_blend,
+        row.toggle("Frame blending", &Settings::frame_blend,
                    "Average each frame with the previous one.\nSteadies alternate-frame flicker transparency\n(thrusters, "
                    "explosions) as a CRT would; costs a\nlittle motion ghosting.");
-    if (info.antialiasing_offered) row.cycle("Antialiasing", launcher_model_cycle_aa, launcher_model_aa_label);
+    if (info.antialiasing_offered) row.cycle("Antialiasing", ANTIALIASING);
     if (info.fmv_filter_offered) {
         const bool hard_pixels = info.antialiasing_offered && !s.antialiasing;
         ImGui::BeginDisabled(hard_pixels);
-        row.cycle("FMV filtering", launcher_model_cycle_fmv_filter, launcher_model_fmv_filter_label,
+        row.cycle("FMV filtering", FMV_FILTERS,
                   hard_pixels ? "Antialiasing is off, so video is presented with hard pixels." : nullptr);
         ImGui::EndDisabled();
     }
-    if (info.affine_filter_offered)
-        row.toggle("Affine background smoothing", s.affine_filter, launcher_model_toggle_affine_filter);
+    if (info.affine_filter_offered) row.toggle("Affine background smoothing", &Settings::affine_filter);
     if (info.shaders_offered) draw_shader_row(model, row.theme);
-    if (info.screen_kind_offered) row.cycle("Screen model", launcher_model_cycle_screen_kind, launcher_model_screen_kind_label);
+    if (info.screen_kind_offered) row.cycle("Screen model", SCREEN_KINDS);
     if (info.scanlines_offered) draw_scanlines(row);
 }
 
 void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     const SettingRow row = {model, *theme};
     const TovelLauncherCGameInfo& info = model->info;
-    const TovelLauncherCSettings& s = model->settings;
     begin_panel("disp");
     eyebrow_tracked("DISPLAY");
     draw_size_rows(row);
     draw_filter_rows(row);
     if (info.frame_interp_offered && launcher_model_renderer_id(model) != 0) {
-        row.toggle("Frame interpolation", s.frame_interp, launcher_model_toggle_frame_interp);
-        if (s.frame_interp) row.cycle("Presentation target", launcher_model_cycle_interp_fps, launcher_model_interp_fps_label);
+        row.toggle("Frame interpolation", &Settings::frame_interp);
+        if (model->settings.frame_interp) row.cycle("Presentation target", INTERPOLATED_RATES);
     }
     if (info.vsync_offered) draw_vsync(row);
-    if (info.skip_fmv_offered) row.toggle("Skip FMVs", s.skip_fmv, launcher_model_toggle_skip_fmv);
+    if (info.skip_fmv_offered) row.toggle("Skip FMVs", &Settings::skip_fmv);
     if (info.rewind_offered) draw_rewind(row);
     if (info.run_ahead_offered) draw_run_ahead(row);
     if (info.hdpack_offered) draw_hd_textures(row);
