@@ -56,7 +56,7 @@ TEST_F(StateDevices, KnowTheirOlderLayouts) {
             EXPECT_FALSE(c.device.load(StateBytes(whole.begin(), whole.begin() + i64(size) - 1)));
             StateBytes now = c.device.save();
             ASSERT_EQ(now.size(), whole.size());
-            EXPECT_TRUE(std::equal(old.begin(), old.begin() + 500, now.begin())) << c.device.name << " " << size;
+            EXPECT_TRUE(std::equal(old.begin(), old.end(), now.begin())) << c.device.name << " " << size;
         }
         EXPECT_TRUE(c.device.load(whole));
         EXPECT_EQ(c.device.save(), whole) << c.device.name;

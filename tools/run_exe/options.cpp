@@ -17,7 +17,7 @@ static const char HELP[] = R"(run_exe PROGRAM [options]
                     Each names a frame since power-on, and what is held from there on
   --card1 FILE      memory cards; made, formatted, when they don't exist
   --card2 FILE
-  --save FILE       write the machine's state at the end of the run
+  --save FILE       write the machine's state when the program has ended or its --seconds are over
   --load FILE       start from such a state. A PROGRAM only tells then which translated code belongs to it
   --interpret       run no translated code, but for that of --overlays
   --overlays FOLDER translate what the program loads while it runs, and keep it there as libraries. The guest waits
