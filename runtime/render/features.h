@@ -5,6 +5,8 @@
 #include "common/types.h"
 #include "runtime/render/backend.h"
 
+#include <initializer_list>
+
 struct SDL_Window;
 
 // --- Its own way into the window ---
