@@ -38,8 +38,8 @@ int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites) {
     for (WidescreenSite& site : sites) site.address = physical_address(site.address);
     std::ranges::stable_sort(sites, {}, &WidescreenSite::address);
     if (kind < WS_SITE_WITH_WORD) {
-        const auto again = std::ranges::unique(sites, {}, &WidescreenSite::address);
-        sites.erase(again.begin(), again.end());
+        const auto is_same = [](const WidescreenSite& a, const WidescreenSite& b) { return a.address == b.address; };
+        sites.erase(std::unique(sites.begin(), sites.end(), is_same), sites.end());
     }
     if (kind == WS_SITE_ANGLE) g_ws_angles = {};
     s_sites[kind] = std::move(sites);
