@@ -124,7 +124,7 @@ void compose_page(benchmark::State& state) {
     DuckTextureKey key = PAGE;
     key.height = 128;
     key.palette_min = 1;
-    key.source_hash = duck_texture_hash_rect(frame.vram.data(), {FIRST_PAGE_X, 0, 64, 128});
+    key.source_hash = duck_texture_hash_rect(frame.vram.data(), vram_rect(FIRST_PAGE_X, 0, 64, 128));
     key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * VRAM_W], 15); // all but the last colour
     const std::vector<u8> pixels(1024 * 512 * 4, 200);
     png_write((frame.folder / "replacements" / (duck_texture_stem(key) + ".png")).c_str(), 1024, 512, 4, pixels.data());
