@@ -130,7 +130,8 @@ static void describe_game(const GameConfig& title, bool is_titles) {
 
 static bool go_on_to(const Owner& owner, const fs::path& state_folder, std::string* error) {
     RuntimeMods& state = mods();
-    if (!state.owner.empty()) psx_mod_save_selection(); // of the one before
+    const bool is_kept = state.owner.empty() || psx_mod_save_selection(); // of the one before
+    const std::string unsaved = state.unsaved;
     state.owner = owner.name;
     state.diagnostics.clear();
     state.measured_disc.clear();
@@ -139,7 +140,9 @@ static bool go_on_to(const Owner& owner, const fs::path& state_folder, std::stri
     divide_among_games(catalog.root / "state.toml", games, ".toml", state_folder);
     if (!owner.came_along) kept_place(owner, games, ".toml", state_folder);
     catalog.set_game(owner.came_along ? "" : owner.name);
-    return load_selection(catalog, error);
+    if (!load_selection(catalog, error)) return false;
+    if (!is_kept) set_error(error, "What you chose for the other game can't be saved:\n\n" + unsaved);
+    return is_kept;
 }
 
 bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, const fs::path& state_folder, std::string* error) {
