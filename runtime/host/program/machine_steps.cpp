@@ -5,6 +5,7 @@
 #include "config/names.h"
 #include "openbios_symbols.h"
 #include "platform/environment.h"
+#include "platform/native_stack.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
@@ -24,6 +25,7 @@
 
 #include <cstring>
 #include <exception>
+#include <unistd.h>
 
 int register_bios_images(Start& start) {
     psx_use_code_tables(start.code); // they bring the BIOS that they belong to
@@ -46,7 +48,7 @@ static void tell_of_end(std::string text) {
     if (session_quit_requested()) return; // he wished it himself
     freeze_heartbeat_set_paused(true);
     audio_pause();
-    window_hide(); // in fullscreen it would cover the text
+    if (current_thread_id() == getpid()) window_hide(); // in fullscreen it would cover the text, but others mustn't touch it
     if (std::current_exception()) {
         text = "The game can't go on: this computer has too little memory left, or the program has a fault.";
     } else if (disc_is_damaged()) {
