@@ -6,6 +6,7 @@
 #include "runtime/host/program/start_steps.h"
 #include "tests/disc_rig.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -64,6 +65,8 @@ TEST_F(Games, AreKnownByTheirIdElseByTheirDisc) {
     EXPECT_EQ(name(start("", alpha)), "SLUS-11111");
     EXPECT_EQ(name(start(describe("alpha", "SLUS_111.11", "id = 'slus-11111'\n"))), "SLUS-11111");
     EXPECT_EQ(name(start(describe("bravo", "MAIN.EXE", "id = '../mine'\n"))), "_._MINE") << "of the player's own choice";
+    for (const char* id : {"..", ".", "mine/"})
+        EXPECT_EQ(start(describe("bravo", "MAIN.EXE", fmt::format("id = '{}'\n", id))).owner.old_names.size(), 1u) << id;
     EXPECT_EQ(name(start(folder.path / "bravo/game.toml", alpha)), "SLUS-11111") << "another game's disc";
 
     const std::string digest = name(start(describe("bravo", "MAIN.EXE")));
@@ -95,6 +98,10 @@ TEST_F(Games, HaveTheirOwnSettings) {
     EXPECT_EQ(another.settings.volume, 40) << "this is for all";
     EXPECT_EQ(again.settings.pad_mode[0], PLAYER_DIGITAL);
     EXPECT_EQ(again.settings.memcard_card1.value, folder.path / "golf.mcd");
+    Start elsewhere = start(alpha);
+    elsewhere.args.memcard_dir = "cards";
+    take_game_settings(elsewhere, golf);
+    EXPECT_EQ(elsewhere.settings.memcard_card1.value, "") << "the command line's folder has its own";
 }
 
 TEST_F(Games, StartWithTheirOwnDiscOrNone) {

@@ -80,9 +80,12 @@ Owner owner_of(const GameConfig& title, const fs::path& chosen) {
     const BootProgram program = has_disc ? find_boot_program(disc, is_described ? title.exe_path : "") : BootProgram();
     const bool came_along = is_own_title(program) || (is_described && came_with_program(title));
 
-    const std::string id = !title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0];
+    const std::string id(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
     if (is_described && !id.empty()) {
-        Owner owner = {safe_name(uppered(id)), came_along, {fs::path(id).filename()}};
+        Owner owner = {safe_name(uppered(id)), came_along, {}};
+        const std::string old_name = fs::path(id).filename();
+        const bool holds_all_games = old_name.empty() || old_name == "." || old_name == "..";
+        if (!holds_all_games) owner.old_names.push_back(old_name);
         if (has_disc) owner.old_names.push_back(name_of_disc(disc, program)); // from when nobody had described it
         return owner;
     }
@@ -133,16 +136,12 @@ bool was_played_before(const Owner& owner, const fs::path& state_folder) {
            });
 }
 
-// Whole or not at all. What was shared by several games stays for the others; pictures may be large, so they get a second name.
+// Whole or not at all. What was shared by several games stays for the others.
 static void copy_kept(const fs::path& from, const fs::path& to) {
     const fs::path part = to.string() + ".part";
     std::error_code error;
     fs::remove_all(part, error);
-    fs::copy(from, part, fs::copy_options::recursive | fs::copy_options::create_hard_links, error);
-    if (error) { // not every disk can do that
-        fs::remove_all(part, error);
-        fs::copy(from, part, fs::copy_options::recursive, error);
-    }
+    fs::copy(from, part, fs::copy_options::recursive, error);
     if (!error) fs::rename(part, to, error);
     if (error) fs::remove_all(part, error);
 }
@@ -155,7 +154,7 @@ void divide_among_games(const fs::path& file, const fs::path& folder, const std:
     fs::create_directories(part, error);
     if (fs::exists(file, error))
         for (const std::string& game : games_played_before(state_folder))
-            fs::copy_file(file, part / (game + ending), fs::copy_options::overwrite_existing, error);
+            if (!fs::copy_file(file, part / (game + ending), fs::copy_options::overwrite_existing, error)) return;
     fs::rename(part, folder, error);
 }
 

@@ -19,7 +19,7 @@ using PSXTovelV4::UserSettings;
 
 constexpr char GAMES[] = "games";
 
-static fs::path folder_of_states(const Start& start) {
+fs::path folder_of_states(const Start& start) {
     return PSXTovelV4::host_resolve(exe_dir_from_argv(start.argv[0]), start.settings.memcard_dir);
 }
 
@@ -80,7 +80,9 @@ static void take_earlier_settings(const Start& start) {
     const fs::path earlier = kept_place(start.owner, folder / GAMES, ".earlier", folder_of_states(start));
     if (!file_exists(earlier)) return;
     const PSXTovelV4::GameConfig& title = start.title;
-    GameSettings kept = PSXTovelV4::load_user_settings(earlier);
+    const UserSettings all = PSXTovelV4::load_user_settings(earlier);
+    if (all.is_locked()) return; // it can still be mended
+    GameSettings kept = all;
 
     const fs::path last = resolve_persisted_disc_path(kept.disc_path, folder); // mostly another game's
     std::error_code ignored;
@@ -144,6 +146,10 @@ void take_game_settings(Start& start, const fs::path& disc) {
                      files.game.c_str(), files.common.c_str());
     }
 
+    if (!start.args.memcard_dir.empty()) { // the cards there take their place
+        settings.memcard_card1.value.clear();
+        settings.memcard_card2.value.clear();
+    }
     const auto& languages = start.title.runtime.languages;
     const auto is_offered = [&](const auto& language) { return language.code == settings.language.value; };
     if (!languages.empty() && std::ranges::none_of(languages, is_offered)) settings.language = start.usual.language;

@@ -22,11 +22,7 @@ int choose_state_folder(Start& start) {
     start.state_folder = start.settings.memcard_dir;
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
-    if (is_asked_for) {
-        start.settings.memcard_card1.value.clear();
-        start.settings.memcard_card2.value.clear();
-        start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    }
+    if (is_asked_for) start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
     std::error_code error;
     fs::create_directories(start.state_folder, error); // the launcher tells which cards can't be made
     if (!is_asked_for) return GO_ON;

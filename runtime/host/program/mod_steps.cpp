@@ -92,7 +92,7 @@ int read_mods(Start& start) {
 // Each game has its own. Which one it is may change in the launcher, and when its disc is chosen.
 void use_mods_for(const Start& start, const fs::path& disc) {
     std::string error;
-    if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, start.state_folder, &error))
+    if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, folder_of_states(start), &error))
         launcher_warning("Mods", error);
 }
 

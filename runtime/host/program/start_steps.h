@@ -28,7 +28,7 @@ struct Start {
     StartArgs args;
     PSXTovelV4::GameConfig title; // without a config_path: nothing is known of it
     // What holds for this run: the title's wishes, over them the player's, over those what he changes in the launcher. The
-    // command line comes last. has_: the player chose it.
+    // command line comes last.
     PSXTovelV4::UserSettings settings;
     PSXTovelV4::UserSettings usual; // the title's wishes alone
     Owner owner;                    // of the disc that is chosen so far
@@ -110,6 +110,7 @@ void prefer_fast_renderer(Start& start); // by that: without a graphics card Ope
 
 // --- What the player chose for one game (game_settings.cpp) ---
 PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
+std::filesystem::path folder_of_states(const Start& start);   // the usual one, whatever the command line says
 PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file,
                                             const PSXTovelV4::UserSettings& usual); // tells faults
 // It is the turn of this disc's game: its settings take the place of the last one's.
