@@ -41,8 +41,7 @@ std::vector<Entry> Entry::rows(const char* key, size_t most) const {
 }
 
 void Entry::require_known_keys(std::initializer_list<const char*> known, const char* message) const {
-    for (const auto& [key, value] : m_table.as_table())
-        require(std::ranges::count(known, key), message + key);
+    for (const auto& [key, value] : m_table.as_table()) require(std::ranges::count(known, key), message + key);
 }
 
 static bool is_web_address(const std::string& url) { return url.starts_with("https://") || url.starts_with("http://"); }

@@ -88,8 +88,13 @@ TEST(Display, GaugesFillTheirFrames) {
 
 // What is on it goes to the edges together, whichever layer it is in.
 TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
-    Screen().box(0, 190, 320, 50, STAYS).picture(8, 198, 32, 32, LEFT).box(52, 200, 60, 4, LEFT).text(4, 60, 220, LEFT)
-        .picture(260, 194, 52, 42, RIGHT).expect_places();
+    Screen()
+        .box(0, 190, 320, 50, STAYS)
+        .picture(8, 198, 32, 32, LEFT)
+        .box(52, 200, 60, 4, LEFT)
+        .text(4, 60, 220, LEFT)
+        .picture(260, 194, 52, 42, RIGHT)
+        .expect_places();
 }
 
 // A wall may be upright and of one colour as well.

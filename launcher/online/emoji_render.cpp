@@ -18,12 +18,12 @@ FT_Face emoji_font() {
         FT_Library library;
         FT_Face face = nullptr;
         if (FT_Init_FreeType(&library)) return face;
-        for (const std::string& path : {program_folder() + "/assets/fonts/NotoColorEmoji.ttf",
-                                        std::string("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"),
-                                        std::string("/usr/share/fonts/noto/NotoColorEmoji.ttf"),
-                                        std::string("/usr/share/fonts/google-noto-emoji/NotoColorEmoji.ttf"),
-                                        program_folder() + "/assets/fonts/OpenMoji-black-glyf.ttf",
-                                        program_folder() + "/assets/fonts/DejaVuSans.ttf"})
+        for (const std::string& path :
+             {program_folder() + "/assets/fonts/NotoColorEmoji.ttf",
+              std::string("/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf"),
+              std::string("/usr/share/fonts/noto/NotoColorEmoji.ttf"),
+              std::string("/usr/share/fonts/google-noto-emoji/NotoColorEmoji.ttf"),
+              program_folder() + "/assets/fonts/OpenMoji-black-glyf.ttf", program_folder() + "/assets/fonts/DejaVuSans.ttf"})
             if (!FT_New_Face(library, path.c_str(), 0, &face)) return face;
         return face = nullptr;
     }();

@@ -1,11 +1,11 @@
 // The launcher's frames: events, gamepads, the pages, and in their place what PLAY still has to wait for.
+#include "launcher/pages/front_end.h"
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/other_bindings.h"
 #include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
 #include "launcher/pages/emoji_text.h"
-#include "launcher/pages/front_end.h"
 #include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"

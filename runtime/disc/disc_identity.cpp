@@ -25,8 +25,8 @@ namespace {
 using Sector = std::array<u8, USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
-constexpr u64 SCAN_SIZE = 16 << 20;                   // the boot file's name stands near the disc's beginning
-constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE;      // whole sectors, for images that are read by them
+constexpr u64 SCAN_SIZE = 16 << 20;              // the boot file's name stands near the disc's beginning
+constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }

@@ -94,7 +94,7 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 
 
 // --- Replaced textures and texture banks ---
 void gl_renderer_set_texture_source(const GpuTextureSource* source); // stays valid; null: nobody
-void gl_renderer_set_hd_texture_mode(int on);                       // replaces, and keeps VRAM exact for that
+void gl_renderer_set_hd_texture_mode(int on);                        // replaces, and keeps VRAM exact for that
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
 int gl_renderer_select_texture_bank(u32 bank);           // for the textured draws that follow; 0 none

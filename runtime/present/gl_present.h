@@ -43,7 +43,7 @@ bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // that were smoothed so 
 void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
 void gl_renderer_set_bloom_threshold(float lightness); // from which on things glow
 void gl_renderer_set_post_aa(int mode);                // PostAa
-void gl_renderer_set_post_shader(const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
+void gl_renderer_set_post_shader(const char* path);    // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
 bool gl_renderer_post_shader_loaded();
 struct PostEffects {
     float bloom, bloom_threshold;

@@ -21,8 +21,8 @@ void ws_return_to_ui_groups(const std::vector<u8>& moment);
 
 // --- What the geometry engine projected (projected.cpp): no part of the display ---
 bool ws_is_projected(const u32* corners, int count); // all of them, for the list that is about to be sent
-bool ws_polygon_is_projected();                       // the one that is drawn
-void ws_projected_are_sent();               // what comes from now on is for the next one
+bool ws_polygon_is_projected();                      // the one that is drawn
+void ws_projected_are_sent();                        // what comes from now on is for the next one
 void ws_forget_projected();
 void ws_note_projected_places(std::vector<u8>& moment);
 void ws_return_to_projected_places(const std::vector<u8>& moment);
