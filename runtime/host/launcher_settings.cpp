@@ -104,9 +104,7 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
     each_shared_setting([&](const auto& row) {
         if (row.launcher && shown.*row.launcher != edited.*row.launcher) (s.*row.setting).choose(edited.*row.launcher);
     });
-    if (shown.window_width != edited.window_width) {
-        s.window_width = {edited.window_width, edited.window_width > 0};
-    }
+    if (shown.window_width != edited.window_width) s.window_width = {edited.window_width, edited.window_width > 0};
     if (shown.vsync != edited.vsync) s.vsync.choose(vsync_setting(edited.vsync));
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
     for (const ShortcutSetting& shortcut : SHORTCUT_SETTINGS)
@@ -116,9 +114,7 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
         s.fast_forward_speed.choose(double(edited.fast_forward_speed) / SPEED_UNITS);
     if (shown.language != edited.language && size_t(edited.language) < languages.size())
         s.language.choose(languages[size_t(edited.language)].code);
-    if (strcmp(shown.bios_path, edited.bios_path)) {
-        s.bios_path = {edited.bios_path, has_text(edited.bios_path)};
-    }
+    if (strcmp(shown.bios_path, edited.bios_path)) s.bios_path = {edited.bios_path, has_text(edited.bios_path)};
     keep_card(shown, edited, 0, s.memcard_card1, s.memcard_enable1);
     keep_card(shown, edited, 1, s.memcard_card2, s.memcard_enable2);
     if (strcmp(shown.player_name, edited.player_name)) s.player_name.choose(edited.player_name);
