@@ -5,6 +5,8 @@
 // A few dozen lists are always the same. After a change to a renderer, try some hundred others:
 //     bin/drawing_lists_test 1000 1500
 #include "runtime/frame/present.h"
+#include "runtime/gpu/precise.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/host/session.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/wide_rules.h"
@@ -339,10 +341,16 @@ template <typename Fails> List shortened(List list, Fails fails) {
 struct Renderer {
     const char* name;
     int backend, scale;
-    bool has_thread = false; // of its own, as in the program
+    bool has_thread = false;     // of its own, as in the program
+    bool moves_smoothly = false; // pictures between frames are wanted, so all quads come as triangles
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
 int g_first = 1, g_last = 0; // lists from the command line
+
+void send_quads_as_triangles(bool on) {
+    gte_fg_source_set(on);
+    gpu_pgxp_rederive_enable();
+}
 
 class DrawingLists : public testing::TestWithParam<Renderer> {};
 
@@ -363,7 +371,10 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
         const Wideness wideness = Wideness(seed % 3);
         const bool slants = seed % 4 == 0;
         const auto fails = [&](const List& list) {
-            const Pictures expected = draw(GR_SOFTWARE, list, wideness), drawn = draw(renderer.backend, list, wideness);
+            const Pictures expected = draw(GR_SOFTWARE, list, wideness);
+            send_quads_as_triangles(renderer.moves_smoothly);
+            const Pictures drawn = draw(renderer.backend, list, wideness);
+            send_quads_as_triangles(false);
             const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
             return wrong > (slants ? 200 : 0);
         };
@@ -379,8 +390,9 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
 }
 INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
                          testing::Values(Renderer{"OpenGl", GR_OPENGL, 1}, Renderer{"OpenGlTwice", GR_OPENGL, 2, true},
-                                         Renderer{"OpenGlFourTimes", GR_OPENGL, 4}, Renderer{"Vulkan", GR_VULKAN, 1},
-                                         Renderer{"VulkanTwice", GR_VULKAN, 2}, Renderer{"VulkanFourTimes", GR_VULKAN, 4}),
+                                         Renderer{"OpenGlFourTimes", GR_OPENGL, 4, false, true},
+                                         Renderer{"Vulkan", GR_VULKAN, 1}, Renderer{"VulkanTwice", GR_VULKAN, 2},
+                                         Renderer{"VulkanFourTimes", GR_VULKAN, 4}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 } // namespace

@@ -123,17 +123,16 @@ static bool is_rectangle(const Polygon& p) {
 }
 
 // Upright quads in one colour or with upright texels: the same pixels, in one go.
-static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex& high) {
+static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
     // A squeezed one no longer stands where the program's sums put it.
-    if (g_gpu_precise && !p.squeezed &&
-        precise_quad_needs_triangles(
-            {p.corner[0].word_index, p.corner[1].word_index, p.corner[2].word_index, p.corner[3].word_index}))
-        return false;
+    const bool needs_triangles = g_gpu_precise && !p.squeezed &&
+                                 precise_quad_needs_triangles({p.corner[0].word_index, p.corner[1].word_index,
+                                                               p.corner[2].word_index, p.corner[3].word_index});
     if (!p.textured) {
         const bool blends = p.command >> 25 & 1;
-        if (!blends || (p.squeezed && renderer_draws_larger())) return false;
+        if (needs_triangles || !blends || (p.squeezed && renderer_draws_larger())) return false;
         gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
         return true;
     }
@@ -143,6 +142,10 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     if (top_left->at.y != top_right->at.y || top_left->v != top_right->v || bottom_left->v != bottom_right->v ||
         top_left->u != bottom_left->u || top_right->u != bottom_right->u)
         return false;
+    if (needs_triangles) {
+        p.texpage |= TEXPAGE_UPRIGHT;
+        return false;
+    }
     if (p.squeezed && renderer_draws_larger()) {
         draw_squeezed_triangles(p);
         return true;

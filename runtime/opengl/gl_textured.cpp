@@ -152,7 +152,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
 static void draw_triangle(const Corner corners[3], const Texturing& t) {
     const Corner &a = corners[0], &b = corners[1], &c = corners[2];
     const int x[] = {a.x, b.x, c.x}, y[] = {a.y, b.y, c.y}, u[] = {a.u, b.u, c.u}, v[] = {a.v, b.v, c.v};
-    const ShownTexels shown = triangle_texels(x, y, u, v, g_precise.has_weight, texel_scale());
+    const ShownTexels shown = triangle_texels(x, y, u, v, g_precise.has_weight, texel_scale(), t.texpage & TEXPAGE_UPRIGHT);
     add_triangle(corners, t, prepare_texels(t, shown.limits), shown, false);
     g_precise = {};
 }

@@ -11,6 +11,7 @@
 // In a rectangle with more columns of texels than of pixels, those that would be left out are mixed into their neighbours: so
 // letters keep all their strokes.
 constexpr u16 TEXPAGE_SQUEEZED = 0x8000;
+constexpr u16 TEXPAGE_UPRIGHT = 0x4000; // a triangle is half of what would be drawn as a rectangle, and shows the same texels
 
 // clang-format off
 struct GpuBackend {

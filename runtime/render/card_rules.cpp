@@ -134,14 +134,15 @@ static ShownTexels both(const TexelAxis& u, const TexelAxis& v) {
     return {{u.range.low, v.range.low, u.range.high, v.range.high}, u.shift, v.shift};
 }
 
-ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale) {
+ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale,
+                            bool upright) {
     const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
     const auto axis = [&](const int* t) {
         const int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});
         if (area == 0 || perspective) return texel_axis(low, high, 0, 0, 1, 0, false);
         const i64 by_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
         const i64 by_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-        return texel_axis(low, high, by_x, by_y, area, scale, false);
+        return texel_axis(low, high, by_x, by_y, area, scale, upright);
     };
     return both(axis(u), axis(v));
 }

@@ -175,6 +175,8 @@ struct Texture {
     TextureLimits limits; // the filter doesn't look beyond them
 };
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
+// Which way a texel coordinate runs over a triangle, 1 or -1; 0: both ways.
+int soft_texel_direction(const int x[3], const int y[3], const int t[3]);
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);

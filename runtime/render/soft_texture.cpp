@@ -160,14 +160,17 @@ TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
 
 static int sign(i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; }
 
-TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
+int soft_texel_direction(const int x[3], const int y[3], const int t[3]) {
     const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
+    // Up to the sign of the area.
+    const i64 along_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
+    const i64 along_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
+    return along_x == 0 || along_y == 0 ? sign(along_x + along_y) * sign(area) : 0;
+}
+
+TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
     const auto range = [&](const int t[3]) {
-        // Signs of the coordinate's change along x and along y, up to the sign of the area.
-        const i64 along_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
-        const i64 along_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-        const bool one_way = !perspective && area != 0 && (along_x == 0 || along_y == 0);
-        const int direction = one_way ? sign(along_x + along_y) * sign(area) : 0;
+        const int direction = perspective ? 0 : soft_texel_direction(x, y, t);
         return sw_texel_range(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}), direction);
     };
     return limits_of(range(u), range(v));

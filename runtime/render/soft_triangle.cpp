@@ -139,15 +139,25 @@ void sw_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, in
     draw<RED_GREEN, WALKS>(corners, painter_for_colors());
 }
 
+// How far the plane is moved: a rectangle shows a texel until the next one is reached.
+static Pair texels_moved(const Corner corners[3], const int u[3], const int v[3], u16 texpage) {
+    constexpr double ALMOST_ONE = 1 - 1.0 / 4096;
+    if (!(texpage & TEXPAGE_UPRIGHT) || g_soft.perspective) return Pair{};
+    const int x[] = {corners[0].x, corners[1].x, corners[2].x}, y[] = {corners[0].y, corners[1].y, corners[2].y};
+    const auto moved = [&](const int t[3]) { return soft_texel_direction(x, y, t) < 0 ? ALMOST_ONE : 0; };
+    return Pair{moved(u), moved(v)};
+}
+
 // False for a triangle without area, which isn't drawn.
-static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const int u[3], const int v[3]) {
+static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const int u[3], const int v[3], u16 texpage) {
     const Corner &a = corners[0], &b = corners[1], &c = corners[2];
     if (i64(b.x - a.x) * (c.y - a.y) == i64(c.x - a.x) * (b.y - a.y)) {
         g_soft.precise = g_soft.perspective = false;
         return false;
     }
+    const Pair moved = texels_moved(corners, u, v, texpage);
     for (int i = 0; i < 3; i++) {
-        at[i][UV] = Pair{double(u[i]), double(v[i])};
+        at[i][UV] = Pair{double(u[i]), double(v[i])} + moved;
         if (!g_soft.perspective) continue;
         at[i][WEIGHT] = Pair{} + double(g_soft.weight[i]);
         at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
@@ -161,7 +171,7 @@ void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, i
     for (Pair* corner : at) corner[RED_GREEN] = corner[BLUE] = Pair{}; // in perspective there are planes of all attributes
     const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
     const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
-    if (!set_texels(corners, at, u, v)) return;
+    if (!set_texels(corners, at, u, v, texpage)) return;
     draw<UV, RED_GREEN>(corners, painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture));
 }
 
@@ -172,7 +182,7 @@ void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, in
     const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
     const u32 colors[] = {c0, c1, c2};
     for (int i = 0; i < 3; i++) set_color(at[i], colors[i] >> 3, colors[i] >> 11, colors[i] >> 19);
-    if (!set_texels(corners, at, u, v)) return;
+    if (!set_texels(corners, at, u, v, texpage)) return;
     const Texture texture = soft_texture(texpage, clut_x, clut_y);
     if (raw)
         draw<UV, RED_GREEN>(corners, painter_for_texels(texture, true));
