@@ -58,7 +58,7 @@ void present_end() {
 }
 
 void present_set_aspect() {
-    if (s_presenter) s_presenter->set_aspect();
+    if (s_presenter && s_presenter->set_aspect) s_presenter->set_aspect();
 }
 
 void present_set_swap_interval(int interval) {

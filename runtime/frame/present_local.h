@@ -31,7 +31,7 @@ struct Presenter {
     void (*show_blank)();
     bool (*show_again)();                    // the last picture, with what is drawn over it now; false: there is none
     void (*set_swap_interval)(int interval); // 0: doesn't wait for the display; -1: only when in time
-    void (*set_aspect)();                    // as g_video_aspect_num and g_video_aspect_den have it now
+    void (*set_aspect)();                    // as g_video_aspect_num and g_video_aspect_den have it now; null: it looks itself
 };
 extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
 extern const Presenter CARD_PRESENTER;     // present_card.cpp
@@ -40,7 +40,7 @@ void present_set_swap_interval(int interval);
 struct PictureArea {
     int x, y, w, h;
 };
-PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43);
+PictureArea present_layout(int window_w, int window_h, int lines, bool is_43);
 
 // --- Blending (smoothing.cpp) ---
 // Changes the picture in place. Not eligible: forgets the frames it knows.

@@ -1,4 +1,4 @@
-// Shows finished pictures through SDL's own renderer, which letterboxes them into whatever size the window has.
+// Shows finished pictures through SDL's own renderer.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/core/events.h"
@@ -21,23 +21,24 @@ int g_video_aspect_num = 4, g_video_aspect_den = 3;
 bool g_video_aa = true;
 
 static SDL_Renderer* s_renderer;
-static int s_logical_w, s_logical_h;
 
 // The texture is exactly as large as the picture, so that smoothing finds nothing beyond its edges.
 struct Screen {
     SDL_Texture* texture;
     int width, height;
-    int smooth;     // -1: not told yet
-    SDL_FRect area; // where it was shown last; nowhere after a blank one
+    int smooth; // -1: not told yet
+    int lines;  // as the picture has them
+    bool is_43;
+    bool is_shown; // and no blank one since
 };
 static Screen s_screen;
 
 // --- Layout ---
 
-PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43) {
-    const WindowRect whole = {0, 0, logical_w, logical_h};
-    const WindowRect r = display_fit_lines(is_43 ? display_fit(logical_w, logical_h, 4, 3) : whole, lines);
-    return {r.x, logical_h - r.y - r.h, r.w, r.h};
+PictureArea present_layout(int window_w, int window_h, int lines, bool is_43) {
+    const int num = is_43 ? 4 : g_video_aspect_num, den = is_43 ? 3 : g_video_aspect_den;
+    const WindowRect r = display_fit_lines(display_fit(window_w, window_h, num, den), lines);
+    return {r.x, window_h - r.y - r.h, r.w, r.h};
 }
 
 // --- Start and end ---
@@ -50,26 +51,12 @@ static SDL_Renderer* create_renderer() {
     return SDL_CreateRenderer(g_sdl_window, nullptr);
 }
 
-// The picture has coordinates of its own; texts, menus and screenshots go by the window.
-static void use_window_coordinates(bool on) {
-    SDL_SetRenderLogicalPresentation(s_renderer, on ? 0 : s_logical_w, on ? 0 : s_logical_h,
-                                     on ? SDL_LOGICAL_PRESENTATION_DISABLED : SDL_LOGICAL_PRESENTATION_LETTERBOX);
-}
-
-static void set_aspect() {
-    constexpr int LOGICAL_HEIGHT = 480;
-    s_logical_h = LOGICAL_HEIGHT * std::clamp(gr_scale(), 1, 4);
-    s_logical_w = s_logical_h * g_video_aspect_num / g_video_aspect_den;
-    use_window_coordinates(false);
-}
-
 static bool start() {
     s_renderer = create_renderer();
     if (!s_renderer) {
         log_plain_error("SDL_CreateRenderer failed: %s", SDL_GetError());
         return false;
     }
-    set_aspect();
     return true;
 }
 
@@ -81,7 +68,7 @@ static bool fit_texture(int width, int height) {
         return false;
     }
     if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
-    s_screen = {texture, width, height, -1, {}};
+    s_screen = {texture, width, height, -1, 0, false, false};
     return true;
 }
 
@@ -117,10 +104,8 @@ static void judge_display(u64 present_ns) {
 }
 
 static void show() {
-    use_window_coordinates(true);
     host_osd_draw_sdl(s_renderer);
     software_present_capture(s_renderer);
-    use_window_coordinates(false);
     int w = 0, h = 0;
     SDL_GetRenderOutputSize(s_renderer, &w, &h);
     psx_video_telemetry_compose(VIDEO_SOFTWARE, gr_scale(), 0, 0, w, h, 0, 0);
@@ -131,15 +116,19 @@ static void show() {
 }
 
 static void show_blank() {
-    s_screen.area = {};
+    s_screen.is_shown = false;
     clear_to_black();
     show();
 }
 
 static bool show_again() {
-    if (s_screen.area.w <= 0) return false;
+    if (!s_screen.is_shown) return false;
+    int w = 0, h = 0;
+    SDL_GetRenderOutputSize(s_renderer, &w, &h);
+    const PictureArea area = present_layout(w, h, s_screen.lines, s_screen.is_43);
+    const SDL_FRect to = {float(area.x), float(area.y), float(area.w), float(area.h)};
     clear_to_black();
-    SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &s_screen.area);
+    SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &to);
     show();
     return true;
 }
@@ -156,11 +145,11 @@ static void show_picture(const Picture& picture) {
     if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);
     SDL_UpdateTexture(s_screen.texture, nullptr, picture.pixels, picture.width * 4);
-    clear_to_black();
-    const PictureArea area = present_layout(s_logical_w, s_logical_h, picture.lines, picture.is_43);
-    s_screen.area = {float(area.x), float(area.y), float(area.w), float(area.h)};
+    s_screen.lines = picture.lines;
+    s_screen.is_43 = picture.is_43;
+    s_screen.is_shown = true;
     show_again();
 }
 
 const Presenter SOFTWARE_PRESENTER = {nullptr,      start,      end,        nullptr,           nullptr,
-                                      show_picture, show_blank, show_again, set_swap_interval, set_aspect};
+                                      show_picture, show_blank, show_again, set_swap_interval, nullptr};
