@@ -44,9 +44,7 @@ template <const char* KEY>
 static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key, const char* high_key) {
     const DebugAddresses wanted(request, low_key, high_key);
     RingList how = ring_list(request, 256, FNTRACE_RECORDS, NEWEST_FIRST);
-    how.first = request.big_number("seq_lo", 0);
-    how.end = request.big_number("seq_hi", ~0ull);
-    if (how.first || ~how.end) how.order = FIRST_ONES;
+    if (read_sequence(request, how)) how.order = FIRST_ONES;
     reply.number("seq_lo", i64(how.first)).number("seq_hi", ~how.end ? i64(how.end) : 0);
     reply.hex(low_key, wanted.low).hex(high_key, wanted.high).number("armed", fntrace_arm_count());
     list_ring(

@@ -42,6 +42,13 @@ struct RingList {
 inline RingList ring_list(const DebugRequest& request, int usual, u32 most, RingOrder order = LATEST_ONES) {
     return {request.number("count", usual, 1, int(most)), request.flag("newest") == 1 ? NEWEST_FIRST : order};
 }
+// By the request's "seq_lo" and "seq_hi". True with either of them: somebody reads on from there.
+inline bool read_sequence(const DebugRequest& request, RingList& how) {
+    const u64 first = request.big_number("seq_lo", ~0ull);
+    how.first = ~first ? first : 0;
+    how.end = request.big_number("seq_hi", ~0ull);
+    return ~first || ~how.end;
+}
 inline constexpr auto EVERY_ENTRY = [](u64, const auto&) { return true; };
 
 // --- Lists ---

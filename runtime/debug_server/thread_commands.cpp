@@ -33,8 +33,7 @@ static void list_threads(const DebugRequest& request, DebugReply& reply) {
     request.word("target_tcb", &target);
     RingList how = ring_list(request, 200, THREAD_EVENTS);
     if (!request.number("count", 1)) how.most = 0;
-    how.first = request.big_number("seq_lo", 0);
-    if (how.first && how.order == LATEST_ONES) how.order = FIRST_ONES;
+    if (read_sequence(request, how) && how.order == LATEST_ONES) how.order = FIRST_ONES;
     list_ring(
         reply, thread_trace(), how,
         [&](u64, const ThreadEvent& e) {
