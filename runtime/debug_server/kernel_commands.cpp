@@ -34,6 +34,13 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
 
 static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
+// All of the latest `tail`; what else the request wants only thins them out.
+static RingList latest_calls(int tail) {
+    RingList how = {BIOS_CALL_RECORDS};
+    how.first = calls().total() - std::min(calls().total(), u64(tail));
+    return how;
+}
+
 static void list_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
     const int tail = request.number("tail", 0, 0, BIOS_CALL_RECORDS);
@@ -46,9 +53,9 @@ static void list_calls(const DebugRequest& request, DebugReply& reply) {
         reply.number("total", i64(calls().total()));
         return;
     }
-    RingList how = {since < 0 ? tail : int(BIOS_CALL_RECORDS)};
-    how.first = u64(std::max<i64>(since, 0));
-    reply.number("start", i64(std::max(how.first, calls().oldest())));
+    RingList how = latest_calls(tail);
+    if (since >= 0) how.first = std::max(u64(since), calls().oldest());
+    reply.number("start", i64(how.first));
     list_ring(
         reply, calls(), how,
         [=](u64, const BiosCall& call) { return (fn < 0 || u32(fn) == call.function) && (route < 0 || route == call.kind); },
@@ -71,7 +78,9 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
         return (index < 0 || call.function == u32(index)) && (table < 0 || call.vector == u32(table));
     };
     if (tail) {
-        list_ring(reply, calls(), {tail, LATEST_ONES, "entries", "tail"}, wanted,
+        const RingList how = latest_calls(tail);
+        reply.number("tail", i64(calls().total() - how.first));
+        list_ring(reply, calls(), how, wanted,
                   [](DebugReply& to, u64 n, const BiosCall& call) {
                       to.object().number("seq", i64(n)).hex("table", call.vector, 2);
                       to.hex("index", call.function, 2).hex("a0", call.a0).hex("a1", call.a1);
