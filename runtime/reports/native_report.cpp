@@ -156,7 +156,7 @@ void report_native_stack(JsonText& out, const CrashInfo* crash) {
                ull(program.base), ull(program.text_lo - program.base), ull(program.text_hi - program.base));
     const u32 runs = std::min<u32>(s_frames.run_count, Frames::MOST_RUNS);
     add_frames(out, "frames", s_frames.runs, runs);
-    out.format(",\n    \"total_frames\": %u,\n    \"runs_emitted\": %u,\n", s_frames.total, s_frames.run_count);
+    out.format(",\n    \"total_frames\": %u,\n    \"runs_emitted\": %u,\n", s_frames.total, runs);
     add_frames(out, "histogram", s_frames.kinds, s_frames.kind_count);
     out.raw("\n  },\n");
 }
