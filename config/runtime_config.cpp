@@ -173,6 +173,8 @@ static void read_timing(const Table& table, RuntimeConfig& out) {
     table.read_checked(
         "guest_cycle_scale", out.guest_cycle_scale, [](i64 n) { return n >= 1 && n <= 64; }, "1..64");
     table.read("guest_cycle_scale_gated", out.guest_cycle_scale_gated);
+    bool batches = true; // which charges always do
+    table.read("guest_cycle_scale_batch", batches);
     if (!table.has(GATE)) return;
     if (table.value(GATE).is_table()) { // a single one may stand by itself
         out.guest_cycle_scale_gate = {read_gate(table.table(GATE))};
