@@ -200,6 +200,12 @@ static void take_match(const TovelLauncherCNetplayLaunch& match, PsxNetplayConfi
     g_netplay_layer.take_match(&match, &net);
 }
 
+// As players know it.
+static const char* region_label(const std::string& serial) {
+    const std::string region = PSXTovelV4::region_from_serial(serial);
+    return region == "NTSC-U" ? "(USA)" : region == "PAL" ? "(Europe)" : region == "NTSC-J" ? "(Japan)" : "";
+}
+
 static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGameInfo& info) {
     info.netplay = g_netplay_layer.pages;
     info.netplay_offered = info.netplay != nullptr;
@@ -210,7 +216,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.mods_error = texts.mods_error.c_str();
     const GameConfig& title = start.title;
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
-    texts.region = title.region.empty() ? PSXTovelV4::region_from_serial(title.id) : title.region;
+    texts.region = title.region.empty() ? region_label(title.id) : title.region;
     texts.config = folder / "config.ini";
     texts.binds = folder / "keybinds.ini";
     texts.artwork = PSXTovelV4::regional::artwork_folder();
