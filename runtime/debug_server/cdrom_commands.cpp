@@ -223,14 +223,14 @@ static void set_warm_routes(const DebugRequest& request, DebugReply& reply) {
 // --- Discs ------------------------------------------------------------------------------------------------------------
 
 static void reinsert(const DebugRequest&, DebugReply& reply) {
-    debug_force_cd_reinsert();
+    reply.set_ok(psx_disc_tray_cycle(0, DISC_TRAY_DEBUG_REINSERT) == DISC_TRAY_OK);
     reply.flag("has_disc", cdrom_has_disc());
 }
 
 static void select_disc(const DebugRequest& request, DebugReply& reply) {
     const int number = request.number("n", 0), count = cdrom_disc_roster_count();
     if (!count) return reply.fail("no multi-disc roster registered");
-    if (number) reply.set_ok(cdrom_disc_select(number));
+    if (number) reply.set_ok(psx_disc_tray_cycle(number, DISC_TRAY_DEBUG_SELECT) == DISC_TRAY_OK);
     reply.number("count", count).number("selected", cdrom_disc_selected()).array("discs");
     for (int i = 1; i <= count; i++) reply.text(nullptr, cdrom_disc_roster_path(i));
     reply.close().flag("has_disc", cdrom_has_disc()).number("sectors", cdrom_mounted_sector_count());
