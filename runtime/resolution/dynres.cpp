@@ -19,6 +19,7 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstdio>
+#include <fmt/core.h>
 #include <utility>
 
 namespace {
@@ -298,6 +299,27 @@ int psx_dynres_force(int level) {
     return now;
 }
 
+// What the controller that decides goes by.
+static std::string measured_members() {
+    if (const DynresController& c = g_dynres.load; !g_dynres.by_cost)
+        return fmt::format(R"("late":{},"vblank_hz":{:.2f},"step_cost_ms":{:.2f})", c.late, c.vblank_hz, c.step_cost * 1e3);
+    const DynrtController& c = g_dynres.cost;
+    return fmt::format(R"("bp_share":{:.3f},"guest_hz":{:.2f},"guest_bound":{:d},"over":{:d},"guest_bound_windows":{},)"
+                       R"("thin_windows":{},"fast_downs":{},"descent_armed":{:d})",
+                       c.bp_share, c.guest_hz, c.guest_bound, c.over, c.guest_bound_windows, c.thin_windows, c.fast_downs,
+                       c.descent_armed);
+}
+
+// For how many seconds it doesn't go down, nor up to these levels.
+static std::string blocked_members(const ResolutionLevels& l) {
+    const double now = now_s();
+    std::string up;
+    for (int level = l.floor + 1; level <= l.ceiling; level++)
+        if (const double left = levels_up_blocked_s(l, level, now); left > 0)
+            up += fmt::format("{}\"{}\":{:.1f}", up.empty() ? "" : ",", level, left);
+    return fmt::format(R"("down_blocked_s":{:.1f},"up_blocked":{{{}}})", std::max(l.down_blocked_until - now, 0.0), up);
+}
+
 int psx_dynres_status_json(char* text, size_t size) {
     const ResolutionLevels& l = levels();
     const DynresStats steps = scale_stats();
@@ -307,11 +329,12 @@ int psx_dynres_status_json(char* text, size_t size) {
                     "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"hold\":\"%s\",\"hold_s\":%.1f,"
                     "\"last_reason\":\"%s\",\"downs\":%llu,\"ups\":%llu,\"undos\":%llu,\"relapses\":%llu,"
                     "\"windows\":%llu,\"held_windows\":%llu,\"steps\":%llu,\"last_from\":%d,\"last_to\":%d,"
-                    "\"last_ms\":%.2f",
+                    "\"last_ms\":%.2f,\"scaled_share\":%.2f,%s,%s",
                     g_dynres.by_cost ? "render_thread" : "load", g_dynres.on, resolution_wanted(), l.ceiling, l.floor,
                     live_scale(), live_scale() * g_dynres.reference_lines, l.forced, psx_dynres_load(),
                     g_dynres.reason ? g_dynres.reason : "", held, l.last_reason ? l.last_reason : "",
                     (unsigned long long)l.downs, (unsigned long long)l.ups, (unsigned long long)l.undos,
                     (unsigned long long)l.relapses, (unsigned long long)l.windows, (unsigned long long)l.held_windows,
-                    (unsigned long long)steps.steps, steps.last_from, steps.last_to, steps.last_ms);
+                    (unsigned long long)steps.steps, steps.last_from, steps.last_to, steps.last_ms, l.scaled_share,
+                    measured_members().c_str(), blocked_members(l).c_str());
 }
