@@ -109,7 +109,7 @@ static void list_presents(const DebugRequest& request, DebugReply& reply) {
 
 // The same for any renderer: what the frame loop had to show.
 static void list_shown_frames(const DebugRequest& request, DebugReply& reply) {
-    static constexpr const char* KINDS[] = {"blank", "native_43", "wide", "canonical"};
+    static constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
     const u64 total = present_ring_total(), wanted = u64(request.number("n", 300, 1, 4096));
     if (!total && !present_ring_arm()) return reply.fail("alloc failed");
     reply.number("total", i64(total)).array("events");
