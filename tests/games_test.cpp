@@ -144,6 +144,18 @@ TEST_F(Games, KnowTheirDiscsUnderAnyName) {
     }
 }
 
+TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
+    const fs::path one = add_disc("golf", "SLUS_333.31", "Golf (Disc 1).iso"),
+                   two = add_disc("golf", "SLUS_333.32", "Golf (Disc 2).iso");
+    const std::string description = describe("golf", "SLUS_333.31", "discs = ['1.iso', '2.iso']\n");
+    for (const fs::path& chosen : {one, two}) {
+        const Start begun = start(description, chosen);
+        EXPECT_EQ(name(begun), "SLUS-33331");
+        const int index = roster_index_for_disc(begun.title.discs, chosen, 1);
+        EXPECT_EQ(discs_at_hand(begun.title.discs, chosen, index), (std::vector{one, two})) << chosen;
+    }
+}
+
 // Once there was one settings.toml for all of them.
 TEST_F(Games, BeginWithWhatHeldForAllIfTheyWerePlayedThen) {
     const fs::path alpha = add_disc("alpha", "SLUS_111.11"), bravo = add_disc("bravo", "SLUS_222.22"),

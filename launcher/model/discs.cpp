@@ -1,8 +1,8 @@
 // Titles with several discs: a slot for each, and finding the others once one was found.
 #include "launcher/model/model_local.h"
 #include "platform/clock.h"
+#include "runtime/disc/disc_path.h"
 
-#include <cctype>
 #include <fmt/core.h>
 
 int launcher_model_disc_count(const LauncherModel* model) { return model->info.disc_roster_count; }
@@ -64,6 +64,7 @@ void store_disc_number(LauncherModel* model) {
 
 void launcher_model_select_disc(LauncherModel* model, int slot) {
     if (!is_slot(model, slot) || slot == model->disc_slot) return;
+    if (!launcher_model_disc_ready(model, slot)) launcher_model_autofill_sibling_discs(model);
     model->disc_slot = slot;
     launcher_model_set_rom(model, std::string(launcher_model_disc_path(model, slot)).c_str());
 }
@@ -106,26 +107,6 @@ void match_disc_slot(LauncherModel* model) {
 
 // --- Finding the others -----------------------------------------------------------------------------------------------
 
-// "Disc 1" becomes "Disc 2" wherever it stands, folders included; "" when it stands nowhere.
-static std::string renumbered(const std::string& path, const std::string& word, int from, int to) {
-    const std::string number = std::to_string(from);
-    std::string result;
-    bool found = false;
-    for (size_t at = 0; at < path.size();) {
-        const size_t after = at + word.size() + number.size();
-        const bool matches = after <= path.size() && same_in_any_case(path.substr(at, word.size()), word) &&
-                             !path.compare(at + word.size(), number.size(), number) && !isdigit((unsigned char)path[after]);
-        if (!matches) {
-            result += path[at++];
-            continue;
-        }
-        result += path.substr(at, word.size()) + std::to_string(to);
-        at = after;
-        found = true;
-    }
-    return found ? result : "";
-}
-
 int launcher_model_autofill_sibling_discs(LauncherModel* model) {
     const int count = launcher_model_disc_count(model);
     int anchor = 0, filled = 0;
@@ -136,13 +117,10 @@ int launcher_model_autofill_sibling_discs(LauncherModel* model) {
     for (int slot = 0; slot < count; slot++) {
         const int number = launcher_model_disc_number(model, slot);
         if (launcher_model_disc_ready(model, slot) || number == known_number) continue;
-        for (const char* word : {"disc ", "disc", "cd ", "cd"}) {
-            const std::string path = renumbered(known, word, known_number, number);
-            if (!file_opens(path)) continue;
-            model->disc_paths[slot] = path;
-            filled++;
-            break;
-        }
+        const std::string path = PSXTovelV4::find_other_disc(known, known_number, number);
+        if (!file_opens(path)) continue;
+        model->disc_paths[slot] = path;
+        filled++;
     }
     return filled;
 }

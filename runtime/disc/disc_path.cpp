@@ -1,9 +1,11 @@
 #include "runtime/disc/disc_path.h"
 
+#include "common/text.h"
 #include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 
 #include <algorithm>
+#include <cctype>
 #include <functional>
 
 namespace fs = std::filesystem;
@@ -128,6 +130,30 @@ void resolve_image(DiscPathResolution& r) {
                  std::to_string(sheet.tracks.size()) + " tracks (including CD audio) are available.";
 }
 
+// --- Games of several discs ---
+
+constexpr const char* DISC_WORDS[] = {"disc ", "disc", "cd ", "cd"};
+
+// "Disc 1" becomes "Disc 2" wherever it stands, folders included; "" when it stands nowhere.
+std::string renumbered(const std::string& path, const std::string& word, int from, int to) {
+    const std::string number = std::to_string(from);
+    std::string result;
+    bool found = false;
+    for (size_t at = 0; at < path.size();) {
+        const size_t after = at + word.size() + number.size();
+        const bool matches = after <= path.size() && same_in_any_case(path.substr(at, word.size()), word) &&
+                             !path.compare(at + word.size(), number.size(), number) && !isdigit(u8(path[after]));
+        if (!matches) {
+            result += path[at++];
+            continue;
+        }
+        result += path.substr(at, word.size()) + std::to_string(to);
+        at = after;
+        found = true;
+    }
+    return found ? result : "";
+}
+
 } // namespace
 
 DiscPathResolution resolve_disc_path(const fs::path& chosen) {
@@ -138,6 +164,20 @@ DiscPathResolution resolve_disc_path(const fs::path& chosen) {
     else if (is_image(r.requested))
         resolve_image(r);
     return r;
+}
+
+int disc_number_in_name(const fs::path& image) {
+    constexpr int MOST = 9;
+    for (int number = 1; number <= MOST; number++)
+        for (const char* word : DISC_WORDS)
+            if (!renumbered(image.stem(), word, number, number).empty()) return number;
+    return 0;
+}
+
+fs::path find_other_disc(const fs::path& image, int number, int other) {
+    for (const char* word : DISC_WORDS)
+        if (const fs::path found = renumbered(image, word, number, other); file_exists(found)) return found;
+    return {};
 }
 
 } // namespace PSXTovelV4

@@ -20,4 +20,9 @@ struct DiscPathResolution {
 
 DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);
 
+// Games of several discs have images like "Game (Disc 1).cue". The number in the name; 0: there is none.
+int disc_number_in_name(const std::filesystem::path& image);
+// Disc `other` of the same game, where `image` is disc `number`. Empty: none that is called alike.
+std::filesystem::path find_other_disc(const std::filesystem::path& image, int number, int other);
+
 } // namespace PSXTovelV4

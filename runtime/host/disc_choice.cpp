@@ -17,7 +17,9 @@ namespace fs = std::filesystem;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
     const PSXTovelV4::DiscPathResolution found = PSXTovelV4::resolve_disc_path(p);
-    if (found.cue_fallback) log_warn("%s", found.note.c_str());
+    static std::string s_told; // start-up asks several times
+    if (found.cue_fallback && found.note != s_told) log_warn("%s", found.note.c_str());
+    s_told = found.note;
     return found.mount_path;
 }
 
@@ -58,8 +60,26 @@ int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& d
     const std::string serial = PSXTovelV4::identify_disc(disc).serial;
     for (size_t i = 0; i < roster.size() && !serial.empty(); i++)
         if (serial_in_roster(roster[i]) == serial) return int(i);
-    const bool stands_in = number > 0 && size_t(number) <= roster.size() && !fs::exists(roster[size_t(number) - 1], ignored);
-    return stands_in ? number - 1 : -1;
+    const auto stands_for = [&](int listed) {
+        if (listed < 1 || size_t(listed) > roster.size()) return false;
+        const fs::path& image = roster[size_t(listed) - 1];
+        const bool is_other = !serial.empty() && s_disc_serials.contains(disc_name(image));
+        return !is_other && !fs::exists(image, ignored);
+    };
+    const int named = PSXTovelV4::disc_number_in_name(disc);
+    return stands_for(named) ? named - 1 : stands_for(number) ? number - 1 : -1;
+}
+
+std::vector<fs::path> discs_at_hand(const std::vector<fs::path>& roster, const fs::path& disc, int index) {
+    std::vector<fs::path> discs;
+    std::error_code ignored;
+    for (int i = 0; i < int(roster.size()); i++) {
+        fs::path image = i == index ? disc : normalize_disc_path_for_launch(roster[size_t(i)]);
+        const bool is_missing = index >= 0 && !fs::exists(image, ignored);
+        const fs::path own = is_missing ? PSXTovelV4::find_other_disc(disc, index + 1, i + 1) : fs::path();
+        discs.push_back(own.empty() ? image : own);
+    }
+    return discs;
 }
 
 PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
@@ -73,7 +93,7 @@ PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConf
 
 fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, const fs::path& current) {
     if (roster.size() < 2 || number < 1 || size_t(number) > roster.size()) return current;
-    return roster_index_for_disc(roster, current, number) == number - 1 ? current : roster[size_t(number) - 1];
+    return discs_at_hand(roster, current, roster_index_for_disc(roster, current, number))[size_t(number) - 1];
 }
 
 // --- Checks ---

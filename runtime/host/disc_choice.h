@@ -37,7 +37,8 @@ bool is_expected_disc(const PSXTovelV4::DiscIdentity& disc, const std::filesyste
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p, const std::filesystem::path& base);
 
-// --- Titles with several discs. A player's own image is known by its file name, whatever its kind, else by its serial ---
+// --- Titles with several discs. A player's own image is known by its file name, whatever its kind, else by its serial,
+// else by the number in its name, as in "Game (Disc 2).cue" ---
 // The serials that belong to them; another image may then carry any. Without serials all are the one expected game.
 // `program` is the title's.
 void set_disc_serials(const std::vector<std::filesystem::path>& discs, const std::vector<std::string>& serials,
@@ -45,6 +46,9 @@ void set_disc_serials(const std::vector<std::filesystem::path>& discs, const std
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const std::string& expected_id);
 // From 0; -1: none of them. One that was chosen as disc `number`, from 1, stands for that one where it isn't there.
 int roster_index_for_disc(const std::vector<std::filesystem::path>& roster, const std::filesystem::path& disc, int number = 0);
+// All of them, for a player who has `disc` as the one at `index`. What isn't there may lie beside that one: "Game (Disc 2).cue".
+std::vector<std::filesystem::path> discs_at_hand(const std::vector<std::filesystem::path>& roster,
+                                                 const std::filesystem::path& disc, int index);
 // What everyone's copy of that disc must be like before the title is played over the net.
 PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 // The disc of that number, from 1; `current` stays when it is that one.

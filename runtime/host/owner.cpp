@@ -56,8 +56,9 @@ bool is_disc_of_title(const GameConfig& title, const fs::path& disc) {
 
 // The player may begin with any of a game's discs; the first one gives the name.
 static fs::path disc_with_name(const GameConfig& title, const fs::path& disc) {
-    if (roster_index_for_disc(title.discs, disc) < 1) return disc;
-    const fs::path first = normalize_disc_path_for_launch(title.discs[0]);
+    const int index = roster_index_for_disc(title.discs, disc);
+    if (index < 1) return disc;
+    const fs::path first = discs_at_hand(title.discs, disc, index)[0];
     return find_boot_program(first, title.exe_path).file.empty() ? disc : first;
 }
 

@@ -121,15 +121,13 @@ std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const
     const std::vector<fs::path>& discs = mods().title_discs;
     PS1::ISOReader disc;
     if (discs.size() < 2 || plan.writes.empty() || !disc.Open(image.string())) return found;
-    const int here = roster_index_for_disc(discs, image);
+    const std::vector<fs::path> all = discs_at_hand(discs, image, roster_index_for_disc(discs, image));
     for (const Misfit& misfit : find_misfits(plan, image, disc)) {
         ModResolution its; // changes alone
         std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });
-        const bool fits_another = std::ranges::any_of(discs, [&](const fs::path& path) {
-            const fs::path other = normalize_disc_path_for_launch(path);
+        const bool fits_another = std::ranges::any_of(all, [&](const fs::path& other) {
             PS1::ISOReader reader;
-            return roster_index_for_disc(discs, path) != here && reader.Open(other.string()) &&
-                   find_misfits(its, other, reader).empty();
+            return other != image && reader.Open(other.string()) && find_misfits(its, other, reader).empty();
         });
         if (fits_another) found.push_back({misfit.package, misfit.feature});
     }

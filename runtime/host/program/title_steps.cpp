@@ -161,11 +161,9 @@ int read_title(Start& start) {
 static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mounted, int number) {
     const int index = roster_index_for_disc(discs, mounted, number);
     if (discs.size() < 2 || index < 0) return;
-    std::vector<std::string> paths;
-    for (const fs::path& disc : discs) paths.push_back(normalize_disc_path_for_launch(disc).string());
-    paths[size_t(index)] = mounted.string(); // the player's own image of it
+    const std::vector<fs::path> paths = discs_at_hand(discs, mounted, index);
     std::vector<const char*> names;
-    for (const std::string& path : paths) names.push_back(path.c_str());
+    for (const fs::path& path : paths) names.push_back(path.c_str());
     cdrom_disc_roster_set(names.data(), int(names.size()), index + 1);
 }
 
