@@ -14,6 +14,10 @@ void focus_last_item() {
     ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow());
 }
 void show_focus_ring() { context().NavDisableHighlight = false; }
+void ring_in_dialog() {
+    const ImGuiWindow* dialog = ImGui::GetTopMostPopupModal();
+    if (dialog && dialog->Appearing) show_focus_ring();
+}
 bool focus_leads() { return context().NavDisableMouseHover && !context().NavDisableHighlight; }
 bool focus_is_here() { return ImGui::IsItemFocused() && focus_leads(); }
 

@@ -3,6 +3,7 @@
 
 void focus_last_item();
 void show_focus_ring();  // around what has the focus: the mouse hides it
+void ring_in_dialog();   // that opens just now: one press answers it, also for those who came with the mouse
 bool focus_leads();      // keys or a gamepad were used last, not the mouse
 bool focus_is_here();    // it leads, and is on the last item
 bool focus_goes_right(); // from the last item

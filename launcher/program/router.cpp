@@ -269,6 +269,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_questions(model, theme);
     draw_netplay_dialogs(model, theme);
     draw_builtin_picker_modal(model, theme);
+    ring_in_dialog();
     s_focus.view = view_drawn;
     s_focus.elsewhere = ImGui::IsAnyItemActive() || ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
     ImGui::End();
