@@ -19,7 +19,10 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <sstream>
+#include <unistd.h>
+#include <variables.h>
 
 // Tells builds of the program apart, in reports and between players. Reading all of the program would take a sixth of its start.
 static void log_identity() {
@@ -57,6 +60,16 @@ int begin_log(Start&) {
     log_error("main() entered");
     log_identity();
     launcher_boot_timing_mark("host:main_enter");
+    return GO_ON;
+}
+
+int doubt_variables(Start&) {
+    for (char** variable = environ; *variable; variable++) {
+        const std::string name(*variable, strcspn(*variable, "="));
+        const bool is_for_us = name.starts_with("PSX_") || name.starts_with("PSXTOVEL_");
+        if (is_for_us && !strstr(KNOWN_VARIABLES, (';' + name + ';').c_str()))
+            log_warn("%s means nothing here; is it misspelt?", name.c_str());
+    }
     return GO_ON;
 }
 

@@ -56,6 +56,7 @@ int run_program(int argc, char** argv, StartStep last = nullptr);
 int read_environment_file(Start& start);
 int start_another_region(Start& start);
 int begin_log(Start& start);
+int doubt_variables(Start& start);
 int audit_mods(Start& start);
 int check_code_generator(Start& start);
 int read_arguments(Start& start);

@@ -7,6 +7,7 @@ static constexpr StartStep STEPS[] = {
     read_environment_file,
     start_another_region,
     begin_log,
+    doubt_variables,
     audit_mods,
     check_code_generator,
     read_arguments,

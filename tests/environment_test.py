@@ -1,0 +1,17 @@
+#!/usr/bin/env python3
+"""docs/environment.md has every variable that the program reads: any other is told to whoever sets it as misspelt."""
+import re
+import sys
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+FOLDERS = "common config guest launcher mods platform runtime textures tools translator".split()
+NAME = "PSX(?:TOVEL)?_[A-Z0-9_]+"
+
+read = {"PSX_TEST_DISPLAY"}  # by tests
+for path in (file for folder in FOLDERS for file in (ROOT / folder).rglob("*.*") if file.suffix in (".c", ".cpp", ".h")):
+    read.update(re.findall(f'"({NAME})"', path.read_text()))
+read.remove("PSX_BIOS_MODULE_PUBLISHED")  # what the translator tells its caller
+told = set(re.findall(f"`({NAME})`", (ROOT / "docs/environment.md").read_text()))
+sys.exit("\n".join([f"docs/environment.md lacks {name}" for name in sorted(read - told)] +
+                   [f"nobody reads {name}" for name in sorted(told - read)]) or 0)
