@@ -90,6 +90,23 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     EXPECT_GT(sticks[0], 128);
 }
 
+TEST_F(Input, TheKeyboardIsTheFirstPlayersUntilHeLeavesItForAGamepad) {
+    psx_keybinds_init(folder);
+    bool& key = const_cast<bool*>(SDL_GetKeyboardState(nullptr))[SDL_GetScancodeFromName("X")];
+    key = true;
+    std::unique_ptr<VirtualGamepad> gamepad;
+    for (const bool has_gamepad : {false, true}) {
+        if (has_gamepad) gamepad = std::make_unique<VirtualGamepad>("Pad");
+        for (const char* second : {"", "keyboard"}) {
+            start("auto", second, PLAYER_ANALOG);
+            const bool is_left = has_gamepad && *second;
+            EXPECT_EQ(buttons_after_sampling(0), pressed(is_left ? 0 : PAD_CROSS)) << has_gamepad << second;
+        }
+        EXPECT_EQ(buttons_after_sampling(1), pressed(PAD_CROSS)) << has_gamepad;
+    }
+    key = false;
+}
+
 TEST_F(Input, IsCapturedWithoutReachingTheGame) {
     VirtualGamepad gamepad("Pad");
     start("auto", "", PLAYER_DIGITAL);

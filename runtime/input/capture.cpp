@@ -13,7 +13,10 @@
 
 // Keys move the second player only if they are his: all players have the same ones until someone changes that.
 static bool has_keyboard(int port) {
-    return g_players[port].kind == PlayerDevice::keyboard || (port == 0 && g_players[1].kind != PlayerDevice::keyboard);
+    const PlayerInput &first = g_players[0], &second = g_players[1];
+    const bool has_gamepad = first.gamepad || !first.own.empty(); // it may be asleep
+    return g_players[port].kind == PlayerDevice::keyboard ||
+           (port == 0 && !(has_gamepad && second.kind == PlayerDevice::keyboard));
 }
 
 static bool is_pushed(const u8* stick) { return stick[0] != 0x80 || stick[1] != 0x80; }

@@ -14,7 +14,7 @@ struct InputPlayer {
     u32 instance = 0;  // SDL's number for the gamepad, where several are alike; 0: any
 };
 struct InputOptions {
-    // The first player always has the keyboard too, unless it is the second one's.
+    // The first player always has the keyboard too, unless the second one has it, and he a gamepad.
     InputPlayer players[2] = {{"auto"}, {""}};
     int anti_deadzone = 0;   // where a stick's way begins for the game
     bool low_latency = true; // input_sample_again acts
