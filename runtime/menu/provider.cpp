@@ -423,3 +423,8 @@ void tovel_ui_psx_menu_input(u32 command) {
     std::lock_guard guard(tui_psx::lock());
     tui_psx::input(command);
 }
+
+void tovel_ui_psx_menu_tell(const char* text) {
+    std::lock_guard guard(tui_psx::lock());
+    if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::tell(text);
+}

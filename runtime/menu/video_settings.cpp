@@ -64,6 +64,7 @@ void tell_unsaved(const std::string& why) {
     const size_t reason = why.rfind(": "); // behind a path that no screen is wide enough for
     host_osd_warn(("For this run only, because it can't be saved:\n" + why.substr(reason == why.npos ? 0 : reason + 2)).c_str(),
                   6000);
+    tovel_ui_psx_menu_tell("Not saved"); // it has just said "Saved"
 }
 
 static void keep(const std::function<void(UserSettings&)>& change) {
