@@ -68,7 +68,7 @@ State g_state;
 class ListMaker {
 public:
     // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
-    ListMaker(int seed, bool slants, bool wide) : m_random(u32(seed)), m_slants(slants), m_wide(wide) {}
+    ListMaker(int seed, bool slants, Wideness wideness) : m_random(u32(seed)), m_slants(slants), m_wideness(wideness) {}
 
     List make() {
         List list = {upload_step(0, 0, VRAM_W, VRAM_H), {"keep state", [] { g_state.keep(); }}};
@@ -84,7 +84,8 @@ public:
 
 private:
     std::mt19937 m_random;
-    bool m_slants, m_wide;
+    bool m_slants;
+    Wideness m_wideness;
     struct {
         int x0 = 0, y0 = 0, x1 = VRAM_W - 1, y1 = VRAM_H - 1, offset_x = 0, offset_y = 0;
     } m_area;
@@ -225,6 +226,10 @@ private:
     }
 
     Step setting() {
+        if (m_wideness == MIDDLE_DRAWN_ANEW && chance(40)) {
+            const int shift = one_of({-MARGIN, 0, MARGIN}); // of a game's display, in the wide picture alone
+            return {fmt::format("shift {}", shift), [shift] { g_wide_rules.shift = i16(shift); }};
+        }
         if (chance(50)) return words("mask bits", {0xE6000000 | (chance(50) ? 0 : u32(below(4)))});
         return words("texture window", {0xE2000000 | (chance(50) ? 0 : u32(below(0x100000)))});
     }
@@ -257,7 +262,8 @@ private:
         }
         case 2: return {fmt::format("show {}", top), show_buffer};
         default:
-            return {fmt::format("movie at {}", top), [=, frame = upload_step(0, top, 480, HEIGHT), wide = m_wide] {
+            const bool wide = m_wideness != NARROW;
+            return {fmt::format("movie at {}", top), [=, frame = upload_step(0, top, 480, HEIGHT)] {
                         display(top, true);
                         frame.take();
                         show();
@@ -287,6 +293,7 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
     draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
     g_state = {};
     g_wide_rules.draws_center = wideness == MIDDLE_DRAWN_ANEW;
+    g_wide_rules.shift = 0;
     if (wideness != NARROW) {
         gr_wide_configure(WIDE, MARGIN);
         gr_wide_set_target(0);
@@ -312,6 +319,7 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
     gr_wide_disable_target();
     gr_wide_configure(0, 0);
     g_wide_rules.draws_center = false;
+    g_wide_rules.shift = 0;
     return p;
 }
 
@@ -378,7 +386,7 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
             const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
             return wrong > (slants ? 200 : 0);
         };
-        const List list = ListMaker(seed, slants, wideness != NARROW).make();
+        const List list = ListMaker(seed, slants, wideness).make();
         if (!fails(list)) continue;
         std::string steps;
         for (const Step& step : shortened(list, fails)) steps += step.name + "\n";

@@ -185,6 +185,22 @@ TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
     for (float scale : {0.5f, 65.0f, NAN, INFINITY}) gpu_ws_tag_radial_screen_mask_quad(PACKET, scale);
 }
 
+// The game may copy its picture or read it back: that is as on the console.
+TEST_F(Widescreen, OnlyTheWidePictureHasTheDisplayAtItsEdge) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    put_packet({0x60FFFFFF, 10 << 16 | 8, 8 << 16 | 16});
+    gpu_ws_tag_hud_prim(PACKET, -1);
+    gp0_execute_command();
+    std::vector<u32> row(320 + 2 * 53);
+    const auto expect_piece_at = [&](int x) {
+        for (const int i : {x - 1, x, x + 15, x + 16}) EXPECT_EQ((row[size_t(i)] & 0xFFFFFF) != 0, i >= x && i < x + 16) << i;
+    };
+    gr_render_display(row.data(), 320 * sizeof(u32), 0, 10, 320, 1);
+    expect_piece_at(8);
+    EXPECT_EQ(gr_render_wide_display(row.data(), u32(row.size() * sizeof(u32)), 0, 10, 1), row.size());
+    expect_piece_at(8);
+}
+
 TEST_F(Widescreen, SqueezedPiecesLoseNothing) {
     constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // at 320, 0, texels as they are
     constexpr u32 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};

@@ -184,7 +184,7 @@ void fg_capture(int op, const void* payload, u32 size) {
     const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
-    list.commands.push_back({op, at, -1, g_draw.blend != 0});
+    list.commands.push_back({op, at, -1, g_draw.blend != 0, wide_rules().shift});
     RecordedTriangle triangle;
     if (gl_recorded_triangle(op, payload, &triangle)) capture_triangle(triangle);
 }

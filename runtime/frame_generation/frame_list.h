@@ -18,6 +18,7 @@ struct FgList {
         size_t at; // of its payload in `bytes`
         int prim;  // -1: no triangle that is displayed
         bool blended;
+        int shift; // in wide pictures
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;
@@ -37,6 +38,7 @@ struct FgList {
     // What is shown, in columns from the display's left edge
     int left() const { return wide ? -wide_margin : 0; }
     int width() const { return wide ? wide_width : display.width(); }
+    int shift(const Command& command) const { return wide ? command.shift : 0; }
 };
 
 struct FgHistory {

@@ -283,11 +283,12 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
 static void add(float x, float y, const Classified& c, int corner) {
     s_vertices.push_back({x, y, c.inverse_depth[corner], float(c.kind), float(c.view)});
 }
-static void add_triangle(const FgPrim& prim, const Classified& c) {
-    for (int i = 0; i < 3; i++) add(prim.x[i], prim.y[i], c, i);
+static void add_triangle(const FgList& list, const FgPrim& prim, const Classified& c) {
+    const int shift = list.shift(list.commands[prim.command]);
+    for (int i = 0; i < 3; i++) add(prim.x[i] + float(shift), prim.y[i], c, i);
 }
-static void add_rect(const FgList& list, const VramRect& r) {
-    const float x0 = float(r.x0 - list.display.x0), x1 = x0 + float(r.width());
+static void add_rect(const FgList& list, const VramRect& r, int shift) {
+    const float x0 = float(r.x0 - list.display.x0 + shift), x1 = x0 + float(r.width());
     const float y0 = float(r.y0 - list.display.y0), y1 = y0 + float(r.height());
     for (const auto& at : {std::pair{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}})
         add(at.first, at.second, {STILL, 0, {}}, 0);
@@ -315,9 +316,9 @@ static void add_shapes(const FgList& list, const std::vector<Classified>& classi
         if (command.prim >= 0) {
             const FgPrim& prim = list.prims[size_t(command.prim)];
             if (!prim.is_flat() || !is_light(command, extent(prim.x), extent(prim.y)))
-                add_triangle(prim, classified[size_t(command.prim)]);
+                add_triangle(list, prim, classified[size_t(command.prim)]);
         } else if (gl_recorded_rect(command.op, list.bytes.data() + command.at, &r)) {
-            if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r);
+            if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r, list.shift(command));
         }
     }
 }
@@ -327,7 +328,8 @@ static void add_elements(const FgList& list, const FgCamFit& fit, const std::vec
     for (size_t i = first_element(list, fit); i < list.prims.size(); i++) {
         const FgPrim& prim = list.prims[i];
         const float w = extent(prim.x), h = extent(prim.y);
-        if (!needles[i] && is_element(w, h) && !is_light(list.commands[prim.command], w, h)) add_triangle(prim, {STILL, 0, {}});
+        if (!needles[i] && is_element(w, h) && !is_light(list.commands[prim.command], w, h))
+            add_triangle(list, prim, {STILL, 0, {}});
     }
 }
 

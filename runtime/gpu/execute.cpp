@@ -123,9 +123,8 @@ static void line(const u32* words) {
             const Vertex a = with_offset(from), b = with_offset(to);
             return draw_divider([&] { gr_draw_line(a.x, a.y, b.x, b.y, color15(words[0])); });
         }
-        i32 x[] = {from.x, to.x};
+        const i32 x[] = {from.x, to.x};
         ws_place_line(x);
-        from.x = x[0], to.x = x[1];
     }
     from = with_offset(from), to = with_offset(to);
     if (!draw_area_pixels(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)) ||

@@ -90,7 +90,8 @@ enum DepthMode : u8 { DEPTH_NONE, DEPTH_TESTED, DEPTH_CLEARS };
 // What all triangles of one batch have in common.
 struct BatchKey {
     BatchBlending blending = BLEND_NONE;
-    int gate = 0; // backdrop that is stretched over wide pictures; 0: none
+    int gate = 0;  // backdrop that is stretched over wide pictures; 0: none
+    int shift = 0; // in wide pictures
     bool mask_set = false;
     DepthMode depth = DEPTH_NONE;
     bool solid = false;     // precise geometry, while that is marked in the stencil

@@ -33,12 +33,13 @@ static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     BatchKey key;
     key.blending = blending_of(g_draw.semi());
     key.mask_set = g_draw.mask_set;
-    key.gate = count == 3 ? backdrop_gate(x, false) : 0;
+    key.gate = backdrop_gate(x, false);
+    key.shift = wide_rules().shift;
     key.depth = depth;
     key.solid = g_gl.bcls_on && vertices[0].sz > 0;
     const BatchKey& old = g_flat.key;
     if (g_flat.count && (!can_blend_together(key, old) || key.mask_set != old.mask_set || key.gate != old.gate ||
-                         key.depth != old.depth || key.solid != old.solid))
+                         key.shift != old.shift || key.depth != old.depth || key.solid != old.solid))
         flush_flat(SITE_FLAT_KEY);
     if (g_flat.count + count > BATCH_VERTICES) flush_flat(SITE_FLAT_FULL);
 

@@ -47,7 +47,7 @@ static int reason_to_end(const BatchKey& key) {
     if (!can_blend_together(key, old)) return 1;
     if (key.mask_set != old.mask_set) return 2;
     if (g_draw.mask_check && key.filter != old.filter) return 3;
-    if (key.gate != old.gate) return 4;
+    if (key.gate != old.gate || key.shift != old.shift) return 4;
     if ((g_draw.mask_check || !g_draw.window_batching) && key.window != old.window) return 5;
     if (key.depth != old.depth || key.solid != old.solid) return 7;
     return -1;
@@ -113,6 +113,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     const float xs[] = {out[0].x, out[1].x, out[2].x};
     key.blending = blending_of(t.semi);
     key.gate = backdrop_gate(xs, true);
+    key.shift = wide_rules().shift;
     key.mask_set = g_draw.mask_set;
     if (g_precise.has_position && g_precise.has_depth) {
         key.depth = depth_mode_of_triangle(t.semi);

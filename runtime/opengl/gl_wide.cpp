@@ -135,7 +135,7 @@ void glb_wide_disable_target() {
 // --- Which part of it is drawn ---
 
 bool wide_covered_by(int x, int w) {
-    return g_targets->wide.current >= 0 && layout_of(g_targets->wide.current_base).covered_by(x, w);
+    return g_targets->wide.current >= 0 && layout_of(g_targets->wide.current_base).covered_by(x, w, wide_rules());
 }
 
 int backdrop_gate(const float x[3], bool textured) {
@@ -160,14 +160,14 @@ static void set_stretch(Place& place, int gate) {
 }
 
 // Where a batch goes in the current wide picture.
-static Place draw_place(int gate) {
+static Place draw_place(const BatchKey& key) {
     const GlWide& w = g_targets->wide;
     Place place = whole_place(w.slots[w.current]);
-    place.xoff = wide_xoff();
+    place.xoff = wide_xoff() + key.shift;
     VramRect rows = g_draw.area;
     if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
     place.clip = VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
-    set_stretch(place, gate);
+    set_stretch(place, key.gate);
     return place;
 }
 
@@ -176,7 +176,7 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
     if (w.current < 0 || w.reach == GlWide::NOT_HERE || s_ablate == 1) return false;
     const bool inside = box.x0 >= w.current_base && box.x1 < w.current_base + center_width();
     if (wide_copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
-    *out = draw_place(batch.key.gate);
+    *out = draw_place(batch.key);
     // The stencil doesn't know all mask bits of textures; what is drawn with the check on must.
     if (!batch.mask_check) {
         const VramRect drawn = {box.x0 + out->xoff - 2, box.y0 - 2, box.x1 + out->xoff + 2, box.y1 + 2};
@@ -309,7 +309,7 @@ void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int 
     const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_program, name); };
     const int to_x = dx + wide_xoff(), from_x = sx + wide.view_shift + wide.margin - key;
 
-    const Place place = draw_place(0);
+    const Place place = draw_place({});
     begin_place(place);
     p_glUseProgram(s_program);
     p_glUniform4f(uniform("u_rect"), float(to_x), float(dy), float(to_x + w), float(dy + h));

@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-WideRules g_wide_rules = {true, false, true, 0, false, false, 0, 0, 24};
+WideRules g_wide_rules = {true, false, true, 0, false, false, 0, 0, 24, 0};
 
 namespace {
 
@@ -80,7 +80,7 @@ bool soft_wide_canvas(Canvas* out) {
             .pixels = s_wide.current,
             .stride = stride(),
             .scale = s,
-            .shift = s_wide.shift + s_wide.margin - s_wide.current_key,
+            .shift = s_wide.shift + s_wide.margin - s_wide.current_key + g_wide_rules.shift,
             .x1 = std::max(s_wide.pad_left, 0) * s,
             .y1 = g_soft.clip_y1 * s,
             .x2 = (s_wide.width - std::max(s_wide.pad_right, 0)) * s - 1,
@@ -92,7 +92,7 @@ bool soft_wide_canvas(Canvas* out) {
     return true;
 }
 
-bool soft_covers_wide(int x, int w) { return layout_of(s_wide.current_key).covered_by(x, w); }
+bool soft_covers_wide(int x, int w) { return layout_of(s_wide.current_key).covered_by(x, w, g_wide_rules); }
 
 // --- operations ---
 

@@ -14,6 +14,7 @@ struct WideRules {
     bool draws_center;                 // the middle differs from the console's picture
     i16 stretch_percent, edge_percent; // 0: to the picture's width
     i16 slack;                         // how far beyond the console's picture such things may reach
+    i16 shift;                         // columns that the wide picture shows it aside of its place in VRAM
 };
 extern WideRules g_wide_rules;
 
@@ -32,7 +33,9 @@ struct WideLayout {
 
     int inner() const { return width - 2 * margin; }
     // What fills the console's picture fills the margins as well.
-    bool covered_by(int x, int w) const { return inner() >= 1 && x <= key && x + w >= key + inner(); }
+    bool covered_by(int x, int w, const WideRules& rules) const {
+        return !rules.shift && inner() >= 1 && x <= key && x + w >= key + inner();
+    }
     // What a guest sends, copies or fills is in VRAM alone. So the middle of a wide picture comes from there when it is shown,
     // unless it looks different: then it is drawn anew, and has to be given each of these.
     bool shows_vram(const WideRules& rules) const { return !has_view && !rules.draws_center; }

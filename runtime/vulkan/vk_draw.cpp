@@ -18,10 +18,11 @@ enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE }; // VRAM, and the current wide su
 struct Key {
     BatchBlending blending = BLEND_NONE;
     bool mask_set, mask_check, filter, backdrop;
+    int shift; // in wide surfaces
     Reach reach = EVERYWHERE;
     bool goes_with(const Key& o) const {
         return blend_together(blending, o.blending) && mask_set == o.mask_set && mask_check == o.mask_check &&
-               filter == o.filter && backdrop == o.backdrop && reach == o.reach;
+               filter == o.filter && backdrop == o.backdrop && shift == o.shift && reach == o.reach;
     }
 };
 
@@ -76,7 +77,8 @@ template <typename Vertex> void flush(Batch<Vertex>& batch) {
     (d.kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
     if (d.kind == DRAW_TEXTURED) g_vk_uploads.before_textured_batch();
     if (d.key.reach != ONLY_WIDE) draw({&g_vktargets.vram, 0, g_vkdraw.area, 0, 0}, d);
-    const WideTarget wide = wide_target();
+    WideTarget wide = wide_target();
+    wide.shift += d.key.shift;
     if (wide.surface && d.key.reach != NOT_WIDE) s_waiting.emplace_back(wide, d);
 }
 
@@ -128,7 +130,8 @@ template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const 
 Key key_now(bool textured) {
     const DrawState& d = g_vkdraw;
     const bool is_backdrop = g_wide_rules.stretch && g_wide_rules.backdrop && wide_width() && !d.has_position;
-    return {blending_of(d.semi ? d.semi_mode : -1), d.mask_set, d.mask_check, textured && d.filter, is_backdrop};
+    const BatchBlending blending = blending_of(d.semi ? d.semi_mode : -1);
+    return {blending, d.mask_set, d.mask_check, textured && d.filter, is_backdrop, g_wide_rules.shift};
 }
 u8 semi_now() { return g_vkdraw.semi ? u8(g_vkdraw.semi_mode + 1) : 0; }
 

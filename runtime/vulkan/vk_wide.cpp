@@ -115,7 +115,9 @@ WideTarget wide_target() {
             float(s_wide.current_base) + float(inner) / 2};
 }
 
-bool vk_wide_covered_by(int x, int w) { return s_wide.current >= 0 && layout_of(s_wide.current_base).covered_by(x, w); }
+bool vk_wide_covered_by(int x, int w) {
+    return s_wide.current >= 0 && layout_of(s_wide.current_base).covered_by(x, w, g_wide_rules);
+}
 
 void vkb_wide_configure(int width, int margin) {
     sw_wide_configure(width, margin);

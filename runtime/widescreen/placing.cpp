@@ -98,7 +98,9 @@ void ws_command_begins() {
     g_ws_full_x = (role && role->world && ws_native_wide_active()) || ws_bg2d_host_packet();
     ws_note_phase();
     choose_view();
-    g_wide_rules.draws_center = gpu_ws_background_requires_full_composite(); // concerns uploads and copies as well
+    // Concerns uploads and copies as well.
+    g_wide_rules.draws_center = gpu_ws_background_requires_full_composite() || ws_nw_has_own_middle();
+    g_wide_rules.shift = 0;
     if (!is_drawing()) return;
     if (g_ws_census_on) ws_census_note();
     if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
@@ -115,14 +117,16 @@ void ws_choose_ui_copy(int copy) { g_ws_ui_copy = copy; }
 
 // --- Places ---
 
-void ws_place_line(i32 x[2]) { ws_nw_hud_shift_vertices(x, 2); }
+static void move_by(i32 shift) { g_wide_rules.shift = i16(shift); }
+
+void ws_place_line(const i32 x[2]) { move_by(ws_nw_hud_shift_vertices(x, 2)); }
 
 bool ws_place_polygon(i32 x[], i32 y[], int corners) {
     g_ws_squeeze = {};
     if (opcode() & 4 && native_wide_projective_draw()) return false;
     if (corners == 3) {
         ws_auto_ui_transform_part(x, y);
-    } else if (!ws_screen_mask_widens(x) && !ws_nw_radial_mask_transform(x, y)) {
+    } else if (!ws_screen_mask_widens() && !ws_nw_radial_mask_transform(x, y)) {
         i32 anchor;
         if (ws_screen_tag())
             ws_screen_transform_quad(x);
@@ -133,7 +137,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
         ws_nw_backdrop_stretch_quad(x, y);
         ws_nw_fill_margins_quad(x, y);
     }
-    ws_nw_hud_shift_vertices(x, corners);
+    move_by(ws_nw_hud_shift_vertices(x, corners));
     return true;
 }
 
@@ -142,7 +146,7 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
     if (ws_bg2d_host_packet()) return r;
     if (fixed_size) {
         if (const i32 width = ws_sprt_fixed_transform(&r.x, &r.y, r.w, &r.h)) r.w = width;
-        r.x += ws_nw_hud_shift(r.x, r.w);
+        move_by(ws_nw_hud_shift(r.x, r.w));
         return r;
     }
     GpuDisplayInfo d;
@@ -158,6 +162,6 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
         else
             ws_auto_ui_transform_rect(&r.x, &r.y, &r.w, &r.h);
     }
-    r.x += ws_nw_hud_shift(r.x, r.w);
+    move_by(ws_nw_hud_shift(r.x, r.w));
     return r;
 }

@@ -47,7 +47,7 @@ extern bool g_ws_census_on;       // someone wants to know of them all, however 
 extern bool g_ws_full_x;          // its x coordinates have 16 bits
 int ws_ui_copies();               // 2: it belongs to two players, and each gets one
 void ws_choose_ui_copy(int copy); // -1: back to normal
-void ws_place_line(i32 x[2]);
+void ws_place_line(const i32 x[2]);
 // What a squeezed picture does to a piece of the display. Its places are whole columns; a renderer that shows more than these
 // can have the true ones, by the piece's places as the guest gave them.
 struct WideSqueeze {
@@ -70,7 +70,7 @@ struct WideSprite {
 };
 WideSprite ws_host_sprite();                          // what such a packet says of its sprite of 16 x 16
 bool ws_rect_is_drawn_in_parts(const WideRect& rect); // it was, as tiles
-void ws_rect_was_drawn(const WideRect& rect);         // what belongs to it in the margins
+void ws_rect_was_drawn(WideRect rect);                // what belongs to it in the margins
 bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom);
 void ws_fill(i32 x, i32 y, i32 h, u16 color);
 void draw_area_host_x_bounds(i32* left, i32* right);

@@ -2,6 +2,7 @@
 #include "runtime/widescreen/surface.h"
 
 #include "runtime/render/backend.h"
+#include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/tags.h"
 #include "runtime/widescreen/ui_groups.h"
@@ -11,6 +12,7 @@
 #include <cmath>
 #include <iterator>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -84,9 +86,15 @@ void draw_area_host_x_bounds(i32* left, i32* right) {
     *right = std::max(*right, base + ws_disp_w() + extra - 1 - std::min(shift, 0));
 }
 
+// Games copy their picture or read it back, so VRAM has everything where the console would. Only the wide surface moves it.
+bool ws_nw_has_own_middle() {
+    const bool has_display = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
+    return g_ws.is_native_wide() && (has_display || s_backdrop || g_ws_tags.moved_used);
+}
+
 // --- The display moves to the new edges ---
 
-int ws_nw_hud_shift(i32 x, i32 width) {
+i32 ws_nw_hud_shift(i32 x, i32 width) {
     if (!ws_native_wide_active()) return 0;
     const WidescreenPrimRole* role = ws_role();
     if (g_bg2d.host_size && role && role->world) return 0;
@@ -101,24 +109,17 @@ int ws_nw_hud_shift(i32 x, i32 width) {
     return item ? offset * item->side : 0;
 }
 
-void ws_nw_hud_shift_vertices(i32 x[], int count) {
-    i32 anchor, shift = 0;
+i32 ws_nw_hud_shift_vertices(const i32 x[], int count) {
+    i32 anchor;
+    if (ws_native_wide_active() && ws_explicit_hud_anchor(&anchor)) return std::max(ws_nw_offset(), 0) * anchor;
+    if (g_ws.anchor_addr) return 0;
     const auto [left, right] = std::minmax_element(x, x + count);
-    if (ws_native_wide_active() && ws_explicit_hud_anchor(&anchor))
-        shift = std::max(ws_nw_offset(), 0) * anchor;
-    else if (!g_ws.anchor_addr)
-        shift = ws_nw_hud_shift(*left, *right - *left);
-    for (int i = 0; i < count; i++) x[i] += shift;
+    return ws_nw_hud_shift(*left, *right - *left);
 }
 
 // --- What covers the screen covers the whole picture ---
 
-static i32 widen(i32 x) {
-    const i32 width = ws_disp_w(), center = ws_disp_x() + width / 2;
-    return center + i32(ws_divide(i64(x - center) * (width + ws_nw_extra()), width));
-}
-
-void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]) {
+void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]) {
     constexpr i32 SLACK = 24, LEAST_HEIGHT = 64;
     i32 anchor;
     if (!s_backdrop || !ws_native_wide_active() || ws_nw_extra() < 1 || ws_explicit_hud_anchor(&anchor)) return;
@@ -128,7 +129,7 @@ void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]) {
     if (left > screen + SLACK || right < screen + ws_disp_w() - SLACK || bottom - top < LEAST_HEIGHT) return;
     for (int i = 0; i < 4; i++)
         if (std::min(x[i] - left, right - x[i]) > SLACK || std::min(y[i] - top, bottom - y[i]) > SLACK) return;
-    for (int i = 0; i < 4; i++) x[i] = widen(x[i]);
+    g_wide_rules.backdrop = 1;
 }
 
 static bool is_even_along_rows(const i32 y[4]) {
@@ -155,9 +156,9 @@ void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]) {
     for (int i = 0; i < 4; i++) x[i] = x[i] == left ? new_left : std::min(new_right, new_left + WIDEST);
 }
 
-bool ws_screen_mask_widens(i32 x[4]) {
+bool ws_screen_mask_widens() {
     if (!g_ws_tags.used || !ws_native_wide_active() || !g_ws_tags.screen_masks.of_packet(ws_packet_key())) return false;
-    for (int i = 0; i < 4; i++) x[i] = widen(x[i]);
+    g_wide_rules.backdrop = 1;
     return true;
 }
 
@@ -219,9 +220,10 @@ static void show_other_buffer(const WideRect& r) {
                           color >> 25 & 1 ? int(g.semi_transparency) : -1);
 }
 
-void ws_rect_was_drawn(const WideRect& r) {
+void ws_rect_was_drawn(WideRect r) {
     if (!g_ws_tags.used || !ws_native_wide_active()) return;
     const u32 key = ws_packet_key();
+    r.x += std::exchange(g_wide_rules.shift, i16(0));
     if (const WidthTag* tag = g_ws_tags.repeat_rects.of_packet(key)) repeat_in_margins(r, tag->width);
     if (g_ws_tags.feedback_rects.of_packet(key)) show_other_buffer(r);
     if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), r.y, r.h, 0, 3);

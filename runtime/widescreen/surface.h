@@ -4,13 +4,14 @@
 #include "runtime/widescreen/widescreen_local.h"
 
 // --- surface.cpp ---
-bool ws_is_left_hud(); // from the title's range of packets
-int ws_nw_hud_shift(i32 x, i32 width);
-void ws_nw_hud_shift_vertices(i32 x[], int count);
-void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]);
+bool ws_is_left_hud();                 // from the title's range of packets
+bool ws_nw_has_own_middle();           // the wide surface shows some of it elsewhere than VRAM
+i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surface only
+i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
+void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
 void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]); // that is as wide as the screen and has no texture
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
-bool ws_screen_mask_widens(i32 x[4]);
+bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
 
 // --- ui_places.cpp ---

@@ -88,6 +88,7 @@ void gpu_ws_tag_hud_prim(u32 node, i32 anchor) {
         return;
     }
     note(g_ws_tags.hud_anchors, packet.tag).anchor = i8(std::clamp(anchor, -1, 1));
+    g_ws_tags.moved_used = true;
     stats.last_tag_frame = ws_frame();
 }
 
@@ -125,8 +126,9 @@ void gpu_ws_tag_feedback_rect(u32 node) {
 
 void gpu_ws_tag_screen_mask_quad(u32 node) {
     const Packet packet(node);
-    if (g_ws.is_native_wide() && (packet.is(FLAT_QUAD) || packet.is(FLAT_QUAD | SEE_THROUGH)))
-        note(g_ws_tags.screen_masks, packet.tag);
+    if (!g_ws.is_native_wide() || !(packet.is(FLAT_QUAD) || packet.is(FLAT_QUAD | SEE_THROUGH))) return;
+    note(g_ws_tags.screen_masks, packet.tag);
+    g_ws_tags.moved_used = true;
 }
 
 void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale) {
@@ -177,7 +179,10 @@ static WidescreenPrimRole* role_of(u32 node) {
     return is_new ? &note(g_ws_tags.roles, {key, ws_frame(), 0, 0}) : &row;
 }
 void gpu_ws_tag_hud_primitive(u32 node, i32 anchor) {
-    if (WidescreenPrimRole* role = role_of(node)) role->hud = i8(std::clamp(anchor, -1, 1));
+    WidescreenPrimRole* role = role_of(node);
+    if (!role) return;
+    role->hud = i8(std::clamp(anchor, -1, 1));
+    g_ws_tags.moved_used = true;
 }
 void gpu_ws_tag_world_primitive(u32 node, i32 world) {
     if (WidescreenPrimRole* role = role_of(node)) role->world = world != 0;

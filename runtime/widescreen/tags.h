@@ -81,7 +81,7 @@ struct TagTables {
     TagTable<WidthTag, 256, 8> repeat_rects;
     TagTable<PlainTag, 256, 8> feedback_rects;
     TagTable<WidescreenPrimRole, 4096, 4> roles;
-    bool used, background_used; // anything; a background
+    bool used, background_used, moved_used; // anything; a background; what wide pictures show elsewhere
     u32 background_frame;
     WidescreenTagStats hud_stats, background_stats;
 };
