@@ -90,6 +90,37 @@ TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
     EXPECT_TRUE(gpu_ws_present_native_43());
 }
 
+// A room is painted for the console's screen, and its figures have to fit it. Behind a ground it is a sky, also for who looks up.
+TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
+    gpu_ws_set_full_2d(0);
+    gpu_ws_set_gte_game_mode(1);
+    constexpr u32 WIDTH = 320, FIGURE = 60, LOADING = 60;
+    const auto send = [](std::initializer_list<u32> words) {
+        for (const u32 word : words) gpu_write_gp0(word);
+    };
+    for (const int mode : {WS_RATIO, WS_NATIVE_WIDE}) {
+        gpu_ws_configure(16, 9, 0, 0, mode);
+        const auto show = [&](bool painted, u32 scene) { // as wide as that, in the foreground
+            psx_ws_note_gte_project(3);
+            send({0x02000000, 0, 240 << 16 | WIDTH});
+            for (u32 x = 0; painted && x < WIDTH; x += 64) send({0x64808080, x, 0, 240 << 16 | 64});
+            send({0x20FFFFFF, 180 << 16, 239 << 16, 239 << 16 | scene});
+            g_frame_count++;
+            ws_vblank();
+            return gpu_ws_present_native_43() ? '4' : 'w';
+        };
+        std::string seen;
+        for (int i = 0; i < 2; i++) seen += show(false, FIGURE);
+        for (int i = 0; i < 2; i++) seen += show(true, FIGURE);
+        for (int i = 0; i < 2; i++) seen += show(true, WIDTH);
+        seen += show(true, FIGURE);
+        for (u32 i = 0; i < LOADING; i++, g_frame_count++) ws_vblank();
+        seen += show(true, FIGURE);
+        EXPECT_EQ(seen, "ww44www4") << mode;
+    }
+    gpu_ws_set_gte_game_mode(0);
+}
+
 TEST_F(Widescreen, TwoPlayersSideBySideHaveNoMargins) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     EXPECT_FALSE(gpu_ws_present_native_43());

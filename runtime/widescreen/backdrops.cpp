@@ -171,7 +171,7 @@ int ask_gate() {
 
 } // namespace
 
-bool ws_looks_for_scene() { return s_by_phase; }
+bool ws_looks_for_scene() { return s_by_phase || g_ws.gte_game_mode_cfg; }
 
 void ws_note_phase() {
     auto& phase = g_ws_seen.phase;

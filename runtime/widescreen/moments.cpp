@@ -23,6 +23,7 @@ void ws_vblank() {
         s_loaded.flips++;
     }
     ws_split_vblank();
+    if (g_ws_on) ws_judge_painting();
     psx_ws_dbg_gate_frame_snapshot();
     ws_find_culls();
 }

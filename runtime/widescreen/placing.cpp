@@ -97,6 +97,7 @@ void ws_command_begins() {
     const WidescreenPrimRole* role = ws_role();
     g_ws_full_x = (role && role->world && ws_native_wide_active()) || ws_bg2d_host_packet();
     ws_note_phase();
+    if (g_ws_on) ws_note_painting();
     choose_view();
     // Concerns uploads and copies as well.
     g_wide_rules.draws_center = gpu_ws_background_requires_full_composite() || ws_nw_has_own_middle();

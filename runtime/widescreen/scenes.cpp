@@ -34,7 +34,9 @@ namespace {
 bool is_surely_3d() {
     const WidescreenModel& w = g_ws;
     if (is_world_scene() || split_is_shown_whole()) return true;
-    if (w.gte_game_mode_cfg || w.full_2d || is_forced()) return true;
+    if (w.full_2d || is_forced()) return true;
+    if (g_ws_seen.painting.is_room) return false;
+    if (w.gte_game_mode_cfg) return true;
     if (ws_backdrop_ends_at_edges()) return false;
     constexpr u32 RECENT = 6;
     const u32 now = ws_frame();

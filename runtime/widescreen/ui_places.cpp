@@ -71,7 +71,7 @@ Place find_place() {
     if (is_anchored && ws_ratio_active()) return {Place::TO_ANCHOR, anchor_point(anchor)};
     if ((is_anchored && g_ws.mode == WS_NATIVE_WIDE) || psx_ws_prim_is_tagged()) return {};
     const WidescreenUiItem* item = ws_ratio_active() ? ws_auto_ui_item() : nullptr;
-    if (!item) return {};
+    if (!item || item->part == WS_UI_PAINTED || ws_is_squeezed_already()) return {};
     Place place = {Place::TO_ITEM, item->anchor_x, item->anchor_y};
     const double s = g_ws.xnum * 4. / 3 / g_ws.xden;
     if (s_proportional && s < 1 - 1e-9) place.shrink = sqrt(s);

@@ -66,6 +66,19 @@ struct WidescreenBackdropDebug {
     u32 evaluations = 0, matches = 0;
     i32 coverage = 0, margin_coverage = 0; // percent
 };
+struct WidescreenBox {
+    i32 left, top, right, bottom; // in VRAM
+};
+// A place in VRAM that is shown at times, and what lies there: for each column of cells a bit for each row.
+struct WidescreenPage {
+    static constexpr int CELL = 8, COLUMNS = 640 / CELL;
+    WidescreenBox at = {};
+    bool was_shown = false, has_scene = false;
+    bool is_plain = false;     // little is painted behind the scene
+    u64 painted[COLUMNS] = {}; // with pictures, before the scene
+    u64 scene[COLUMNS] = {};
+    bool is_used() const { return at.right > at.left; }
+};
 struct WidescreenViewLayer {
     u32 begin, end, stamp;
     WidescreenView view;
@@ -108,6 +121,16 @@ struct WidescreenSeen {
     BackdropColumns columns;
     WidescreenBackdropDebug backdrop;
 
+    // Painted pictures, and the scenes before them
+    WidescreenPage pages[4] = {};
+    WidescreenBox squeezed_copies[4] = {}; // of the game's own pictures
+    u32 next_page = 0, next_copy = 0;
+    struct {
+        bool is_room = false;
+        bool is_decided = false; // what is still drawn there changes nothing
+        u32 skies = 0;           // painted pictures in a row that had a ground
+    } painting;
+
     // The screen's halves: frames since each was drawn by itself, and the picture that they belong to
     static constexpr u8 NEVER = 255;
     SplitTrace split;
@@ -148,6 +171,9 @@ bool ws_display_viewport_draw_target(int* x);
 
 bool ws_movie_plays(); // scenes.cpp
 bool ws_shows_signs_of_3d();
+void ws_note_painting();          // painted.cpp: the command that is about to be executed
+bool ws_is_squeezed_already();    // the packet that is drawn shows a part of a squeezed picture
+void ws_judge_painting();         // the picture that is shown now
 bool ws_backdrop_ends_at_edges(); // backdrops.cpp: lately, pictures that are made for the console's screen alone
 void ws_split_vblank();           // viewports.cpp
 void ws_sites_changed();          // site_hooks.cpp: tables, or whether they are needed

@@ -1,0 +1,227 @@
+// Scenes before a picture that is painted for the console's screen, as the rooms of adventures are. The figures have to fit it, so
+// both are shown as on the console. A sky is painted as well, but there is a ground before it.
+#include "runtime/widescreen/surface.h"
+#include "runtime/widescreen/ui_groups.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace {
+
+constexpr int CELL = WidescreenPage::CELL, COLUMNS = WidescreenPage::COLUMNS, ROWS = 64;
+
+using Box = WidescreenBox;
+bool overlap(const Box& a, const Box& b) {
+    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+}
+
+// Mostly: pages may lie a few lines apart, or change their size.
+bool is_same_place(const Box& a, const Box& b) {
+    const auto holds_middle = [](const Box& box, const Box& of) {
+        const i32 x = (of.left + of.right) / 2, y = (of.top + of.bottom) / 2;
+        return x >= box.left && x < box.right && y >= box.top && y < box.bottom;
+    };
+    return holds_middle(a, b) || holds_middle(b, a);
+}
+
+// --- What lies on a page ---
+
+// Cells whose middle is in the box, so that tiles side by side leave none out.
+template <typename Mark> void each_column(const WidescreenPage& page, const Box& box, Mark mark) {
+    const auto cell = [](i32 at, i32 most) { return std::clamp((at + CELL / 2 - 1) / CELL, 0, most); };
+    const i32 top = cell(box.top - page.at.top, ROWS), bottom = cell(box.bottom - page.at.top, ROWS);
+    if (top >= bottom) return;
+    const u64 rows = (~0ull >> (ROWS - (bottom - top))) << top;
+    const i32 end = cell(box.right - page.at.left, COLUMNS);
+    for (i32 i = cell(box.left - page.at.left, COLUMNS); i < end; i++) mark(i, rows);
+}
+
+u64 all_rows(const WidescreenPage& page) {
+    return ~0ull >> (ROWS - std::clamp((page.at.bottom - page.at.top) / CELL, 1, ROWS));
+}
+i32 columns(const WidescreenPage& page) { return std::clamp((page.at.right - page.at.left) / CELL, 1, COLUMNS); }
+
+// Some pictures have black bars above and below.
+bool is_covered(const WidescreenPage& page) {
+    const u64 all = all_rows(page);
+    i32 painted = 0;
+    for (i32 i = 0; i < columns(page); i++) painted += std::popcount(page.painted[i] & all);
+    return painted * 3 >= columns(page) * std::popcount(all) * 2;
+}
+
+// The scene reaches from edge to edge.
+bool has_ground(const WidescreenPage& page) {
+    u64 rows = all_rows(page);
+    for (i32 i = 1; i < columns(page) - 1; i++) rows &= page.scene[i];
+    return rows != 0;
+}
+
+// What is drawn after a page was shown belongs to its next picture.
+template <typename Draw> void draw_on_pages(const Box& box, Draw draw) {
+    for (WidescreenPage& page : g_ws_seen.pages) {
+        if (!page.is_used() || !is_same_place(page.at, box)) continue;
+        if (std::exchange(page.was_shown, false)) {
+            page.has_scene = false;
+            std::fill_n(page.scene, COLUMNS, 0);
+        }
+        draw(page);
+    }
+}
+
+void paint(const Box& box, bool is_picture) {
+    draw_on_pages(box, [&](WidescreenPage& page) {
+        if (page.has_scene) return;
+        each_column(page, box, [&](i32 column, u64 rows) {
+            u64& cells = page.painted[column];
+            cells = is_picture ? cells | rows : cells & ~rows;
+        });
+    });
+}
+
+void add_scene(const Box& box) {
+    draw_on_pages(box, [&](WidescreenPage& page) {
+        if (!std::exchange(page.has_scene, true)) page.is_plain = !is_covered(page);
+        g_ws_seen.painting.is_decided = page.is_plain;
+        constexpr i32 HALF = CELL / 2; // whatever it touches
+        Box touched = {box.left - HALF, box.top - HALF, box.right + HALF, box.bottom + HALF};
+        if (ws_ratio_active()) {
+            const i32 middle = (page.at.left + page.at.right) / 2;
+            for (i32* x : {&touched.left, &touched.right}) *x = middle + (*x - middle) * g_ws.xden / g_ws.xnum;
+        }
+        each_column(page, touched, [&](i32 column, u64 rows) { page.scene[column] |= rows; });
+    });
+}
+
+// --- Games show their last picture again, to pause or to fade. One that was squeezed needs to be stretched still ---
+
+bool is_squeezed_picture(i32 x, i32 y) {
+    const auto is_in = [&](const Box& box) { return overlap(box, {x, y, x + 1, y + 1}); };
+    const auto& copies = g_ws_seen.squeezed_copies;
+    return std::any_of(std::begin(copies), std::end(copies), is_in) ||
+           (ws_ratio_active() && std::any_of(std::begin(g_ws_seen.pages), std::end(g_ws_seen.pages),
+                                             [&](const WidescreenPage& page) { return is_in(page.at); }));
+}
+
+void bring(const Box& box, bool is_squeezed) {
+    auto& copies = g_ws_seen.squeezed_copies;
+    for (Box& copy : copies)
+        if (overlap(copy, box)) copy = {};
+    if (is_squeezed) copies[g_ws_seen.next_copy++ % std::size(copies)] = box;
+    paint(box, !is_squeezed);
+}
+
+// --- What the commands do ---
+
+u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
+i32 x_of(u32 word) { return i32(word << 21) >> 21; }
+i32 y_of(u32 word) { return i32(word << 5) >> 21; }
+
+Box drawn_at(i32 left, i32 top, i32 right, i32 bottom) {
+    const GpuState& g = g_gpu;
+    return {std::max(left + g.draw_offset_x, i32(g.draw_area_left)), std::max(top + g.draw_offset_y, i32(g.draw_area_top)),
+            std::min(right + g.draw_offset_x, i32(g.draw_area_right) + 1),
+            std::min(bottom + g.draw_offset_y, i32(g.draw_area_bottom) + 1)};
+}
+
+enum : u32 { SEE_THROUGH = 2, TEXTURED = 4 };
+
+u32 texpage_now() { return g_gpu.texpage_x | g_gpu.texpage_y << 4 | g_gpu.texpage_colors << 7; }
+
+bool shows_squeezed_picture(u32 texels, u32 texpage) {
+    const bool has_15_bits = texpage >> 8 & 1;
+    const i32 x = i32(texpage % 16 * 64 + (texels & 0xFF)), y = i32((texpage >> 4 & 1) * 256 + (texels >> 8 & 0xFF));
+    return opcode() & TEXTURED && has_15_bits && is_squeezed_picture(x, y);
+}
+
+// Upright, and no part of the scene.
+void add_flat(const Box& box, u32 texels, u32 texpage) {
+    if (opcode() & SEE_THROUGH) return;
+    const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
+    const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
+    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // the scene, which stands still
+    paint(box, textured && !is_squeezed);
+}
+
+void note_polygon() {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const int corners = opcode() & 8 ? 4 : 3, stride = 1 + int(opcode() >> 2 & 1) + int(opcode() >> 4 & 1);
+    i32 x[4], y[4];
+    for (int i = 0; i < corners; i++) x[i] = x_of(words[1 + i * stride]), y[i] = y_of(words[1 + i * stride]);
+    const auto [left, right] = std::minmax_element(x, x + corners);
+    const auto [top, bottom] = std::minmax_element(y, y + corners);
+    const Box box = drawn_at(*left, *top, *right, *bottom);
+    if (corners == 3 || !ws_axis_aligned_quad(x, y) || ws_polygon_is_projected())
+        add_scene(box);
+    else
+        add_flat(box, words[2], words[2 + stride] >> 16);
+}
+
+void note_rectangle() {
+    constexpr i32 FIXED[] = {0, 1, 8, 16};
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const u32 kind = opcode() >> 3 & 3, size = words[opcode() & 4 ? 3 : 2];
+    const i32 x = x_of(words[1]), y = y_of(words[1]), w = kind ? FIXED[kind] : i32(size & 0x3FF);
+    const i32 h = kind ? FIXED[kind] : i32(size >> 16 & 0x1FF);
+    add_flat(drawn_at(x, y, x + w, y + h), words[2], texpage_now());
+}
+
+Box box_at(u32 place, u32 size) {
+    const i32 x = i32(place % VRAM_W), y = i32((place >> 16) % VRAM_H), w = i32(size % VRAM_W), h = i32((size >> 16) % VRAM_H);
+    return {x, y, x + (w ? w : VRAM_W), y + (h ? h : VRAM_H)};
+}
+
+} // namespace
+
+bool ws_is_squeezed_already() { return shows_squeezed_picture(g_gpu.gp0_cmd_buf[2], texpage_now()); }
+
+void ws_note_painting() {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const u32 kind = opcode() >> 5;
+    if (kind == 1 || kind == 3) {
+        if (g_ws_seen.painting.is_decided) return;
+        return kind == 1 ? note_polygon() : note_rectangle();
+    }
+    constexpr u32 DRAW_MODE = 0xE1;
+    if (opcode() != DRAW_MODE) g_ws_seen.painting.is_decided = false;
+    if (opcode() == 0x02) paint(box_at(words[1], words[2]), false);
+    if (kind == 4)
+        bring(box_at(words[2], words[3]), is_squeezed_picture(i32(words[1] % VRAM_W), i32((words[1] >> 16) % VRAM_H)));
+    if (kind == 5) bring(box_at(words[1], words[2]), false);
+}
+
+// --- The whole picture ---
+
+static WidescreenPage& page_that_is_shown() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const Box at = {d.x, d.y, d.x + ws_disp_w(), d.y + std::max(d.height, CELL)};
+    const auto has_size = [&](const Box& b) {
+        return b.right - b.left == at.right - at.left && b.bottom - b.top == at.bottom - at.top;
+    };
+    auto& pages = g_ws_seen.pages;
+    for (WidescreenPage& page : pages) {
+        if (!page.is_used() || !is_same_place(page.at, at)) continue;
+        if (has_size(page.at)) return page; // some games shake the screen
+        page = {};
+    }
+    // What was sent there before isn't known: most likely the same as to the page before.
+    const WidescreenPage& latest = pages[g_ws_seen.next_page++ % std::size(pages)];
+    WidescreenPage& page = pages[g_ws_seen.next_page % std::size(pages)];
+    page = latest;
+    page.at = at;
+    return page;
+}
+
+void ws_judge_painting() {
+    WidescreenPage& page = page_that_is_shown();
+    auto& painting = g_ws_seen.painting;
+    painting.is_decided = false;
+    // Who looks up sees the sky alone. Another place has to be loaded first.
+    constexpr u32 LOADING = 46, SURE = 2; // frames; pictures
+    if (ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.skies = 0;
+    if (std::exchange(page.was_shown, true)) return;
+    const bool covered = is_covered(page), ground = has_ground(page);
+    if (covered && painting.skies < SURE) painting.skies = ground ? painting.skies + 1 : 0;
+    painting.is_room = covered && !ground && painting.skies < SURE;
+}
