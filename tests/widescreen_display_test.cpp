@@ -8,7 +8,9 @@ namespace {
 
 enum : u16 { SKY, SCENE = 3, PANEL = 9, RIMS, LETTERS };
 enum : u8 { TRIANGLE = 0x24, PICTURE = 0x2E, BOX = 0x62 };
-constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1, STAYS = 2; // 2: no piece of the display
+constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1;
+constexpr int STAYS = 2;     // no piece of the display
+constexpr int STRETCHED = 3; // with the panel that it is on
 
 // A drawing list: what is put first is drawn first.
 class Screen {
@@ -41,7 +43,8 @@ public:
         const WidescreenUiGuess guess = ws_ui_guess(m_items.data(), u32(m_items.size()), screen);
         for (u32 i = 0; i < m_items.size(); i++) {
             const WidescreenUiItem& item = m_items[i];
-            EXPECT_EQ(i < guess.count ? item.side : STAYS, i32(item.packet.key)) << item.x << ", " << item.y;
+            const i32 side = i < guess.count ? item.side : i < guess.count + guess.painted ? STRETCHED : STAYS;
+            EXPECT_EQ(side, i32(item.packet.key)) << item.x << ", " << item.y;
         }
     }
 
@@ -94,6 +97,17 @@ TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
         .box(52, 200, 60, 4, LEFT)
         .text(4, 60, 220, LEFT)
         .picture(260, 194, 52, 42, RIGHT)
+        .expect_places();
+}
+
+// Its pictures have places for them.
+TEST(Display, PaintedPanelKeepsItsPieces) {
+    Screen()
+        .picture(0, 190, 256, 50, STRETCHED)
+        .picture(256, 190, 64, 50, STRETCHED)
+        .box(52, 200, 60, 4, STRETCHED)
+        .text(4, 290, 220, STRETCHED)
+        .text(4, 290, 20, RIGHT)
         .expect_places();
 }
 

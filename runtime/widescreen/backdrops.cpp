@@ -191,6 +191,8 @@ int psx_ws_prim_in_backdrop() {
     if (g_ws_gate.mode) return ask_gate();
     if (const WidescreenPrimRole* role = ws_role(); role && role->world) return 0;
     if (s_textured_edges && is_textured_polygon()) return 2;
+    const WidescreenUiItem* item = ws_auto_ui_item();
+    if (item) return item->part == WS_UI_PAINTED;
     auto& phase = g_ws_seen.phase;
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
     if (phase.is_over) return 0;

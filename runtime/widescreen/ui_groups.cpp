@@ -123,8 +123,9 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     if (opcode >= 0x20 && opcode < 0x80 && !is_curtain) walk.highest = walk.rank;
 
     item.opcode = u8(opcode);
-    const bool can_be_panel = !item.is_slanted && ws_ui_is_plain(item.opcode);
-    item.is_strip = spans && can_be_panel && item.height <= height / 2;
+    const bool is_low = !item.is_slanted && item.height <= height / 2;
+    const bool can_be_panel = is_low || (!item.is_slanted && ws_ui_is_plain(item.opcode));
+    item.is_strip = spans && is_low;
     item.is_large = item.is_strip || (item.width > width / 2 && item.height > height / 4);
     const bool is_too_big = !item.is_strip && (spans || (item.is_large && !can_be_panel));
     auto& r = s_reject;
@@ -220,8 +221,9 @@ static void look_for_display(u32 address) {
     if (!walk_list(address, walk)) return forget();
     if (!s_list.item_count) return;
     const WidescreenUiGuess guess = ws_ui_guess(s_list.items, s_list.item_count, screen_of(walk));
-    report(s_list.items, guess.count, s_list.item_count);
-    s_list.item_count = guess.count;
+    const u32 kept = guess.count + guess.painted;
+    report(s_list.items, kept, s_list.item_count);
+    s_list.item_count = kept;
     g_ws_ui.hud_rank = u16(walk.highest);
     g_ws_ui.is_dense = guess.is_dense;
 }

@@ -2,6 +2,7 @@
 #include "runtime/widescreen/ui_guess.h"
 
 #include <algorithm>
+#include <bitset>
 #include <span>
 #include <utility>
 
@@ -69,12 +70,15 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// A panel with a piece of the display on it goes where that goes, and takes along whatever else is on it. Nothing of the
-// scene comes after a panel, and the scene has slanted pieces.
+// Nothing of the scene comes after a panel, and the scene has slanted pieces.
+u32 first_after_scene(const WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    while (count && !(items[count - 1].is_slanted && items[count - 1].rank < screen.front)) count--;
+    return count;
+}
+
+// A panel with a piece of the display on it goes where that goes, and takes along whatever else is on it.
 void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
-    u32 scene = count;
-    while (scene && !(items[scene - 1].is_slanted && items[scene - 1].rank < screen.front)) scene--;
-    for (u32 i = scene; i < count; i++) {
+    for (u32 i = first_after_scene(items, count, screen); i < count; i++) {
         const WidescreenUiItem& panel = items[i];
         if (panel.part || panel.is_slanted || !ws_ui_is_plain(panel.opcode)) continue;
         const auto is_on_it = [&](const auto& k) { return !k.is_slanted && is_on(k, panel); };
@@ -91,6 +95,32 @@ void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
         for (u32 k = 0; k < count; k++)
             if (items[k].part && !items[k].is_slanted && overlap(items[i], items[k])) around.add(items[k]);
         if (around.holds(items[i])) items[i].part = WS_UI_ENCLOSED;
+    }
+}
+
+// Pictures side by side, from edge to edge. Gauges and digits fill places that are painted on them.
+void mark_painted(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
+    const i32 slack = screen.width / 64;
+    std::bitset<512> lines; // with such pictures
+    const auto is_picture = [](const auto& i) { return !i.is_slanted && !ws_ui_is_plain(i.opcode); };
+    for (const WidescreenUiItem& first : items) {
+        if (!is_picture(first) || first.x > slack || first.y < 0 || first.y + first.height > i32(lines.size())) continue;
+        const WidescreenUiItem* last = &first;
+        const auto goes_on = [&](const auto& i) {
+            const i32 end = last->x + last->width;
+            return is_picture(i) && i.y == first.y && i.height == first.height && i.x <= end && i.x + i.width > end;
+        };
+        while (last && last->x + last->width < screen.width - slack) {
+            const auto next = std::find_if(items.begin(), items.end(), goes_on);
+            last = next == items.end() ? nullptr : &*next;
+        }
+        for (i32 y = first.y; last && y < first.y + first.height; y++) lines.set(size_t(y));
+    }
+    if (lines.none() || i32(lines.count()) > screen.height / 2) return; // a map, or another screen
+    for (WidescreenUiItem& item : items) {
+        i32 y = std::max(item.y, 0);
+        while (y < item.y + item.height && y < i32(lines.size()) && lines[size_t(y)]) y++;
+        if (y == item.y + item.height) item.part = WS_UI_PAINTED;
     }
 }
 
@@ -173,9 +203,13 @@ WidescreenUiGuess ws_ui_guess(WidescreenUiItem* items, u32 count, const Widescre
     mark_backings(items, count, screen);
     mark_panels(items, count, screen);
     mark_enclosed(items, count, screen);
+    const u32 scene = first_after_scene(items, count, screen);
+    if (scene && !screen.is_shared) mark_painted(std::span(items + scene, count - scene), screen);
     WidescreenUiGuess guess = {};
     for (u32 i = 0; i < count; i++)
-        if (items[i].part) std::swap(items[guess.count++], items[i]);
+        if (items[i].part && items[i].part != WS_UI_PAINTED) std::swap(items[guess.count++], items[i]);
+    for (u32 i = guess.count; i < count; i++)
+        if (items[i].part) std::swap(items[guess.count + guess.painted++], items[i]);
     guess.is_dense = screen.has_menus && guess.count >= 32;
     ws_ui_group_assign(items, guess.count, screen.width, guess.is_dense, screen.in_place);
     place_groups(items, guess.count, screen, guess.is_dense);

@@ -9,6 +9,7 @@ enum WidescreenUiPart : u8 {
     WS_UI_FRONT,    // in the foremost layer
     WS_UI_BACKING,  // behind such a piece, or on a panel with one
     WS_UI_ENCLOSED, // slanted, in the midst of such pieces
+    WS_UI_PAINTED,  // on a painted panel from one edge to the other, or the panel itself: it all is stretched alike
 };
 
 struct WidescreenUiItem {
@@ -24,7 +25,7 @@ struct WidescreenUiItem {
     bool full_draw_area;
     bool is_slanted; // or placed by the geometry engine: mostly the scene
     bool is_large;   // only a panel can be
-    bool is_strip;   // a panel from one edge to the other, which stays
+    bool is_strip;   // from one edge to the other; of one colour it stays
 };
 
 struct WidescreenUiScreen {
@@ -36,7 +37,8 @@ struct WidescreenUiScreen {
 };
 
 struct WidescreenUiGuess {
-    u32 count; // pieces of the display; they come first now, in their order
+    u32 count;   // pieces of the display; they come first now, in their order
+    u32 painted; // pieces after them that are WS_UI_PAINTED
     bool is_dense;
 };
 WidescreenUiGuess ws_ui_guess(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen);
