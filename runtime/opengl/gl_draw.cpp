@@ -5,7 +5,7 @@ namespace {
 
 struct DrawProgram {
     GLuint id;
-    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, semipass, maskset, aniso;
+    GLint shift, xoff, xhalf, xscale, xcenter, pixels, zbias, dither, accurate, bcls, semipass, maskset, aniso;
     float place[5]; // that the uniforms have
 };
 
@@ -33,7 +33,7 @@ static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fr
     if (!p.id) return false;
     const auto find = [&](const char* name) { return p_glGetUniformLocation(p.id, name); };
     p.shift = find("u_shift"), p.xoff = find("u_xoff"), p.xhalf = find("u_xhalf");
-    p.xscale = find("u_xscale"), p.xcenter = find("u_xcenter"), p.zbias = find("u_zbias");
+    p.xscale = find("u_xscale"), p.xcenter = find("u_xcenter"), p.pixels = find("u_pixels"), p.zbias = find("u_zbias");
     p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls");
     p.semipass = find("u_semipass"), p.maskset = find("u_maskset"), p.aniso = find("u_aniso");
     p_glUseProgram(p.id);
@@ -155,6 +155,7 @@ static void use_program(DrawProgram& p, const Place& place) {
     if (std::equal(wanted, wanted + 5, p.place)) return;
     std::copy(wanted, wanted + 5, p.place);
     set_corner_shift(p.shift, place.scale);
+    p_glUniform1f(p.pixels, wanted[0]);
     p_glUniform1f(p.xoff, wanted[1]);
     p_glUniform1f(p.xhalf, wanted[2]);
     p_glUniform1f(p.xscale, wanted[3]);

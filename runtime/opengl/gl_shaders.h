@@ -37,10 +37,13 @@ uniform float u_xoff;    // surface column = VRAM column + this
 uniform float u_xhalf;   // half of the surface's columns
 uniform float u_xscale;  // backdrops are stretched around u_xcenter; negative: only what lies beyond the middle
 uniform float u_xcenter;
+uniform float u_pixels;  // the surface's for one of the console's
 uniform float u_zbias;   // brings a triangle forward when it is compared
 
 float stretched(float x) {
-    if (u_xscale >= 0.0) return (x - u_xcenter) * u_xscale + u_xcenter;
+    if (u_xscale == 1.0) return x;
+    // To whole pixels, or the texels at a tile's edge get lost.
+    if (u_xscale >= 0.0) return floor((x - u_xcenter) * u_xscale * u_pixels + 0.5) / u_pixels + u_xcenter;
     float s = -u_xscale, left = u_xcenter - u_xhalf / s, right = u_xcenter + u_xhalf / s;
     return x < left ? left + (x - left) * s : x > right ? right + (x - right) * s : x;
 }

@@ -13,6 +13,8 @@ layout(push_constant) uniform Push {
 } push;
 
 vec2 place(vec2 at) {
-    float x = at.x + (at.x - push.center) * push.widen;
+    float x = at.x;
+    if (push.widen != 0.0) // to whole pixels, or the texels at a tile's edge get lost
+        x = push.center + floor((at.x - push.center) * (1.0 + push.widen) * float(push.scale) + 0.5) / float(push.scale);
     return vec2((x + push.bias.x + push.shift) / push.half_width, (at.y + push.bias.y) / 256.0) - 1.0;
 }
