@@ -50,3 +50,5 @@ inline std::string sha256_text(std::string_view text) {
 }
 
 bool is_utf8(const std::string& text); // else it can't be in a TOML file
+// Names from other systems have a byte for each letter. What is UTF-8 stays as it is.
+std::string as_utf8(const std::string& text);

@@ -281,6 +281,11 @@ TEST(Text, ChangesAsciiLettersOnly) {
     EXPECT_EQ(trimmed(" \t"), "");
 }
 
+TEST(Text, TakesNamesFromOtherSystems) {
+    EXPECT_EQ(as_utf8("caf\xE9 — \xFF\xC3"), "café — ÿÃ");
+    EXPECT_EQ(as_utf8("🐟 \xF0\x9F"), "🐟 ð\xC2\x9F"); // cut short
+}
+
 TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {
     EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
     std::string dots = "a";

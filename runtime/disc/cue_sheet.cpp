@@ -58,17 +58,6 @@ i32 sector_size(const std::string& mode) {
     return size == 2048 || size == 2336 || size == 2352 ? size : 0;
 }
 
-// Names from other systems have a byte for each letter.
-std::string latin1_to_utf8(const std::string& text) {
-    std::string out;
-    for (const char letter : text) {
-        const u8 code = u8(letter);
-        if (code >= 0x80) out += char(0xC0 | code >> 6);
-        out += code >= 0x80 ? char(0x80 | (code & 0x3F)) : letter;
-    }
-    return out;
-}
-
 // The file, its letters in any case; empty: there is none.
 fs::path find_in_any_case(const fs::path& wanted) {
     std::error_code error;
@@ -196,7 +185,7 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
     std::string slashes = name;
     std::replace(slashes.begin(), slashes.end(), '\\', '/');
     // A sheet from another machine may name the folder that its files had there.
-    for (const fs::path& written : {fs::path(slashes), fs::path(latin1_to_utf8(slashes))})
+    for (const fs::path& written : {fs::path(slashes), fs::path(as_utf8(slashes))})
         for (const fs::path& way : {written, written.filename()}) // an absolute name replaces the folder
             if (const fs::path found = find_in_any_case(folder / way); !found.empty()) return found;
     return folder / slashes;

@@ -1,6 +1,7 @@
 #include "runtime/host/messages.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "common/types.h"
 #include "platform/forks.h"
 
@@ -15,7 +16,8 @@ static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
     if (s_unattended) return;
     const TiedForks box; // SDL may show it in one
-    SDL_ShowSimpleMessageBox(kind, title, text.c_str(), nullptr);
+    // Desktops show nothing at all of a text with other bytes, such as a file's name from another system.
+    SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);
 }
 
 void launcher_warning(const char* title, const std::string& text) { show(SDL_MESSAGEBOX_WARNING, title, text); }

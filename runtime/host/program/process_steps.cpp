@@ -20,6 +20,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <langinfo.h>
+#include <locale.h>
 #include <sstream>
 #include <unistd.h>
 #include <variables.h>
@@ -49,6 +51,15 @@ int read_environment_file(Start&) {
         if (sign == line.npos || line[0] == '#') continue;
         setenv(trimmed(line.substr(0, sign)).c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
     }
+    return GO_ON;
+}
+
+// The desktop's dialogs are programs of their own, which refuse every text with letters that their locale doesn't know.
+int speak_utf8(Start&) {
+    const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null: it isn't installed
+    const bool knows_all = own && strcmp(nl_langinfo_l(CODESET, own), "UTF-8") == 0;
+    if (own) freelocale(own);
+    if (!knows_all) setenv("LC_ALL", "C.UTF-8", 1);
     return GO_ON;
 }
 

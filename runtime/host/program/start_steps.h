@@ -54,6 +54,7 @@ int run_program(int argc, char** argv, StartStep last = nullptr);
 
 // In their order.
 int read_environment_file(Start& start);
+int speak_utf8(Start& start);
 int start_another_region(Start& start);
 int begin_log(Start& start);
 int doubt_variables(Start& start);

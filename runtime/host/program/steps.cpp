@@ -5,6 +5,7 @@
 // Start-up, in the order that counts.
 static constexpr StartStep STEPS[] = {
     read_environment_file,
+    speak_utf8,
     start_another_region,
     begin_log,
     doubt_variables,
