@@ -132,17 +132,50 @@ int json_get_flag(const char* request, const char* key, int fallback) {
     return json_get_int(request, key, fallback);
 }
 
+static u32 take_digits(const char*& at) {
+    u32 code = 0;
+    int length = 0;
+    if (sscanf(at, "%4x%n", &code, &length) == 1) at += length;
+    return code;
+}
+
+static void add_utf8(std::string& text, u32 code) {
+    if (code < 0x80) return void(text += char(code));
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes behind the first
+    text += char((0xF80 >> more & 0xFF) | code >> 6 * more);
+    for (int i = more - 1; i >= 0; i--) text += char(0x80 | (code >> 6 * i & 0x3F));
+}
+
+static void take_letter(const char*& at, std::string& text) {
+    if (*at != '\\' || !at[1]) return void(text += *at++);
+    const char kind = at[1];
+    at += 2;
+    if (kind != 'u') return void(text += kind == 'n' ? '\n' : kind == 't' ? '\t' : kind);
+    u32 code = take_digits(at);
+    if (code >> 10 == 0xD800 >> 10 && at[0] == '\\' && at[1] == 'u') { // the other half follows
+        at += 2;
+        code = 0x10000 + ((code & 0x3FF) << 10 | (take_digits(at) & 0x3FF));
+    }
+    add_utf8(text, code);
+}
+
 char* json_get_str(const char* request, const char* key, char* out, size_t capacity) {
     const char* at = find_value(request, key);
     if (!at || capacity == 0) return nullptr;
 
-    const bool quoted = *at == '"';
-    if (quoted) ++at;
-    const size_t length = std::min(strcspn(at, quoted ? "\"" : "}, \t"), capacity - 1);
-    memcpy(out, at, length);
+    std::string text;
+    if (*at == '"') {
+        for (at++; *at && *at != '"';) take_letter(at, text);
+    } else {
+        text.assign(at, strcspn(at, "}, \t"));
+        if (!text.empty() && text.find_first_not_of("0123456789") == text.npos) {
+            char number[24];
+            snprintf(number, sizeof number, "0x%llX", strtoull(text.c_str(), nullptr, 10));
+            text = number;
+        }
+    }
+    const size_t length = std::min(text.size(), capacity - 1);
+    memcpy(out, text.data(), length);
     out[length] = 0;
-
-    if (!quoted && length > 0 && strspn(out, "0123456789") == length)
-        snprintf(out, capacity, "0x%llX", strtoull(out, nullptr, 10));
     return out;
 }

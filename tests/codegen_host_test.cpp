@@ -101,12 +101,13 @@ TEST(CodegenHost, RunsTheGenerator) {
     EXPECT_NE(project.told.find("\nHalf way\n"), std::string::npos) << project.told;
     EXPECT_NE(read_all(project.root / "arguments").find("\n--gen-marker\nGAME_dispatch.c\n"), std::string::npos);
     EXPECT_EQ(read_all(project.root / "disc.cfg"), "disc's.iso\n");
+    EXPECT_EQ(read_all(project.root / "bios.cfg"), "/away/bios.bin\n");
 
-    setenv("TEST_ERROR", "this is another game", 1);
+    setenv("TEST_ERROR", R"(this is \"another\" game)", 1);
     setenv("TEST_EXIT", "3", 1);
-    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "Disc verification failed: this is another game");
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "Disc verification failed: this is \"another\" game");
     setenv("TEST_EXIT", "9", 1);
-    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "psxtovel generate failed (exit 9): this is another game");
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "psxtovel generate failed (exit 9): this is \"another\" game");
     setenv("TMPDIR", project.root.parent_path().c_str(), 1);
     EXPECT_EQ(project.make(info.prepare_disc_with_progress).find("This game is running from a temporary folder"), 0u);
 }

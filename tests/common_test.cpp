@@ -140,6 +140,8 @@ TEST(Json, RequestTexts) {
         {R"({"a":pause})", "pause"},
         {R"({"a":,"b":1})", ""},
         {R"({"a":"unended)", "unended"},
+        {R"({"a":"\"\\\/\n\u00e9","b":1})", "\"\\/\né"},
+        {R"({"a":"\ud83d\udc1f\u2026\u12"})", "🐟…\x12"},
         {R"({"a":"0123456789abcdefXYZ"})", "0123456789abcde"},
     };
     char out[16];
