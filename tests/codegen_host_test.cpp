@@ -97,6 +97,7 @@ TEST(CodegenHost, OffersTheSetupWhileSourcesAreMissing) {
 TEST(CodegenHost, RunsTheGenerator) {
     Project project;
     const TovelLauncherCGameInfo info = project.apply();
+    project.write("bios.cfg", "/away/bios.bin\n");
     EXPECT_EQ(project.make(info.prepare_disc_with_progress), project.root / "disc's.iso");
     EXPECT_NE(project.told.find("\nHalf way\n"), std::string::npos) << project.told;
     EXPECT_NE(read_all(project.root / "arguments").find("\n--gen-marker\nGAME_dispatch.c\n"), std::string::npos);
