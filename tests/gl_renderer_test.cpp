@@ -166,6 +166,7 @@ TEST(GlVram, SurvivesAResetAndAnotherRenderer) {
     EXPECT_EQ(vram(), before);
     gpu_use_renderer(GR_SOFTWARE);
     EXPECT_EQ(vram(), before);
+    EXPECT_EQ(gr_scale(), 2);
     gpu_use_renderer(GR_OPENGL);
     EXPECT_EQ(vram(), before);
 }

@@ -148,6 +148,7 @@ void gpu_use_renderer(int code) {
     if (const u16* vram = gpu_get_vram(); vram != g_vram) memcpy(g_vram, vram, sizeof g_vram);
     gr_set_backend(code);
     gr_init(g_vram);
+    gr_set_scale(gr_wanted_scale());
     tell_renderer();
     gpu_vram_snapshot_read(reinterpret_cast<const u8*>(g_vram));
 }

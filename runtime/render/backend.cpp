@@ -70,7 +70,12 @@ void gr_init(u16* vram) {
 
 // --- settings ---
 
-void gr_set_scale(int scale) { s_table->set_scale(scale); }
+static int s_wanted_scale = 1;
+void gr_set_scale(int scale) {
+    s_wanted_scale = scale;
+    s_table->set_scale(scale);
+}
+int gr_wanted_scale() { return s_wanted_scale; }
 int gr_scale() { return s_table->scale(); }
 int gr_set_texture_filter(int mode) { return s_table->set_texture_filter(mode); }
 int gr_texture_filter() { return s_table->texture_filter(); }

@@ -101,6 +101,7 @@ void gr_finish(); // before looking at that VRAM, or changing it, without the fu
 
 // --- settings ---
 void gr_set_scale(int scale);
+int gr_wanted_scale(); // the one that was asked for; renderers may have to do with less
 int gr_scale();
 int gr_set_texture_filter(int mode);
 int gr_texture_filter();

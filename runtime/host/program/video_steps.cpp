@@ -143,8 +143,6 @@ int choose_resolution(Start& start) {
     const int scale = scale_for(r, wanted, display, video.supersample);
     gr_set_scale(scale);
     video.resolution = wanted;
-    video.renderer = gr_backend();
-    video.scale = gr_scale();
     log_resolution(wanted, int(r.resolution_reference_lines), scale);
     if (scale > 1)
         log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale, r.antialiasing ? "on" : "off",
@@ -274,6 +272,8 @@ static void log_screen_kind() {
 
 int apply_look(Start& start) {
     s_title = &start.title.runtime;
+    start.choices.video.renderer = gr_backend(); // not always the chosen one: there may have been no window for it
+    start.choices.video.scale = gr_scale();
     arm_precise_geometry(start);
     apply_host_look();
     log_screen_kind();
