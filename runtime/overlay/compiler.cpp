@@ -234,11 +234,13 @@ void run_tool(const ProcessStart start) {
 
 // --- How it went ------------------------------------------------------------------------------------------------------
 
+enum : u32 { MOST_FAILS = 3 }; // in a row, until there is something new to compile
+
 void note_failure() {
     enum : u64 { FIRST_PAUSE_MS = 1000, LONGEST_PAUSE_MS = 300000 };
     s_fails++;
     s_retry_at_ms = now_ms() + std::min<u64>(FIRST_PAUSE_MS << std::min(s_consecutive_fails, 20u), LONGEST_PAUSE_MS);
-    if (++s_consecutive_fails != 3) return;
+    if (++s_consecutive_fails != MOST_FAILS) return;
     degrade(
         "overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled to native code, so overlay "
         "execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must "
@@ -353,8 +355,8 @@ bool autocompile_request() {
     return true;
 }
 
-void autocompile_poll_main() {
-    if (!s_is_running) return;
+bool autocompile_poll_main() {
+    if (!s_is_running) return false;
     std::unique_lock lock(s_lock);
     if (!s_ready.empty()) { // one a frame
         Library* library = s_ready.front();
@@ -363,11 +365,12 @@ void autocompile_poll_main() {
         const u64 start = host_span_begin();
         s_published += overlay_loader_commit_published(library) > 0;
         host_span_end(SPAN_PUBLISH_COMMIT, start, 0);
-        return;
+        return false;
     }
     const bool is_over = s_is_over;
     lock.unlock();
     if (is_over) finish_run();
+    return is_over && s_consecutive_fails && s_consecutive_fails < MOST_FAILS;
 }
 
 void autocompile_shutdown() {

@@ -35,7 +35,7 @@ bool autocompile_toolchain_available(); // the machine has a C compiler
 bool autocompile_busy();
 // Starts a run. False while one is going on, and for a while after one that failed.
 bool autocompile_request();
-void autocompile_poll_main(); // at each vertical blank
+bool autocompile_poll_main(); // at each vertical blank; true: a run has just failed, and another may go better
 void autocompile_shutdown();
 
 // Why nothing is being compiled; null while all is well.

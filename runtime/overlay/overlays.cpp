@@ -56,7 +56,7 @@ void native_overlays_frame() {
     if (overlay_autocapture_tick()) s_has_request = true;
     host_span_end(SPAN_AUTOCAPTURE_TICK, start, 0);
     if (s_has_request && autocompile_request()) s_has_request = false;
-    autocompile_poll_main();
+    if (autocompile_poll_main()) s_has_request = true;
 }
 
 bool native_overlays_are_busy() { return s_compiles && (overlay_capture_is_writing() || autocompile_busy() || s_has_request); }
