@@ -318,10 +318,10 @@ TEST_F(Input, KeyBindingsComeFromTheFile) {
 }
 
 TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
-    write("keybinds.ini", "[player3]\ncross = X\n");
+    write("keybinds.ini", "\xEF\xBB\xBF[player3]\ncross = G\n"); // as some editors begin files
     psx_keybinds_init(folder);
-    const Keys held = {"X"}, none = {};
-    psx_keybinds_suppress_control(3, SDL_GetScancodeFromName("X"));
+    const Keys held = {"G"}, none = {};
+    psx_keybinds_suppress_control(3, SDL_GetScancodeFromName("G"));
     EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(0));
     EXPECT_EQ(psx_keybinds_pad_word(none.down, 3), pressed(0));
     EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(PAD_CROSS));
