@@ -10,6 +10,7 @@
 #include "tests/guest_rig.h"
 
 #include <filesystem>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -249,6 +250,22 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
         std::string code;
         read_text_file(std::string(OUT) + "/calls_full_00.c", code, 1 << 20);
         EXPECT_EQ(code.find("= SCRATCHPAD_WORD(a)") != code.npos, c.is_to_scratchpad) << c.what;
+    }
+    std::filesystem::remove_all(OUT);
+}
+
+// Whatever is watched in start-up code would keep main from running natively.
+TEST(Translate, TellsMainFromTheStartUpCodeThatJumpsThere) {
+    using namespace mips;
+    const u32 jump = 2u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF);
+    std::filesystem::create_directories(OUT);
+    const std::string program = std::string(OUT) + "/start.exe";
+    for (const bool has_frame : {true, false}) {
+        write_program(program, {jump, NOP}, {lui(V0, 1), has_frame ? addiu(SP, SP, -32) : NOP, jr(RA), NOP});
+        ASSERT_EQ(run({"bin/translate", program, "--out", OUT, "--name", "start"}).exit_code, 0);
+        std::string tables;
+        read_text_file(std::string(OUT) + "/start_dispatch.c", tables, 1 << 20);
+        EXPECT_EQ(tables.find(fmt::format("start_func_{:08X}", CODE + 0x400)) != tables.npos, has_frame);
     }
     std::filesystem::remove_all(OUT);
 }

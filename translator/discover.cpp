@@ -167,10 +167,23 @@ private:
         }
     }
 
+    // Some functions end by jumping to another one, as start-up code does to main. Compilers may move a few instructions in front
+    // of that one's frame.
+    bool opens_frame(u32 address) {
+        constexpr u32 MOVED = 8;
+        for (u32 n = 0; n <= MOVED && flags(address) && !is_control_transfer(at(address)); n++, address += 4) {
+            const Instruction i = at(address);
+            if (i.opcode() == OP_ADDIU && i.rs() == SP && i.rt() == SP && i16(i.word) < 0) return true;
+        }
+        return false;
+    }
+
     void leave(u32 pc, Instruction i, const Values& values) {
         u32 next = pc + 8;
         switch (i.opcode()) {
-        case OP_J: return add(i.jump_target(pc), i.jump_target(pc) <= pc ? ENTRY : 0);
+        case OP_J:
+            if (opens_frame(i.jump_target(pc))) return add_function(i.jump_target(pc));
+            return add(i.jump_target(pc), i.jump_target(pc) <= pc ? ENTRY : 0);
         case OP_JAL: add_function(i.jump_target(pc)); return add(next, ENTRY);
         case OP_SPECIAL:
             if (i.function() == FN_JALR) {
