@@ -153,17 +153,18 @@ TEST_F(TranslationTest, LookingTakesTheGameNoTime) {
 
 TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
     const std::string file = folder.write("game.options", "# mine\nformat_version=1\nmusic=0x7\nsound=200\nother=1\n");
-    PSXTovelV4::GameOption music = {"music", TEXT, 1, FUNCTION, true, 0, 9}, sound = music;
+    PSXTovelV4::GameOption music = {"music", TEXT, 1, FUNCTION + 4, true, 0, 9}, sound = music;
     sound.name = "sound", sound.addr = TEXT + 2, sound.size = 2, sound.init_store_pc = 0, sound.max = 100;
     game_options_configure(file, {music, sound});
     fntrace_restore_game_started(1);
     game_options_save_now();
     EXPECT_NE(read_all(file).find("\nmusic=7\nsound=0\n"), std::string::npos) << "not lost before the game looks at it";
 
-    place(FUNCTION, {imm_op(40, A0, ZERO, 0), jr(RA), NOP}); // sb zero, 0(a0)
+    place(FUNCTION, {jr(RA), imm_op(43, A0, T0, 0)}); // sw t0, 0(a0): both at once, behind a jump
     cpu->gpr[A0] = TEXT;
+    cpu->gpr[T0] = 0x00050001;
     run_from(cpu, MAIN);
-    EXPECT_EQ(text_at(TEXT, 1), "\7");
+    EXPECT_EQ(text_at(TEXT, 4), std::string("\7\0\5\0", 4));
     put(TEXT, "\3");
     game_options_save_now();
     EXPECT_NE(read_all(file).find("\nmusic=3\n"), std::string::npos);

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <fmt/format.h>
 #include <sstream>
+#include <utility>
 
 using PSXTovelV4::GameOption;
 
@@ -29,6 +30,7 @@ struct Kept {
     u32 saved;
     bool has_saved;
     bool awaits_store; // the game hasn't taken it yet
+    bool told;         // the player, that it never did
 };
 Kept s_options[MOST];
 u32 s_count;
@@ -82,6 +84,8 @@ void game_options_save_now() {
     std::string text = "# Persistent game options. Written by the runtime on exit.\nformat_version=1\n";
     bool is_worth_it = s_reading.matched;
     for (u32 i = 0; i < s_count; i++) {
+        if (s_options[i].awaits_store && !std::exchange(s_options[i].told, true))
+            log_info("'%s' stays as it was kept: the game never stored it at its init_store_pc", s_options[i].name);
         const u32 value = s_options[i].awaits_store ? s_options[i].saved : value_in_memory(s_options[i]);
         text += s_options[i].name + ("=" + std::to_string(value)) + "\n";
         is_worth_it |= value != 0;
@@ -98,14 +102,23 @@ u32 psx_game_option_store(u32 address, u32 value) {
     return value;
 }
 
+// Games keep small values in whole words, too, and compilers store several bytes at once.
 static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     const Instruction store = {step.instruction};
-    if (store.opcode() != OP_SB && store.opcode() != OP_SH) return; // other code lies here now
+    const u32 width = store.opcode() == OP_SB ? 1 : store.opcode() == OP_SH ? 2 : store.opcode() == OP_SW ? 4 : 0;
     const u32 address = cpu->gpr[store.rs()] + u32(i32(i16(step.instruction))) + u32(step.shift);
-    const u32 value = cpu->gpr[store.rt()], saved = psx_game_option_store(address, value);
-    for (Kept& option : s_options) option.awaits_store &= physical_address(option.address) != physical_address(address);
-    if (saved == value) return;
-    (store.opcode() == OP_SB ? cpu->write_byte : cpu->write_half)(address, saved);
+    const u32 usual = cpu->gpr[store.rt()];
+    u32 value = usual;
+    for (u32 i = 0; i < s_count; i++) {
+        const u32 offset = physical_address(s_options[i].address) - physical_address(address);
+        if (offset >= width) continue; // width 0: other code lies here now
+        const u32 bits = (s_options[i].size == 1 ? 0xFF : 0xFFFF) << 8 * offset;
+        const u32 saved = psx_game_option_store(s_options[i].address, usual >> 8 * offset) << 8 * offset;
+        value = (value & ~bits) | (saved & bits);
+        s_options[i].awaits_store = false;
+    }
+    if (value == usual) return;
+    (width == 1 ? cpu->write_byte : width == 2 ? cpu->write_half : cpu->write_word)(address, value);
     step.done = true;
 }
 
@@ -119,7 +132,7 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
     for (const GameOption& from : options) {
         if (s_count == MOST) break;
         Kept& option = s_options[s_count++];
-        option = {{}, from.addr, from.size == 2 ? 2u : 1u, INT32_MIN, INT32_MAX, 0, false, false};
+        option = {{}, from.addr, from.size == 2 ? 2u : 1u, INT32_MIN, INT32_MAX, 0, false, false, false};
         if (from.has_range) option.min = from.min, option.max = from.max;
         const std::string& name = from.name.empty() ? "f" : from.name;
         name.copy(option.name, sizeof option.name - 1);
