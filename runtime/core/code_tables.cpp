@@ -263,11 +263,16 @@ const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bio
 static u32 s_wanted_floor;
 void psx_set_overlay_region_floor(u32 address) { s_wanted_floor = physical_address(address); }
 
+static const PsxProgramTables* tables_of(u32 load_address, const u8* bytes, u32 size) {
+    for (auto program = s_tables->programs; program && *program; program++)
+        if (has_text(*program, load_address, bytes, size)) return *program;
+    return nullptr;
+}
+bool psx_program_is_translated(u32 load_address, const u8* bytes, u32 size) { return tables_of(load_address, bytes, size); }
+
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
     dirty_ram_register_text_image(load_address, bytes, size);
-    s_program = nullptr;
-    for (auto program = s_tables->programs; program && *program && !s_program; program++)
-        if (has_text(*program, load_address, bytes, size)) s_program = *program;
+    s_program = tables_of(load_address, bytes, size);
     g_text_image_lo = s_program ? s_program->text_lo : USER_RAM;
     g_overlay_region_floor = s_wanted_floor ? s_wanted_floor : s_program ? s_program->text_hi : USER_RAM;
     code_tables_renew();

@@ -14,6 +14,7 @@ const PsxBiosBackend* psx_builtin_bios();
 // A program was copied to RAM and is about to run. Its translated code is used when the tables were made from
 // exactly this text; otherwise all user memory is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
+bool psx_program_is_translated(u32 load_address, const u8* bytes, u32 size); // whether there is such code
 // From where on programs load further code; 0: right behind their translated text.
 void psx_set_overlay_region_floor(u32 address);
 

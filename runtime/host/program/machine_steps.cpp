@@ -11,6 +11,7 @@
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/disc/exe_file.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
@@ -123,7 +124,18 @@ int plan_bios_calls(Start& start) {
     return GO_ON;
 }
 
+// Whoever builds a game of his own sees here whether its code was translated after his last change.
+static void tell_of_native_code() {
+    const BootProgram& game = boot_program();
+    const std::vector<u8> file = read_boot_program(game);
+    if (file.empty()) return;
+    const bool is_translated =
+        psx_program_is_translated(game.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
+    log_info("built %s native code for %s", is_translated ? "with" : "without", game.file.c_str());
+}
+
 int announce_run(Start& start) {
+    tell_of_native_code();
     log_plain_info("psxtovel runtime: executing from PC=0x%08X", start.cpu->pc);
     log_info("thread scheduler = %s (PSX_HLE_SCHEDULER)",
              psx_hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");
