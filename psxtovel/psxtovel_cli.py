@@ -25,7 +25,7 @@ TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; the exit code of run_
 FILES = {"game": "16", "bios": "8"}  # that functions are spread over
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
 OWN_TITLE = "guest/title/game.toml"
-TITLE_FILE = "game.cfg"  # beside a program that plays another title: the path of its description
+TITLE_FILE = "game.cfg"  # beside a program that plays another title, and beside its code: the path of its description
 WRONG_DISC = 3  # exit code
 
 
@@ -121,6 +121,8 @@ def generate():
     phase(0.6, "Translating the game…")
     run(translate, program, "--out", work / "game", "--name", name, "--files", FILES["game"],
         *(word for file in seeds for word in ("--seeds", file)))
+    if not is_own_title():
+        (work / "game" / TITLE_FILE).write_text(f"{ARGUMENTS.config.resolve()}\n")
     phase(0.8, "Translating the BIOS…")
     run(translate, own_bios, "--out", work / "bios", "--name", "OpenBIOS", "--files", FILES["bios"])
     replace_folder(work / "game", root / "generated")
@@ -133,6 +135,8 @@ def is_own_title():
 
 
 def rebuild():
+    if not ARGUMENTS.config.is_file():
+        raise Failure(f"game config not found: {ARGUMENTS.config}")
     build, target = ARGUMENTS.build_dir, ARGUMENTS.target
     generated = ARGUMENTS.project_root / "generated"
     sources = f"-DGENERATED_SOURCES={generated if any(generated.glob('*_dispatch.c')) else ''}"
@@ -236,6 +240,9 @@ def read_arguments():
     arguments = parser.parse_args()
     if not arguments.disc and (arguments.command == "generate" or arguments.force_pgo):
         parser.error("--disc is needed")
+    translated = arguments.project_root / "generated" / TITLE_FILE
+    if not arguments.config and arguments.command == "rebuild" and translated.exists():
+        arguments.config = Path(translated.read_text().rstrip("\n"))
     arguments.config = arguments.config or arguments.project_root / OWN_TITLE
     arguments.build_dir = arguments.build_dir or arguments.project_root / "build-release"
     return arguments

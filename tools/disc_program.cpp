@@ -33,6 +33,7 @@ static void check_title(const GameConfig& title, const fs::path& image, const st
 }
 
 static std::string copy_program(const fs::path& image, const fs::path& folder, const GameConfig& title) {
+    if (const DiscImageCheck disc = validate_disc_image(image, ""); !disc.found) fail("{}: {}", image.string(), disc.message);
     const BootProgram program = find_boot_program(image);
     PS1::ISOReader disc;
     if (program.file.empty() || !disc.Open(image)) fail("{}: no disc that boots a program", image.string());
