@@ -53,46 +53,57 @@ static Term term_of(const std::string& name) {
 
 // --- Rows ---
 
-static void read_entry(const Row& row, const std::string& language, TextTables& tables) {
+// False: something that the row needs is missing or wrong.
+static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    if (source.empty() || text.empty()) return;
+    if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     tables.entries[text_hash(source)] = {text, term};
     tables.beginnings.set(source[0]);
     if (const u32 address = u32(number_of(row, "ram_addr"))) tables.messages.push_back({address, source, text, term, false});
+    return true;
 }
 
-static void read_label(const Row& row, const std::string& language, TextTables& tables) {
+static bool read_label(const Row& row, const std::string& language, TextTables& tables) {
     GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
     constexpr u32 WIDEST = 512;
-    if (label.address && !label.source.empty() && label.width >= label.source.size() && label.width <= WIDEST &&
-        !label.text.empty())
-        tables.labels.push_back(std::move(label));
+    if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
+        label.text.empty())
+        return false;
+    tables.labels.push_back(std::move(label));
+    return true;
 }
 
-static void read_vram_patch(const Row& row, const std::string& language, TextTables& tables) {
+static bool read_vram_patch(const Row& row, const std::string& language, TextTables& tables) {
     const i64 x = number_of(row, "x", -1), y = number_of(row, "y", -1);
     const i64 w = number_of(row, "w"), h = number_of(row, "h");
-    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_W || y > VRAM_H || w > VRAM_W - x || h > VRAM_H - y) return;
+    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_W || y > VRAM_H || w > VRAM_W - x || h > VRAM_H - y) return false;
     VramPatch patch = {
         int(x), int(y), int(w), int(h), pixels_of(text_of(row, "src_hex")), pixels_of(text_of(row, language, "_hex")), 0};
-    if (patch.source.size() == size_t(w * h) && patch.replacement.size() == size_t(w * h))
-        tables.vram.push_back(std::move(patch));
+    if (patch.source.size() != size_t(w * h) || patch.replacement.size() != size_t(w * h)) return false;
+    tables.vram.push_back(std::move(patch));
+    return true;
 }
 
-static void read_separator(const Row& row, const std::string&, TextTables& tables) {
-    if (const u32 address = u32(number_of(row, "addr"))) tables.separators.push_back({address});
+static bool read_separator(const Row& row, const std::string&, TextTables& tables) {
+    const u32 address = u32(number_of(row, "addr"));
+    if (address) tables.separators.push_back({address});
+    return address != 0;
 }
 
 // --- Files ---
 
 static void read_rows(const Row& document, const char* key, const std::string& language, TextTables& tables,
-                      void (*read)(const Row&, const std::string&, TextTables&)) {
+                      bool (*read)(const Row&, const std::string&, TextTables&)) {
     if (!document.contains(key) || !document.at(key).is_array()) return;
+    size_t left_out = 0, first = 0;
     for (const Row& row : document.at(key).as_array())
-        if (row.is_table()) read(row, language, tables);
+        if (!(row.is_table() && read(row, language, tables)) && !left_out++) first = row.location().line();
+    if (left_out)
+        log_warn("%s: %zu [[%s]] left out, as unfinished or wrong; the first in line %zu",
+                 document.location().file_name().c_str(), left_out, key, first);
 }
 
 static bool read_tables(const std::string& path, const std::string& language, bool applies, TextTables& tables) {
