@@ -177,6 +177,7 @@ const ModSelection& selection_of(const std::map<std::string, ModSelection>& sele
 const ModPackage* ModPackageManager::selected_package(const std::string& id) const {
     return find_selected(packages, id, selection_of(chosen.packages, id));
 }
+const ModPackage* ModPackageManager::newest_package(const std::string& id) const { return find_selected(packages, id, {}); }
 
 std::vector<std::string> ModPackageManager::clear_lost_pins() {
     std::vector<std::string> cleared;

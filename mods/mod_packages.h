@@ -49,6 +49,7 @@ public:
     // Chosen values that the selected version doesn't offer: its defaults hold then. Gives "ID/FEATURE/OPTION".
     std::vector<std::string> clear_lost_values();
     const ModPackage* selected_package(const std::string& id) const; // the chosen version, else the newest
+    const ModPackage* newest_package(const std::string& id) const;
     const ModFeature* selected_feature(const std::string& id, const std::string& feature) const;
     bool feature_enabled(const std::string& id, const std::string& feature) const;
     bool feature_implicitly_enabled(const std::string& id, const std::string& feature) const;
