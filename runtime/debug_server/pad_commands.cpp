@@ -1,4 +1,5 @@
 // Pads in place of the player's: held until further notice, for some frames, or by a list of steps.
+// `buttons` are 16 bits, and a 0 is a pressed one: 0xFFFE Select, 0xFFF7 Start, 0xBFFF Cross.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/events.h"

@@ -1,4 +1,5 @@
 // Where the guest's time goes, and how deep the host's stack gets. Recorded from the first question on.
+// phase_profile tells how much was native code; gcp_ring key=fn lists functions, phase_hot set=interp what was interpreted.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/debug_server/commands.h"

@@ -1,4 +1,5 @@
 // Who changed the guest's memory, and what it said to its devices. Nothing is recorded before someone asks for it.
+// `hi` is the first address behind the watched ones.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/debug_server/commands.h"

@@ -257,6 +257,8 @@ bool write_dump(int kind, bool with_recorders) {
     snprintf(name, sizeof name, "%s%s_%" PRId64 "_%u.json", DUMP_NAME, s_watch.backend, i64(time(nullptr)),
              s_watch.dumps_begun++);
     const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
+    // The other kind is told by whoever ends the run.
+    if (written && kind != WEDGE_FATAL) log_warn("the game hangs or hardly gets on; %s tells where", name);
     s_dumping = false;
     return written;
 }

@@ -1,4 +1,10 @@
 // The program that players start.
+#include "common/log.h"
 #include "runtime/host/program/start_steps.h"
 
-int main(int argc, char** argv) { return run_program(argc, argv); }
+static int open_no_port(Start& start) {
+    if (start.args.debug_port) log_warn("nobody listens on port %d: only psxtovel_debug does", start.args.debug_port);
+    return GO_ON;
+}
+
+int main(int argc, char** argv) { return run_program(argc, argv, open_no_port); }
