@@ -57,7 +57,8 @@ TEST(MakeDisc, AFolderAsItStands) {
     folder.write(".hidden", "x");
     std::filesystem::create_directory(folder.path / "saves");
     Packed packed(folder);
-    EXPECT_TRUE(packed.warnings.empty());
+    ASSERT_EQ(packed.warnings.size(), 1u);
+    EXPECT_NE(packed.warnings[0].find("names no program"), std::string::npos);
     EXPECT_EQ(packed.find("MAIN.EXE").size, 7u);
     EXPECT_EQ(packed.find("DATA/LEVEL_1.BIN").size, 5u);
     EXPECT_TRUE(packed.find("SAVES").directory);

@@ -234,6 +234,9 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
     for (LayoutLine& line : read_layout(plan.folder / LAYOUT_FILE)) apply(plan, line);
     add_folder(plan, plan.folder, "");
     check_that_files_exist(plan);
+    const auto can_boot = [](const DiscFile& file) { return file.path == "SYSTEM.CNF" || file.path == "PSX.EXE"; };
+    if (std::ranges::none_of(plan.files, can_boot))
+        warnings.push_back("nothing on this disc starts by itself: disc.layout names no program to boot");
 
     std::string volume = disc_name(plan.volume);
     std::replace(volume.begin(), volume.end(), '.', '_');
