@@ -58,7 +58,9 @@ static bool translate(const SDL_Event& from, sdl3_Event& to) {
     to.common.timestamp = from.common.timestamp * Uint64{1000000};
     switch (from.type) {
     case SDL_QUIT: to.type = SDL3_EVENT_QUIT; return true;
-    case SDL_WINDOWEVENT: to.type = SDL3_EVENT_WINDOW_EXPOSED; return from.window.event == SDL_WINDOWEVENT_EXPOSED;
+    case SDL_WINDOWEVENT:
+        to.type = from.window.event == SDL_WINDOWEVENT_CLOSE ? SDL3_EVENT_WINDOW_CLOSE_REQUESTED : SDL3_EVENT_WINDOW_EXPOSED;
+        return from.window.event == SDL_WINDOWEVENT_CLOSE || from.window.event == SDL_WINDOWEVENT_EXPOSED;
     case SDL_KEYDOWN:
     case SDL_KEYUP: translate_key(from.key, to.key); return true;
     case SDL_TEXTINPUT: translate_text(from.text, to.text); return true;

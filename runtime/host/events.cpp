@@ -11,7 +11,8 @@
 #include <SDL3/SDL.h>
 
 void take_device_event(const SDL_Event& event) {
-    if (event.type == SDL_EVENT_QUIT) session_quit("sdl_window_close");
+    const bool closes = event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED;
+    if (closes) session_quit("sdl_window_close");
     if (event.type == SDL_EVENT_MOUSE_MOTION) pointer_moved();
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);

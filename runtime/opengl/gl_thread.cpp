@@ -151,7 +151,7 @@ static u64 tick(void*, u64 now_ns) { return g_frame_generator ? g_frame_generato
 
 static void bind(void*, bool on) {
     if (on) {
-        SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
+        SDL_GL_MakeCurrent(gl_context_window(), static_cast<SDL_GLContext>(g_gl.ctx));
         if (rt_on_render_thread()) frame_cost_resume();
         return;
     }
@@ -162,7 +162,7 @@ static void bind(void*, bool on) {
         frame_cost_spoil();
     }
     p_glFlush();
-    SDL_GL_MakeCurrent(g_gl.win, nullptr);
+    SDL_GL_MakeCurrent(gl_context_window(), nullptr);
 }
 
 // --- Start, stop, frames ---

@@ -321,6 +321,7 @@ bool gl_present_start() {
 
 void gl_present_end() {
     gl_present_thread_stop();
+    gl_present_window_end();
     interpolation_end();
     if (g_stereo_presenter) g_stereo_presenter->end();
     postfx_end();

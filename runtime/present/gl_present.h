@@ -7,6 +7,8 @@
 #include "runtime/render/features.h"
 #include <cstddef>
 
+struct SDL_Window;
+
 // --- For the renderer ---
 bool gl_present_start();                     // with its context current and empty_vao made; says why not
 void gl_present_end();                       // before the context goes
@@ -14,6 +16,7 @@ constexpr int RTH_PRESENT = 31;              // type of the records that present
 void gl_present_replay(const void* payload); // and how that carries them out
 void gl_present_thread_start();              // with the context current, before the render thread takes it
 void gl_present_thread_stop();               // with the context current again
+SDL_Window* gl_context_window();             // with which the main context is current
 extern const GpuWindow GL_WINDOW;
 
 // --- For the frame loop, one of them a frame ---

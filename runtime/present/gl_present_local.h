@@ -50,6 +50,8 @@ void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, in
 bool finish_wanted(bool is_vram); // else there is no need of it
 void follow_screen_colors();      // on the emulation thread
 
+void gl_present_window_end(); // the second one, of the present thread's time (gl_window.cpp)
+
 // --- Frames (gl_present.cpp, gl_movie.cpp) ---
 
 void present_now(const PresentRequest& request);

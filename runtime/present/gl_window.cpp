@@ -30,11 +30,17 @@ static struct {
     int wanted_slots; // 0: no thread
     bool runs;
     SDL_GLContext context;
+    SDL_Window* apart;
     Slot slots[PT_SLOTS];
     SlotView views[PT_SLOTS];
     std::atomic<int> interval; // of swaps: what it should be, and what the second context has
     int applied_interval;
 } s_thread;
+
+// Two threads that use one window both make its buffers anew when its size changes, and drivers crash over that. So while the
+// present thread runs, the main context has a window of its own, which nobody sees.
+SDL_Window* gl_context_window() { return s_thread.runs ? s_thread.apart : g_gl.win; }
+static void move_context(SDL_Window* window) { SDL_GL_MakeCurrent(window, static_cast<SDL_GLContext>(g_gl.ctx)); }
 
 // The slot to draw into; null: there is no present thread, or no more.
 static Slot* current_slot() {
@@ -174,13 +180,11 @@ static void forget_fence(void*, u64 fence) { p_glDeleteSync(reinterpret_cast<GLs
 void gl_renderer_set_present_thread(bool on, int slots) { s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0; }
 
 static SDL_GLContext make_second_context() {
-    const SDL_GLContext main = SDL_GL_GetCurrentContext();
     SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
     const SDL_GLContext context = SDL_GL_CreateContext(g_gl.win);
     SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 0);
     if (!context) log_error("present thread: shared context failed (%s); swaps stay on the render thread", SDL_GetError());
     SDL_GL_MakeCurrent(g_gl.win, nullptr);
-    SDL_GL_MakeCurrent(g_gl.win, main);
     return context;
 }
 
@@ -188,13 +192,18 @@ void gl_present_thread_start() {
     if (!s_thread.wanted_slots || s_thread.runs || !g_gl.ctx) return;
     if (!p_glFenceSync || !p_glWaitSync || !p_glDeleteSync)
         return log_error("present thread: no sync objects; swaps stay on the render thread");
+    if (!s_thread.apart) s_thread.apart = SDL_CreateWindow("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    if (!s_thread.apart)
+        return log_error("present thread: no second window (%s); swaps stay on the render thread", SDL_GetError());
     s_thread.context = make_second_context();
-    if (!s_thread.context) return;
+    if (!s_thread.context) return move_context(g_gl.win);
+    move_context(s_thread.apart);
     s_thread.interval = g_gl.swap_interval;
     s_thread.runs = pt_start({s_thread.wanted_slots, bind_context, show_slot, forget_fence, nullptr});
     if (s_thread.runs) return log_info("present thread on (%d slots)", s_thread.wanted_slots);
     log_error("present thread: start failed; swaps stay on the render thread");
     SDL_GL_DestroyContext(s_thread.context);
+    move_context(g_gl.win);
 }
 
 void gl_present_thread_stop() {
@@ -204,7 +213,13 @@ void gl_present_thread_stop() {
     s_thread.runs = false;
     for (Slot& slot : s_thread.slots) free_target(slot.picture);
     SDL_GL_DestroyContext(s_thread.context);
+    move_context(g_gl.win);
     bind_window();
+}
+
+void gl_present_window_end() {
+    if (s_thread.apart) SDL_DestroyWindow(s_thread.apart);
+    s_thread.apart = nullptr;
 }
 
 int gl_renderer_present_thread_json(char* text, size_t size) {
