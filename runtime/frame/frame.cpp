@@ -225,6 +225,7 @@ void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     bool hurried = false;
     const bool reached = host_frame(hurried);
+    if (const GpuThreads* threads = gr_features().threads; threads && !reached) threads->skip_picture();
     host_frame_stamp(u32(interrupts_vblank_count()), hurried, reached);
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();

@@ -29,6 +29,7 @@ static constexpr GpuThreads THREADS = {
     .active = gl_renderer_render_thread_active,
     .measure = gl_renderer_render_thread_measure,
     .costs = gl_renderer_render_thread_costs,
+    .skip_picture = gl_renderer_render_thread_skip_picture,
     .set_present_thread = gl_renderer_set_present_thread,
 };
 

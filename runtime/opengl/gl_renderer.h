@@ -56,6 +56,7 @@ int gl_renderer_render_thread_start(int max_frames); // frames that the guest ma
 void gl_renderer_render_thread_stop();
 int gl_renderer_render_thread_active();
 void gl_renderer_render_thread_frame_boundary();       // after each presented guest frame
+void gl_renderer_render_thread_skip_picture();         // after each other one
 void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
 int gl_renderer_render_thread_measure(int on);         // answers what it was
 void gl_renderer_render_thread_costs(GlFrameCosts* out);

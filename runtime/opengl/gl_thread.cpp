@@ -198,6 +198,8 @@ void gl_renderer_render_thread_stop() {
     gr_refresh_backend();
 }
 
+static bool s_is_slow; // emulation waits for the card, and for much longer than for a display
+
 void gl_renderer_render_thread_frame_boundary() {
     if (!g_gl.rth_on) return;
     s_reads = 0;
@@ -207,6 +209,16 @@ void gl_renderer_render_thread_frame_boundary() {
     if (!may_run) gl_enter("ineligible");
     if (!rt_held() && frame_cost_wanted()) record(RTH_FRAME, 0);
     rt_frame_end();
+
+    constexpr u64 LONG_NS = 50'000'000;
+    static u64 s_waited;
+    const u64 waited = rt_backpressure_ns();
+    s_is_slow = waited - std::exchange(s_waited, waited) > LONG_NS;
+}
+
+// Fast-forward may run ahead of a card that keeps up. With a slow one whoever needs the context would wait for all of that.
+void gl_renderer_render_thread_skip_picture() {
+    if (g_gl.rth_on && s_is_slow) rt_frame_end();
 }
 
 // --- Report ---

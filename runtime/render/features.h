@@ -77,6 +77,7 @@ struct GpuThreads {
     int (*active)();
     int (*measure)(int on); // what frames cost; answers what it was
     void (*costs)(GlFrameCosts* out);
+    void (*skip_picture)(); // the guest's frame has ended, and isn't shown
     // Counts from the next start on: another thread waits for the display, with 2 to 4 pictures.
     void (*set_present_thread)(bool on, int slots);
 };
