@@ -3,10 +3,9 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 
-#include <atomic>
 #include <cstdlib>
 
-bool g_gpu_timeline_armed;
+std::atomic<bool> g_gpu_timeline_armed;
 static GpuTimelineEvent* s_ring;
 static std::atomic<u64> s_total; // OpenGL's thread notes what it shows
 static int s_frozen;

@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+#include <atomic>
+
 enum GpuTimelineKind : u8 {
     GPU_TIMELINE_VBLANK = 1,       // new field flag, 0
     GPU_TIMELINE_DISP_START = 2,   // x, y
@@ -24,12 +26,12 @@ struct GpuTimelineEvent {
 };
 
 enum : u32 { GPU_TIMELINE_EVENTS = 32768 };
-extern bool g_gpu_timeline_armed;
+extern std::atomic<bool> g_gpu_timeline_armed;
 int gpu_timeline_arm(); // allocates the ring; 0 when there is no memory for it
 
 void gpu_timeline_record(u8 kind, i32 a, i32 b);
 inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
-    if (g_gpu_timeline_armed) gpu_timeline_record(kind, a, b);
+    if (g_gpu_timeline_armed.load(std::memory_order_relaxed)) gpu_timeline_record(kind, a, b);
 }
 
 int gpu_timeline_set_frozen(int on);

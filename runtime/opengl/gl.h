@@ -9,6 +9,7 @@
 #include "runtime/render/card_rules.h"
 
 #include <algorithm>
+#include <atomic>
 
 struct SDL_Window;
 
@@ -199,7 +200,9 @@ const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 
 // --- The scale (gl_scale.cpp) ---
 
 int dyn_apply(int level); // after a present, with dyn_pending
+// Whoever draws adds to it; another thread reads it through gl_renderer_host_ledger().
 extern HostLedger g_host_ledger;
+inline void ledger_add(u64& sum, u64 more) { std::atomic_ref(sum).fetch_add(more, std::memory_order_relaxed); }
 
 // --- Record and depth ---
 

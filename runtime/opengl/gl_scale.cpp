@@ -170,5 +170,7 @@ void gl_renderer_dynres_stats(DynresStats* out) {
 }
 
 void gl_renderer_host_ledger(HostLedger* out) {
-    if (out) *out = g_host_ledger;
+    const auto read = [](u64& sum) { return std::atomic_ref(sum).load(std::memory_order_relaxed); };
+    HostLedger& l = g_host_ledger;
+    *out = {read(l.wait_ns), read(l.pass_ns), read(l.interp_ns), read(l.swap_ns), read(l.interp_presents), read(l.swaps)};
 }

@@ -197,8 +197,8 @@ void interpolation_show(const GlTarget& before, const GlTarget& now, double part
     draw_whole_viewport();
     finish_picture(PATH_BLEND, vram_rect(0, 0, now.w, now.h), fit);
     s_counts.shown++;
-    g_host_ledger.interp_presents++;
-    g_host_ledger.interp_ns += monotonic_ns() - start - (g_host_ledger.swap_ns - swaps);
+    ledger_add(g_host_ledger.interp_presents, 1);
+    ledger_add(g_host_ledger.interp_ns, monotonic_ns() - start - (g_host_ledger.swap_ns - swaps));
 }
 
 static void show_blend(double part) {
@@ -238,7 +238,7 @@ InterpolationNow interpolation_now() {
 static void wait_until(u64 moment) {
     const u64 start = monotonic_ns();
     wait_until_ns(moment);
-    g_host_ledger.wait_ns += monotonic_ns() - start;
+    ledger_add(g_host_ledger.wait_ns, monotonic_ns() - start);
 }
 
 static void report_cadence() {

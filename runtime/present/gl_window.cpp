@@ -116,8 +116,8 @@ void swap_window() {
         hand_over();
     else
         swap_now();
-    g_host_ledger.swap_ns += monotonic_ns() - start;
-    g_host_ledger.swaps++;
+    ledger_add(g_host_ledger.swap_ns, monotonic_ns() - start);
+    ledger_add(g_host_ledger.swaps, 1);
 }
 
 static void set_interval(int interval) {

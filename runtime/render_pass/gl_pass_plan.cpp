@@ -91,7 +91,7 @@ void gl_renderer_pass_note_cost(u64 ns) {
     s_cost_h = now.h;
     const bool made_textures = std::exchange(s_allocations_before, g_pass_allocations) != g_pass_allocations;
     render_pass_cost_add(&s_cost, double(ns), made_textures);
-    g_host_ledger.pass_ns += ns;
+    ledger_add(g_host_ledger.pass_ns, ns);
 }
 
 void gl_renderer_pass_diag(PassCounts* out) {
