@@ -48,6 +48,7 @@ static FgTimetable s_times;
 static Flips s_flips;
 static GlTarget s_held; // the guest's picture, drawn and not shown yet
 static bool s_is_held;
+static GlTarget s_middle, s_whole; // as VRAM and its wide picture had it: the guest soon draws there again
 static GlSurface s_surface, s_wide_surface;
 static FgCamFit s_fit;
 static std::vector<FgVertexPlace> s_places;
@@ -166,16 +167,30 @@ static Spots guest_spots(const FgList& list, int slot) {
     return {{g_guest_targets.vram.fbo, list.display.x0, list.display.y0}, {wide, 0, list.display.y0}};
 }
 
+static Spots kept_spots() { return {{s_middle.fbo, 0, 0}, {s_whole.fbo, 0, 0}}; }
+
 static void copy_picture(const Spots& from, const Spots& to, const FgList& list, int slot) {
     fg_copy_area(from.middle, to.middle, list.display.width(), list.display.height());
     if (slot >= 0) fg_copy_area(from.whole, to.whole, list.wide_width, list.display.height());
+}
+
+static void keep_picture(const FgList& list) {
+    const int slot = wide_slot_of(list), scale = g_targets->vram.scale, h = list.display.height() * scale;
+    fit_target(s_middle, list.display.width() * scale, h);
+    if (slot >= 0) fit_target(s_whole, list.wide_width * scale, h);
+    copy_picture(guest_spots(list, slot), kept_spots(), list, slot);
+}
+
+static bool picture_fits(const FgList& list, int slot) {
+    const int scale = g_targets->vram.scale; // may be another one by now
+    return s_middle.w == list.display.width() * scale && (slot < 0 || s_whole.w == list.wide_width * scale);
 }
 
 static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const Spots& spots) {
     const int h = newer.display.height(), left = newer.left();
     float gaps[FG_VIEWS][4];
     fg_replay(frames, t, gaps);
-    const Spots guests = guest_spots(newer, slot);
+    const Spots guests = kept_spots();
     fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h), guests.middle, spots.middle);
     if (slot < 0) return;
     fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.whole.at(-left, 0), spots.whole.at(-left, 0));
@@ -215,14 +230,15 @@ static bool draw_picture_at(float phase) {
     const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
     const int slot = wide_slot_of(newer);
     const bool wide_fits = !newer.wide || (slot >= 0 && newer.wide_width == g_targets->wide.width);
-    if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !fit_surfaces(newer)) return false;
+    if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !picture_fits(newer, slot) || !fit_surfaces(newer))
+        return false;
 
     flush_drawing(SITE_GENERATED);
     flush_cpu_upload();
     pack_drawn();
     const KeepGuestSettings keep;
     const Spots spots = own_spots(source);
-    copy_picture(guest_spots(newer, slot), spots, newer, slot);
+    copy_picture(kept_spots(), spots, newer, slot);
     GlTargets own = own_targets(source, slot);
     gl_draw_into(&own);
     gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame
@@ -453,6 +469,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     g_instead_of_swap = nullptr;
     if (g_fg_settings.reproject) keep_for_bending(*h.newer);
     if (!s_is_held) return true; // it looked like the one before, and nothing was drawn
+    keep_picture(*h.newer);
     Pending& p = s_pending;
     p.older = h.older, p.newer = h.newer;
     s_times.begin(start, period, g_fg_settings.refresh_hz, n);
@@ -500,7 +517,7 @@ void fg_end() {
         free_surface(*surface);
         *surface = {};
     }
-    free_target(s_held);
+    for (GlTarget* target : {&s_held, &s_middle, &s_whole}) free_target(*target);
     picture_timer_free();
     rp_free();
 }
