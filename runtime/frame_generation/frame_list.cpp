@@ -21,6 +21,9 @@ static FgList s_lists[4];
 static FgList* s_current = &s_lists[0];
 static const FgList* s_kept[2];
 static std::vector<Capture> s_captures;
+static VramRect s_drawn;      // of the current frame's display
+static DrawnPages s_replaced; // textures that it had shown already
+static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
 static FgSourceRecord s_source;
 static bool s_has_source;
@@ -37,7 +40,10 @@ static void open_list() {
     list.prims.clear();
     static u64 s_frames;
     list.frame = ++s_frames;
-    list.valid = list.painted = false;
+    list.valid = list.painted = list.once = false;
+    list.textures = {};
+    s_drawn = {};
+    s_replaced = {};
     list.state = g_draw;
     list.wide_state = g_targets->wide;
     list.rules = wide_rules();
@@ -71,7 +77,12 @@ static void close_list() {
     }
 }
 
-void fg_keep_lists(const FgList* a, const FgList* b) { s_kept[0] = a, s_kept[1] = b; }
+void fg_keep_lists(const FgList* a, const FgList* b) {
+    s_kept[0] = a, s_kept[1] = b;
+    s_draws_kept_texture = false;
+}
+
+bool fg_kept_textures_ready() { return !s_draws_kept_texture; }
 
 void fg_rotate() {
     close_list();
@@ -134,6 +145,39 @@ constexpr u64 WRITES = bit(RTH_FILL) | bit(RTH_COPY) | bit(RTH_TRANSFER);
 constexpr u64 KEPT = bits(RTH_SEMI_TRANSPARENCY, RTH_FILL) | SHAPES | bits(RTH_DRAW_AREA, RTH_DRAW_OFFSET) |
                      bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) | bit(RTH_DITHER);
 
+static void note_drawn(const VramRect& rect) {
+    s_draws_kept_texture = false;
+    for (const FgList* list : s_kept) s_draws_kept_texture |= list && list->textures.has(rect);
+}
+
+static void note_written(const VramRect& rect) {
+    if (s_current->textures.has(rect)) s_replaced.add(rect);
+    s_current->once |= rect.overlaps(s_drawn);
+}
+
+static void note_shape(int op, const void* payload, const RecordedTriangle* triangle) {
+    VramRect texels, palette;
+    if (gl_recorded_texture(op, payload, &texels, &palette)) {
+        // Haze and trails are this picture and the one before, as they were just then.
+        const FgList* const before = g_fg_history.newer;
+        s_current->once |= texels.overlaps(g_fg_history.capturing) || (before && texels.overlaps(before->display)) ||
+                           s_replaced.has(texels) || s_replaced.has(palette);
+        s_current->textures.add(texels);
+        s_current->textures.add(palette);
+    }
+    VramRect rect = g_draw.area; // of a line
+    if (triangle) {
+        const auto [x0, x1] = std::minmax({triangle->x[0], triangle->x[1], triangle->x[2]});
+        const auto [y0, y1] = std::minmax({triangle->y[0], triangle->y[1], triangle->y[2]});
+        rect = {int(x0), int(y0), int(x1), int(y1)};
+    } else {
+        gl_recorded_rect(op, payload, &rect);
+    }
+    rect = rect.clipped(g_draw.area);
+    note_drawn(rect);
+    s_drawn.add(rect.clipped(g_fg_history.capturing));
+}
+
 static void use_source(FgPrim& prim) {
     constexpr float SAME_PLACE = 1.5f;
     if (!std::exchange(s_has_source, false)) return;
@@ -169,12 +213,19 @@ void fg_capture(int op, const void* payload, u32 size) {
         return;
     }
     if (op >= 64) return;
+    RecordedTriangle triangle;
+    const bool is_triangle = SHAPES & bit(op) && gl_recorded_triangle(op, payload, &triangle);
     if (WRITES & bit(op)) {
         const VramRect rect = gl_recorded_write(op, payload);
         follow_buffer(rect.x0, rect.y0);
         s_current->painted |= op != RTH_FILL && rect.overlaps(g_fg_history.capturing);
+        if (op == RTH_FILL)
+            note_drawn(rect);
+        else
+            note_written(rect);
     } else if (SHAPES & bit(op)) {
         follow_buffer(g_draw.area.x0, g_draw.area.y0);
+        note_shape(op, payload, is_triangle ? &triangle : nullptr);
     }
     if (!(KEPT & bit(op))) return;
     // Where only one of the guest's buffers is ever shown, a frame has no end.
@@ -185,8 +236,7 @@ void fg_capture(int op, const void* payload, u32 size) {
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
     list.commands.push_back({op, at, -1, g_draw.blend != 0, wide_rules().shift});
-    RecordedTriangle triangle;
-    if (gl_recorded_triangle(op, payload, &triangle)) capture_triangle(triangle);
+    if (is_triangle) capture_triangle(triangle);
 }
 
 // --- Drawing again ---

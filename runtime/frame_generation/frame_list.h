@@ -3,6 +3,7 @@
 
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/opengl/gl_draw.h"
+#include "runtime/render/card_rules.h"
 
 // What the geometry engine knew of a triangle (RTH_SOURCE).
 struct FgSourceRecord {
@@ -31,6 +32,8 @@ struct FgList {
     u64 frame; // its number
     bool valid;
     bool painted; // pictures were copied to the display; they aren't drawn again
+    bool once;    // nor can anything else be: pictures were copied over it, or its textures were others in between
+    DrawnPages textures;
     VramRect display;
     bool wide; // shown from a wide picture
     int wide_width, wide_margin;
@@ -53,6 +56,7 @@ void fg_note_display(const VramRect& rect);           // a display buffer, known
 void fg_rotate();                                     // the frame is complete
 void fg_history_break(bool in_middle);                // frames don't follow each other any longer
 void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
+bool fg_kept_textures_ready();                        // the guest isn't just drawing one of them anew, like a mirror
 
 // --- Drawing a list again. Surfaces and the renderer's state are the caller's business ---
 

@@ -21,6 +21,7 @@ FgSettings g_fg_settings;
 
 constexpr double SHARE = 0.85; // of a frame's time that drawing may take
 constexpr double RECENTLY = 0.5;
+constexpr double A_MOMENT = 0.0005;
 static double seconds(u64 ns) { return double(ns) * 1e-9; }
 static u64 nanoseconds(double s) { return u64(s * 1e9); }
 
@@ -276,6 +277,7 @@ static u64 tick(u64 now) {
         return 0;
     }
     if (now < t.due) return t.due;
+    if (between && !fg_kept_textures_ready() && !g_fg_settings.forced) return now + nanoseconds(A_MOMENT);
     const double phase = g_fg_settings.forced && between ? double(t.k) / (t.n + 1) : t.phase(now);
     if (phase <= 0) {
         g_fg_report.ended_phase += between;
@@ -343,6 +345,7 @@ static const char* unfit(const FgList* older, const FgList* newer) {
     if (older->display.width() != newer->display.width() || older->display.height() != newer->display.height())
         return "display size changed";
     if (older->wide != newer->wide || older->wide_width != newer->wide_width) return "wide width changed";
+    if (older->once || newer->once) return "drawn in steps that can't be repeated";
     return nullptr;
 }
 

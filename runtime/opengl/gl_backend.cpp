@@ -274,6 +274,38 @@ bool gl_recorded_rect(int op, const void* payload, VramRect* out) {
     return true;
 }
 
+bool gl_recorded_texture(int op, const void* payload, VramRect* texels, VramRect* palette) {
+    const auto take = [&](const TextureLimits& limits, u16 clut_x, u16 clut_y, u16 texpage) {
+        *texels = texels_shown(texpage, limits, g_draw.window);
+        *palette = palette_shown(texpage, clut_x, clut_y);
+    };
+    const auto around = [](int u0, int v0, int u1, int v1, int u2, int v2) {
+        return TextureLimits{std::min({u0, u1, u2}), std::min({v0, v1, v2}), std::max({u0, u1, u2}), std::max({v0, v1, v2})};
+    };
+    if (op == RTH_TEXTURED_TRIANGLE)
+        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(
+            payload, [&](int, int, int u0, int v0, int, int, int u1, int v1, int, int, int u2, int v2, u16 clut_x, u16 clut_y,
+                         u16 texpage) { take(around(u0, v0, u1, v1, u2, v2), clut_x, clut_y, texpage); });
+    else if (op == RTH_SHADED_TEXTURED_TRIANGLE)
+        look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
+            payload,
+            [&](int, int, int u0, int v0, u32, int, int, int u1, int v1, u32, int, int, int u2, int v2, u32, u16 clut_x,
+                u16 clut_y, u16 texpage, int) { take(around(u0, v0, u1, v1, u2, v2), clut_x, clut_y, texpage); });
+    else if (op == RTH_TEXTURED_RECT)
+        look_at<RTH_TEXTURED_RECT, glb_draw_textured_rect>(
+            payload, [&](int, int, int w, int h, int u, int v, u16 clut_x, u16 clut_y, u16 texpage) {
+                take(sw_rect_uv_limits(u, v, u + w, v + h), clut_x, clut_y, texpage);
+            });
+    else if (op == RTH_TEXTURED_RECT_SCALED)
+        look_at<RTH_TEXTURED_RECT_SCALED, glb_draw_textured_rect_scaled>(
+            payload, [&](int, int, int, int, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y, u16 texpage) {
+                take(sw_rect_uv_limits(u0, v0, u1, v1), clut_x, clut_y, texpage);
+            });
+    else
+        return false;
+    return true;
+}
+
 VramRect gl_recorded_write(int op, const void* payload) {
     VramRect rect;
     if (op == RTH_FILL)

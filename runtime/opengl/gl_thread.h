@@ -94,8 +94,10 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); /
 // The same for those that aren't the chip's.
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
 bool gl_recorded_rect(int op, const void* payload, VramRect* out); // false: it is no rectangle
-VramRect gl_recorded_write(int op, const void* payload);           // of fills, copies and uploads
-int gl_recorded_base(int op, const void* payload);                 // of operations on one wide picture
+// Where a triangle or rectangle of the chip's has its texels and their palette; false: it has none.
+bool gl_recorded_texture(int op, const void* payload, VramRect* texels, VramRect* palette);
+VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
+int gl_recorded_base(int op, const void* payload);       // of operations on one wide picture
 // Replays a triangle with its corners elsewhere.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
 
