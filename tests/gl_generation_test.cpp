@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <stb/stb_image.h>
+#include <thread>
 
 using namespace gl_rig;
 
@@ -17,13 +18,13 @@ namespace {
 constexpr int H = 256, DEPTH = 1024;
 
 // A triangle in the world, as the chip and the geometry engine would tell it.
-void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color) {
+void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
     i32 seen[9], planes[3], x[3], y[3];
     for (int i = 0; i < 3; i++) {
-        seen[3 * i] = at[i][0] - camera, seen[3 * i + 1] = at[i][1], seen[3 * i + 2] = DEPTH;
+        seen[3 * i] = at[i][0] - camera, seen[3 * i + 1] = at[i][1], seen[3 * i + 2] = depth;
         planes[i] = H;
-        x[i] = 160 + seen[3 * i] * H / DEPTH;
-        y[i] = top + 120 + seen[3 * i + 1] * H / DEPTH;
+        x[i] = 160 + seen[3 * i] * H / depth;
+        y[i] = top + 120 + seen[3 * i + 1] * H / depth;
     }
     gr_extras()->note_triangle_source(ids, seen, planes, x, y);
     gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color);
@@ -162,6 +163,154 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         EXPECT_NEAR(shot.stern, 2 * STERN, 3) << "what moves by itself stays whole";
         EXPECT_NEAR(shot.lamp, 2 * LAMP, 3) << "and so does what lies on it";
     }
+    gl_renderer_set_frame_generation(0);
+    gl_renderer_render_thread_stop();
+    g_sdl_window = nullptr;
+}
+
+void show(int top) {
+    for (int vblank = 0; vblank < 2; vblank++) {
+        gl_renderer_present_vram(0, top, 320, 240, 240, false, false);
+        gl_renderer_render_thread_frame_boundary();
+    }
+}
+
+// Until there are more of them, or there won't be.
+u64 wait_for_generated(u64 before) {
+    u64 generated = before;
+    for (int wait = 0; wait < 5000 && generated == before; wait++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        gl_renderer_frame_gen_counts(&generated, nullptr);
+    }
+    return generated;
+}
+
+// What a frame does after its drawing, with textures that are all over when the picture is complete.
+void show_texture(int x, int y, int colors, int clut_y, int top) {
+    const u16 page = u16(x / 64 | y / 256 << 4 | colors << 7);
+    gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page);
+}
+void nothing(int) {}
+void new_texture(int top) {
+    gr_fill_rect(640, 0, 64, 64, u16(top));
+    show_texture(640, 0, 2, 0, top);
+}
+void haze(int top) { gr_copy_rect(100, top + 100, 104, top + 100, 64, 8); }
+void trail(int top) { show_texture(0, top ? 0 : 256, 2, 0, top); }
+void palettes(int top) {
+    for (const int from : {500, 501}) {
+        gr_copy_rect(512, from, 512, 502, 16, 1);
+        show_texture(640, 0, 0, 502, top);
+    }
+}
+
+TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    const Renderer renderer(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_frame_gen_configure(60, 60);
+    const struct {
+        const char* name;
+        void (*finish)(int top);
+        bool smooth;
+    } cases[] = {{"nothing", nothing, true},
+                 {"new texture", new_texture, true},
+                 {"haze", haze, false},
+                 {"trail", trail, false},
+                 {"palettes", palettes, false}};
+    for (const auto& c : cases) {
+        gl_renderer_set_frame_generation(1);
+        u64 before = 0, after = 0;
+        gl_renderer_frame_gen_counts(&before, nullptr);
+        for (int i = 0; i < 8; i++) {
+            const int top = i % 2 * 256;
+            frame(i * 16, top, false);
+            c.finish(top);
+            show(top);
+        }
+        gl_renderer_set_frame_generation(0);
+        gl_renderer_frame_gen_counts(&after, nullptr);
+        EXPECT_EQ(after > before, c.smooth) << c.name;
+    }
+    gl_renderer_render_thread_stop();
+}
+
+TEST(Generation, KeepsNearWallsWhole) {
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
+    const Renderer renderer(2);
+    g_sdl_window = g_window;
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_set_frame_generation_method(FG_REPROJECTION);
+    gl_renderer_set_frame_generation(1);
+    gl_renderer_frame_gen_configure(60, 60);
+    const TempFolder folder;
+    const std::string path = folder.path / "picture.png";
+    u64 generated = 0;
+    gl_renderer_frame_gen_counts(&generated, nullptr);
+    for (int i = 0; i < 8; i++) {
+        const int top = i % 2 * 256;
+        const i32 camera = i * 64 - 256;
+        frame(camera, top, false);
+        gr_set_semi_transparency(0, 0);
+        if (i == 6) {
+            const i32 wall[2][3][2] = {{{-22, -150}, {278, -150}, {-22, 50}}, {{278, -150}, {-22, 50}, {278, 50}}};
+            triangle({3000, 3001, 3002}, wall[0], camera, top, 31 << 10, DEPTH / 2);
+            triangle({3001, 3002, 3003}, wall[1], camera, top, 31 << 10, DEPTH / 2);
+            present_shot_request(path.c_str());
+        } else { // one of its corners is taken for another one's
+            const i32 edge[3][2] = {{38, -150}, {278, -150}, {278, -140}};
+            triangle({3000, 3001, 3004}, edge, camera, top, 31 << 10, DEPTH / 2);
+        }
+        show(top);
+        if (i > 2) generated = wait_for_generated(generated);
+    }
+    int w = 0, h = 0;
+    stbi_uc* const pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
+    ASSERT_TRUE(pixels);
+    int holes = 0;
+    for (int y = 120; y < 260; y++)
+        for (int x = 220; x < 2 * LETTER_X; x++) holes += pixels[(y * w + x) * 3 + 2] < 200;
+    stbi_image_free(pixels);
+    EXPECT_EQ(holes, 0);
+    gl_renderer_set_frame_generation(0);
+    gl_renderer_set_frame_generation_method(FG_REDRAW);
+    gl_renderer_render_thread_stop();
+    g_sdl_window = nullptr;
+}
+
+// Games begin their next frame as soon as the display has changed buffers, and that is presented a vertical blank later.
+TEST(Generation, ShowsPaintedPicturesThatAreDrawnOver) {
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
+    const Renderer renderer(1);
+    g_sdl_window = g_window;
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_set_frame_generation(1);
+    gl_renderer_frame_gen_configure(120, 60); // three between two: all but the first are drawn late
+    const TempFolder folder;
+    const std::string path = folder.path / "picture.png";
+    constexpr u16 PAINTED = 31 << 10, NEXT = 31;
+    gr_fill_rect(640, 0, 320, 240, PAINTED);
+    u64 generated = 0;
+    const u32 shots = present_shot_seq();
+    for (int i = 0; i < 40 && present_shot_seq() == shots; i++) {
+        const int top = i % 2 * 256;
+        gr_set_draw_area(0, top, 319, top + 239);
+        gr_copy_rect(640, 0, 0, top, 320, 240);
+        const i32 ground[3][2] = {{0, 200}, {64, 200}, {0, 400}};
+        triangle(1, ground, i * 16, top, 31 << 5);
+        gr_fill_rect(0, 256 - top, 320, 240, NEXT);
+        show(top);
+        if (i > 4) generated = wait_for_generated(generated);
+        if (i == 6) present_shot_request(path.c_str());
+    }
+    int w = 0, h = 0;
+    stbi_uc* const pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
+    ASSERT_TRUE(pixels);
+    EXPECT_GT(pixels[2], 200);
+    EXPECT_EQ(pixels[0], 0);
+    stbi_image_free(pixels);
     gl_renderer_set_frame_generation(0);
     gl_renderer_render_thread_stop();
     g_sdl_window = nullptr;

@@ -240,6 +240,8 @@ static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner co
     if (standing == 3 && bends(fit, view)) return c;
     if (own >= 0 && !standing) return {things.kind_of(prim.id[own]), 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
+    // However it moved, it is where the geometry engine saw it, and may be nearer than all else.
+    if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
 
