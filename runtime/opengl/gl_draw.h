@@ -38,10 +38,13 @@ extern GlDrawState g_draw;
 // What precise geometry knows of the next triangle, and of no other.
 struct PreciseTriangle {
     bool has_position, has_weight, has_depth, has_texels;
+    bool moved;       // in a picture between two frames; but for that it is as the chip has it
     float x[3], y[3]; // VRAM pixels
     float q[3];       // 1 / w
     float sz[3];
     float u[3], v[3];
+
+    bool is_placed() const { return has_position || moved; } // x and y hold
 };
 extern PreciseTriangle g_precise;
 

@@ -52,7 +52,7 @@ static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
 }
 
 static void draw_triangle(FlatVertex vertices[3], bool shaded) {
-    if (g_precise.has_position)
+    if (g_precise.is_placed())
         for (int i = 0; i < 3; i++) vertices[i].x = g_precise.x[i], vertices[i].y = g_precise.y[i];
     DepthMode depth = DEPTH_NONE;
     if (g_precise.has_position && g_precise.has_depth) {

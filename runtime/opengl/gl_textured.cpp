@@ -80,8 +80,8 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     for (int i = 0; i < 3; i++) {
         const Corner& c = corners[i];
         TexturedVertex& o = out[i];
-        o.x = g_precise.has_position ? g_precise.x[i] : float(c.x);
-        o.y = g_precise.has_position ? g_precise.y[i] : float(c.y);
+        o.x = g_precise.is_placed() ? g_precise.x[i] : float(c.x);
+        o.y = g_precise.is_placed() ? g_precise.y[i] : float(c.y);
         o.u = g_precise.has_texels ? g_precise.u[i] : float(c.u) + shown.shift_u;
         o.v = g_precise.has_texels ? g_precise.v[i] : float(c.v) + shown.shift_v;
         o.q = g_precise.has_weight ? g_precise.q[i] : 0;

@@ -9,7 +9,9 @@
 #include "runtime/render/render_thread.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -104,9 +106,12 @@ void gl_replay_moved(int op, const void* payload, const float x[3], const float 
         for (int i = 0; i < 3; i++) p.v[i].x = x[i] * p.v[i].w, p.v[i].y = y[i] * p.v[i].w;
         return gl_replay_request(op, &p);
     }
-    g_precise.has_position = true;
-    std::copy(x, x + 3, g_precise.x);
-    std::copy(y, y + 3, g_precise.y);
+    // Corners on whole pixels stay on the surface's, or borders and texels would change with every other picture.
+    g_precise.moved = !g_precise.has_position;
+    const float scale = float(g_gl.out_scale);
+    const auto place = [&](float at) { return g_precise.moved ? std::floor(at * scale + 0.5f) / scale : at; };
+    std::transform(x, x + 3, g_precise.x, place);
+    std::transform(y, y + 3, g_precise.y, place);
     gl_replay(op, payload);
 }
 
