@@ -106,6 +106,7 @@ private:
         return xy(x, y + below(h));
     }
     u32 color() { return u32(m_random()) & 0xF8F8F8; }
+    u32 textured(u32 opcode) { return chance(50) ? command(opcode | TEXTURED | RAW, 0) : command(opcode | TEXTURED, color()); }
 
     static Step words(const char* name, const std::vector<u32>& words) {
         return {fmt::format("{} {:08X}", name, fmt::join(words, " ")), [words] {
@@ -116,7 +117,7 @@ private:
     Step step() {
         const u32 semi = chance(30) ? u32(SEMI) : 0;
         const int w = size(1023), h = size(511), x = at_x(), y = at_y();
-        switch (below(m_slants ? 20 : 17)) {
+        switch (below(m_slants ? 21 : 18)) {
         case 0: return upload_step(x, y, w, h);
         case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // palettes
         case 2: return words("fill", {command(0x02, color()), xy(x, y), xy(w, h)});
@@ -124,7 +125,14 @@ private:
         case 4: return words("copy", {0x80000000, xy(x, y), near(x - 16, y - 16, 33, 33), xy(w, h)});
         case 5: {
             const u32 mode = 0xE1000000 | u32(below(4)) << 5;
-            return words("rectangle", {mode, command(RECTANGLE | semi, color()), xy(x - below(50), y), xy(w, h)});
+            const int left = x - below(50);
+            if (chance(30)) { // 1, 8 or 16 pixels wide and high
+                const u32 kind = u32(1 + below(3)) << 3;
+                return words("small rectangle", {mode, command(RECTANGLE | kind | semi, color()), xy(left, y)});
+            }
+            if (chance(50)) return words("rectangle", {mode, command(RECTANGLE | semi, color()), xy(left, y), xy(w, h)});
+            return words("plain quad", {mode, command(POLYGON | QUAD | semi, color()), xy(left, y), xy(left + w, y),
+                                        xy(left, y + h), xy(left + w, y + h)});
         }
         case 6:
         case 7:
@@ -137,6 +145,7 @@ private:
         case 14: return read_and_send(std::min(w, 200), std::min(h, 100));
         case 15:
         case 16: return moment();
+        case 17: return frame(semi, x, y, w, h);
         default: return slanting(semi, x, y, std::min(w, 400) + 1, std::min(h, 300) + 1);
         }
     }
@@ -189,8 +198,13 @@ private:
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
         const Texture t = texture(x, y, w, h);
-        return words("sprite", {0xE1000000 | t.page(), command(RECTANGLE | TEXTURED | RAW | semi, 0), xy(x, y),
-                                uv(u, v, t.clut()), xy(w, h)});
+        return words("sprite", {0xE1000000 | t.page(), textured(RECTANGLE | semi), xy(x, y), uv(u, v, t.clut()), xy(w, h)});
+    }
+
+    // Around a window, in one go.
+    Step frame(u32 semi, int x, int y, int w, int h) {
+        return words("frame", {command(POLYLINE | semi, color()), xy(x, y), xy(x + w, y), xy(x + w, y + h), xy(x, y + h),
+                               xy(x, y), 0x55555555});
     }
 
     // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
@@ -201,7 +215,8 @@ private:
         const int rows = stretched ? size(255) : std::min(turned ? w : h, 255);
         const int u = below(256 - columns), v = below(256 - rows);
         const Texture t = texture(x, y, w, h);
-        std::vector<u32> list = {command(POLYGON | QUAD | TEXTURED | RAW | (shaded ? u32(SHADED) : 0) | semi, 0)};
+        constexpr u32 KIND = POLYGON | QUAD;
+        std::vector<u32> list = {shaded ? command(KIND | SHADED | TEXTURED | RAW | semi, 0) : textured(KIND | semi)};
         for (int i = 0; i < 4; i++) {
             const bool right = i & 1, down = i >> 1;
             if (i && shaded) list.push_back(0);
@@ -221,8 +236,8 @@ private:
         if (kind == 0) return words("line", {command(LINE | semi, color()), corner(), corner()});
         if (kind == 1) return words("triangle", {command(POLYGON | semi, color()), corner(), corner(), corner()});
         const Texture t = texture(x, y, w, h);
-        return words("textured triangle", {command(POLYGON | TEXTURED | RAW | semi, 0), corner(), texels(t.clut()), corner(),
-                                           texels(t.page()), corner(), texels(0)});
+        return words("textured triangle",
+                     {textured(POLYGON | semi), corner(), texels(t.clut()), corner(), texels(t.page()), corner(), texels(0)});
     }
 
     Step setting() {
