@@ -114,9 +114,55 @@ TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
         for (int i = 0; i < 2; i++) seen += show(true, FIGURE);
         for (int i = 0; i < 2; i++) seen += show(true, WIDTH);
         seen += show(true, FIGURE);
-        for (u32 i = 0; i < LOADING; i++, g_frame_count++) ws_vblank();
+        const auto rest = [] {
+            for (u32 i = 0; i < LOADING; i++, g_frame_count++) ws_vblank();
+        };
+        rest();
         seen += show(true, FIGURE);
-        EXPECT_EQ(seen, "ww44www4") << mode;
+        send({0xA0000000, 320, 64 << 16 | 64});
+        for (u32 i = 0; i < 64 * 64 / 2; i++) gpu_write_gp0(0);
+        rest();
+        seen += show(true, FIGURE);
+        EXPECT_EQ(seen, "ww44wwww4") << mode;
+    }
+    gpu_ws_set_gte_game_mode(0);
+}
+
+// While a disc is read the last picture stands still, often with a small sign that turns.
+TEST_F(Widescreen, PicturesKeepTheirShapeWhileTheyStandStill) {
+    gpu_ws_set_full_2d(0);
+    gpu_ws_set_gte_game_mode(1);
+    const auto send = [](std::initializer_list<u32> words) {
+        for (const u32 word : words) gpu_write_gp0(word);
+    };
+    for (const int mode : {WS_RATIO, WS_NATIVE_WIDE}) {
+        gpu_ws_configure(16, 9, 0, 0, mode);
+        const auto show = [&](int pictures, auto draw) {
+            for (int i = 0; i < pictures; i++, g_frame_count++) {
+                draw();
+                ws_vblank();
+            }
+            return ws_picture_is_43() ? '4' : 'w';
+        };
+        const auto clear = [&] { send({0x02000000, 0, 240 << 16 | 320}); };
+        const auto scene = [&] {
+            psx_ws_note_gte_project(3);
+            send({0x20FFFFFF, 180 << 16, 239 << 16, 239 << 16 | 60});
+        };
+        const auto tiles = [&] {
+            clear();
+            for (u32 x = 0; x < 320; x += 64) send({0x64808080, 200 << 16 | x, 0, 40 << 16 | 64});
+        };
+        std::string seen;
+        seen += show(4, [&] { clear(), scene(); });
+        seen += show(100, [] {});
+        seen += show(100, [&] { send({0x60FFFFFF, 200 << 16 | 280, 8 << 16 | 8}); });
+        seen += show(20, clear);                                                // a menu
+        for (int i = 0; i < 2; i++) seen += show(1, [&] { clear(), scene(); }); // the first was begun for the console
+        EXPECT_EQ(seen, "www44w") << mode;
+        seen = show(60, tiles); // a flat game, and something turns in it
+        seen += show(60, [&] { tiles(), scene(); });
+        EXPECT_EQ(seen, "44") << mode;
     }
     gpu_ws_set_gte_game_mode(0);
 }

@@ -183,7 +183,7 @@ void present_frame() {
         d.frame_height = d.height;
         d.content_offset = 0;
     }
-    picture.blends = !d.is_24bit && fntrace_is_game_started() && !gpu_ws_present_native_43();
+    picture.blends = !d.is_24bit && fntrace_is_game_started() && !ws_picture_is_43();
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     if (picture.blends && g_ws_on && ws_picture_is_stale()) return; // the window keeps what it shows until then

@@ -29,7 +29,7 @@ void ws_vblank() {
 }
 
 void ws_reset() {
-    g_ws_seen = {};
+    g_ws_seen = WidescreenSeen();
     ws_forget_tags();
     ws_forget_ui_groups();
     ws_forget_projected();

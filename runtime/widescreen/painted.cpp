@@ -64,14 +64,25 @@ template <typename Draw> void draw_on_pages(const Box& box, Draw draw) {
         if (std::exchange(page.was_shown, false)) {
             page.has_scene = false;
             std::fill_n(page.scene, COLUMNS, 0);
+            page.shape = gpu_ws_present_native_43() ? page.CONSOLE : page.WIDE;
+            page.covered = 0;
+            page.textures = 0;
         }
         draw(page);
     }
 }
 
-void paint(const Box& box, bool is_picture) {
+i32 area(const Box& box) { return std::max(box.right - box.left, 0) * std::max(box.bottom - box.top, 0); }
+bool is_new_picture(const WidescreenPage& page) { return page.covered >= area(page.at) / 8 * 7; }
+
+void paint(const Box& box, bool is_picture, u32 textures = 0) {
     draw_on_pages(box, [&](WidescreenPage& page) {
         if (page.has_scene) return;
+        if (!is_new_picture(page))
+            page.covered += area({std::max(box.left, page.at.left), std::max(box.top, page.at.top),
+                                  std::min(box.right, page.at.right), std::min(box.bottom, page.at.bottom)});
+        if (is_new_picture(page)) page.shows_scene = false;
+        page.textures |= textures;
         each_column(page, box, [&](i32 column, u64 rows) {
             u64& cells = page.painted[column];
             cells = is_picture ? cells | rows : cells & ~rows;
@@ -79,9 +90,16 @@ void paint(const Box& box, bool is_picture) {
     });
 }
 
+// Some games send the last scene again while they are paused, and the geometry engine rests.
+bool is_seen_in_3d() {
+    constexpr i32 RECENT = 10; // frames
+    return i32(ws_frame()) - g_ws_seen.gte_frame < RECENT || ws_polygon_is_projected();
+}
+
 void add_scene(const Box& box) {
     draw_on_pages(box, [&](WidescreenPage& page) {
         if (!std::exchange(page.has_scene, true)) page.is_plain = !is_covered(page);
+        page.shows_scene = page.shows_scene || is_seen_in_3d();
         g_ws_seen.painting.is_decided = page.is_plain;
         constexpr i32 HALF = CELL / 2; // whatever it touches
         Box touched = {box.left - HALF, box.top - HALF, box.right + HALF, box.bottom + HALF};
@@ -126,12 +144,12 @@ Box drawn_at(i32 left, i32 top, i32 right, i32 bottom) {
 
 enum : u32 { SEE_THROUGH = 2, TEXTURED = 4 };
 
+bool has_15_bits(u32 texpage) { return texpage >> 8 & 1; }
 u32 texpage_now() { return g_gpu.texpage_x | g_gpu.texpage_y << 4 | g_gpu.texpage_colors << 7; }
 
 bool shows_squeezed_picture(u32 texels, u32 texpage) {
-    const bool has_15_bits = texpage >> 8 & 1;
     const i32 x = i32(texpage % 16 * 64 + (texels & 0xFF)), y = i32((texpage >> 4 & 1) * 256 + (texels >> 8 & 0xFF));
-    return opcode() & TEXTURED && has_15_bits && is_squeezed_picture(x, y);
+    return opcode() & TEXTURED && has_15_bits(texpage) && is_squeezed_picture(x, y);
 }
 
 // Upright, and no part of the scene.
@@ -140,7 +158,8 @@ void add_flat(const Box& box, u32 texels, u32 texpage) {
     const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
     const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
     if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // the scene, which stands still
-    paint(box, textured && !is_squeezed);
+    const bool is_painting = textured && box.right - box.left >= 64 && box.bottom - box.top >= 64;
+    paint(box, textured && !is_squeezed, is_painting ? 1u << texpage % 32 : 0);
 }
 
 void note_polygon() {
@@ -151,10 +170,14 @@ void note_polygon() {
     const auto [left, right] = std::minmax_element(x, x + corners);
     const auto [top, bottom] = std::minmax_element(y, y + corners);
     const Box box = drawn_at(*left, *top, *right, *bottom);
-    if (corners == 3 || !ws_axis_aligned_quad(x, y) || ws_polygon_is_projected())
-        add_scene(box);
+    const bool is_upright = corners == 4 && ws_axis_aligned_quad(x, y);
+    const u32 texpage = words[2 + stride] >> 16;
+    // Some games turn and stretch their last picture when a fight begins.
+    const bool has_picture = opcode() & TEXTURED && has_15_bits(texpage);
+    if ((is_upright || has_picture) && !ws_polygon_is_projected())
+        add_flat(box, words[2], texpage);
     else
-        add_flat(box, words[2], words[2 + stride] >> 16);
+        add_scene(box);
 }
 
 void note_rectangle() {
@@ -187,7 +210,11 @@ void ws_note_painting() {
     if (opcode() == 0x02) paint(box_at(words[1], words[2]), false);
     if (kind == 4)
         bring(box_at(words[2], words[3]), is_squeezed_picture(i32(words[1] % VRAM_W), i32((words[1] >> 16) % VRAM_H)));
-    if (kind == 5) bring(box_at(words[1], words[2]), false);
+    if (kind == 5) {
+        const Box box = box_at(words[1], words[2]);
+        g_ws_seen.painting.has_loaded |= area(box) >= 32 * 32;
+        bring(box, false);
+    }
 }
 
 // --- The whole picture ---
@@ -210,18 +237,53 @@ static WidescreenPage& page_that_is_shown() {
     WidescreenPage& page = pages[g_ws_seen.next_page % std::size(pages)];
     page = latest;
     page.at = at;
+    page.shows_scene = false;
+    page.shape = page.UNKNOWN;
     return page;
+}
+
+// A flat picture goes on when something turns before it.
+static bool goes_on(const WidescreenPage& page) {
+    const auto& flat = g_ws_seen.flat_picture;
+    i32 before = 0, same = 0;
+    for (i32 i = 0; i < COLUMNS; i++) {
+        before += std::popcount(flat[i]);
+        same += std::popcount(flat[i] & page.painted[i]);
+    }
+    return before * 16 >= columns(page) * std::popcount(all_rows(page)) && same * 4 >= before * 3;
 }
 
 void ws_judge_painting() {
     WidescreenPage& page = page_that_is_shown();
     auto& painting = g_ws_seen.painting;
     painting.is_decided = false;
-    // Who looks up sees the sky alone. Another place has to be loaded first.
+    painting.shows_scene = page.shows_scene;
+    // Who looks up sees the sky alone. Another place has to be loaded first, which takes longer than what is loaded on the way.
     constexpr u32 LOADING = 46, SURE = 2; // frames; pictures
-    if (ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.skies = 0;
+    if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.skies = 0;
     if (std::exchange(page.was_shown, true)) return;
     const bool covered = is_covered(page), ground = has_ground(page);
+    if (covered && ground) painting.sky_textures = page.textures | (painting.skies ? painting.sky_textures : 0);
+    const bool is_other = page.textures && painting.sky_textures && !(page.textures & painting.sky_textures);
     if (covered && painting.skies < SURE) painting.skies = ground ? painting.skies + 1 : 0;
-    painting.is_room = covered && !ground && painting.skies < SURE;
+    painting.has_loaded &= !painting.is_projected;
+    const bool was_room = painting.is_room, is_projected = std::exchange(painting.is_projected, false);
+    const bool may_be_room = !ground && (painting.skies < SURE || is_other);
+    const bool is_still_flat = page.has_scene ? may_be_room && goes_on(page) : was_room && !is_projected;
+    painting.is_room = (may_be_room && covered) || is_still_flat;
+    if (page.has_scene)
+        painting.flats = 0;
+    else if (is_new_picture(page))
+        painting.flats++;
+    if (painting.is_room || !ws_shows_signs_of_3d())
+        std::copy_n(page.painted, COLUMNS, g_ws_seen.flat_picture);
+    else
+        std::fill_n(g_ws_seen.flat_picture, COLUMNS, 0);
+}
+
+// The wide surface lacks what was drawn before. VRAM always has the console's picture.
+bool ws_picture_is_43() {
+    if (gpu_ws_present_native_43()) return true;
+    if (LocalViewport half; !g_ws_on || ws_picture_is_stale() || ws_local_viewport_layout(&half)) return false;
+    return page_that_is_shown().shape == WidescreenPage::CONSOLE;
 }

@@ -24,8 +24,11 @@ bool ws_shows_signs_of_3d() {
     if (is_world_scene() || split_is_shown_whole()) return true;
     if (w.gameplay.is_set()) return w.gameplay.matches();
     if (is_forced() || w.full_2d) return true;
-    constexpr u32 PATIENCE = 46;
-    if (w.gte_game_mode_cfg && ws_frame() - u32(g_ws_seen.last_gte_stamp) < PATIENCE) return true;
+    // A flash or a curtain may hide the scene for a moment. What stands still stays as it is.
+    constexpr u32 PATIENCE = 46, FLAT_PATIENCE = 10, FLATS = 3;
+    const auto& painting = g_ws_seen.painting;
+    const u32 patience = painting.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
+    if (w.gte_game_mode_cfg && (painting.shows_scene || ws_frame() - u32(g_ws_seen.last_gte_stamp) < patience)) return true;
     return ws_is_alive(u32(g_ws_seen.last_tag_stamp));
 }
 
@@ -104,6 +107,7 @@ void psx_ws_note_gte_project(int vertices) {
         seen.gte_count = 0;
     }
     seen.gte_count += vertices;
+    seen.painting.is_projected = true;
     if (g_ws.gte_game_mode_cfg && seen.gte_count >= 3) seen.last_gte_stamp = frame;
     if (seen.gte_count < 48 || seen.last_world3d_stamp == frame) return;
     if (seen.last_world3d_stamp + 1 == frame) seen.sust_world3d_stamp = frame;

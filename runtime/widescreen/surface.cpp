@@ -68,6 +68,7 @@ void ws_nw_sync_target() {
 
 void ws_display_starts_at(i32 x) {
     WidescreenSeen& seen = g_ws_seen;
+    if (g_ws_on) ws_judge_painting(); // before the next picture is begun
     constexpr int MOST = std::size(WidescreenSeen().fb_base);
     if (seen.is_display_base(x)) return;
     if (seen.fb_count == MOST) std::move(seen.fb_base + 1, seen.fb_base + MOST, seen.fb_base);

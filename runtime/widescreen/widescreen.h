@@ -35,7 +35,8 @@ void gpu_ws_set_local_view_scope(int on);
 int gpu_ws_local_view_only();
 
 // --- What is on the screen: only the 3D game itself is shown wide ---
-int gpu_ws_present_native_43(); // this frame is shown as the console shows it
+int gpu_ws_present_native_43(); // this frame is drawn as the console shows it
+bool ws_picture_is_43();        // so is the picture that is shown
 void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_full_2d(int on); // flat scenes are the game, too
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);

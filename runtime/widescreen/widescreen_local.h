@@ -74,7 +74,12 @@ struct WidescreenPage {
     static constexpr int CELL = 8, COLUMNS = 640 / CELL;
     WidescreenBox at = {};
     bool was_shown = false, has_scene = false;
-    bool is_plain = false;     // little is painted behind the scene
+    bool is_plain = false;    // little is painted behind the scene
+    bool shows_scene = false; // it stands there still, whatever small things were drawn over it since
+    enum Shape : u8 { UNKNOWN, CONSOLE, WIDE };
+    Shape shape = UNKNOWN;     // that the picture was begun for
+    i32 covered = 0;           // pixels, by flat things before the scene
+    u32 textures = 0;          // large ones of these: a bit for each of VRAM's texture pages
     u64 painted[COLUMNS] = {}; // with pictures, before the scene
     u64 scene[COLUMNS] = {};
     bool is_used() const { return at.right > at.left; }
@@ -127,9 +132,15 @@ struct WidescreenSeen {
     u32 next_page = 0, next_copy = 0;
     struct {
         bool is_room = false;
-        bool is_decided = false; // what is still drawn there changes nothing
-        u32 skies = 0;           // painted pictures in a row that had a ground
+        bool is_decided = false;   // what is still drawn there changes nothing
+        bool shows_scene = false;  // the picture that is shown, even when it stands still
+        bool is_projected = false; // the geometry engine worked for the next one
+        bool has_loaded = false;   // textures, while the geometry engine rested
+        u32 flats = 0;             // pictures in a row without a scene
+        u32 skies = 0;             // painted pictures in a row that had a ground
+        u32 sky_textures = 0;      // what those were painted with
     } painting;
+    u64 flat_picture[WidescreenPage::COLUMNS] = {}; // what was painted on the last one that was no scene
 
     // The screen's halves: frames since each was drawn by itself, and the picture that they belong to
     static constexpr u8 NEVER = 255;
