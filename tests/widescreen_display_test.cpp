@@ -7,7 +7,7 @@
 namespace {
 
 enum : u16 { SKY, SCENE = 3, PANEL = 9, RIMS, LETTERS };
-enum : u8 { TRIANGLE = 0x24, PICTURE = 0x2E, BOX = 0x62 };
+enum : u8 { NEEDLE = 0x20, TRIANGLE = 0x24, PICTURE = 0x2E, LINE = 0x40, BOX = 0x62 };
 constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1;
 constexpr int STAYS = 2;     // no piece of the display
 constexpr int STRETCHED = 3; // with the panel that it is on
@@ -17,7 +17,8 @@ class Screen {
 public:
     Screen() { scene(); }
     Screen& scene() {
-        put(SCENE, TRIANGLE, 40, 60, 100, 50, STAYS).is_slanted = true;
+        WidescreenUiItem& item = put(SCENE, TRIANGLE, 40, 60, 100, 50, STAYS);
+        item.is_slanted = item.is_projected = true;
         return *this;
     }
     Screen& box(int x, int y, int width, int height, int side) {
@@ -30,6 +31,14 @@ public:
     }
     Screen& picture_in(u16 layer, int x, int y, int side, int width = 16, int height = 16) {
         put(layer, PICTURE, x, y, width, height, side);
+        return *this;
+    }
+    Screen& slanted(u8 opcode, int x, int y, int width, int height, int side) {
+        put(PANEL, opcode, x, y, width, height, side).is_slanted = true;
+        return *this;
+    }
+    Screen& was_there() { // in the last picture
+        m_items.back().was_kept = true;
         return *this;
     }
     // From its middle, a letter every six columns.
@@ -97,6 +106,35 @@ TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
         .box(52, 200, 60, 4, LEFT)
         .text(4, 60, 220, LEFT)
         .picture(260, 194, 52, 42, RIGHT)
+        .expect_places();
+}
+
+// The game is paused, or says something.
+TEST(Display, StaysWhereItWasBehindAMenu) {
+    Screen()
+        .picture_in(PANEL, 8, 8, LEFT)
+        .was_there()
+        .picture_in(PANEL, 60, 60, STAYS)
+        .text(5, 160, 110, MIDDLE)
+        .expect_places();
+}
+
+// And the word before a number may lie in a layer of its own.
+TEST(Display, LinesOfTextStayWhole) {
+    Screen screen;
+    for (int x = 10; x < 50; x += 8) screen.picture_in(PANEL, x, 220, LEFT, 8, 8);
+    screen.picture_in(LETTERS, 60, 220, LEFT, 8, 8).expect_places();
+}
+
+TEST(Display, DialsKeepTheirNeedles) {
+    Screen()
+        .slanted(LINE, 270, 190, 20, 20, RIGHT)
+        .slanted(LINE, 290, 190, 20, 20, RIGHT)
+        .slanted(LINE, 270, 210, 20, 20, RIGHT)
+        .slanted(LINE, 290, 210, 20, 20, RIGHT)
+        .slanted(NEEDLE, 285, 195, 5, 15, RIGHT)
+        .slanted(LINE, 200, 100, 4, 12, STAYS) // rain
+        .text(2, 290, 212, RIGHT)
         .expect_places();
 }
 

@@ -123,8 +123,9 @@ static void line(const u32* words) {
             const Vertex a = with_offset(from), b = with_offset(to);
             return draw_divider([&] { gr_draw_line(a.x, a.y, b.x, b.y, color15(words[0])); });
         }
-        const i32 x[] = {from.x, to.x};
-        ws_place_line(x);
+        i32 x[] = {from.x, to.x}, y[] = {from.y, to.y};
+        ws_place_line(x, y);
+        from = {x[0], y[0]}, to = {x[1], y[1]};
     }
     from = with_offset(from), to = with_offset(to);
     if (!draw_area_pixels(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)) ||

@@ -120,7 +120,10 @@ void ws_choose_ui_copy(int copy) { g_ws_ui_copy = copy; }
 
 static void move_by(i32 shift) { g_wide_rules.shift = i16(shift); }
 
-void ws_place_line(const i32 x[2]) { move_by(ws_nw_hud_shift_vertices(x, 2)); }
+void ws_place_line(i32 x[2], i32 y[2]) {
+    ws_auto_ui_transform_line(x, y);
+    move_by(ws_nw_hud_shift_vertices(x, 2));
+}
 
 bool ws_place_polygon(i32 x[], i32 y[], int corners) {
     g_ws_squeeze = {};

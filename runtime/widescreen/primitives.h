@@ -47,7 +47,7 @@ extern bool g_ws_census_on;       // someone wants to know of them all, however 
 extern bool g_ws_full_x;          // its x coordinates have 16 bits
 int ws_ui_copies();               // 2: it belongs to two players, and each gets one
 void ws_choose_ui_copy(int copy); // -1: back to normal
-void ws_place_line(const i32 x[2]);
+void ws_place_line(i32 x[2], i32 y[2]);
 // What a squeezed picture does to a piece of the display. Its places are whole columns; a renderer that shows more than these
 // can have the true ones, by the piece's places as the guest gave them.
 struct WideSqueeze {

@@ -16,6 +16,7 @@ bool native_wide_projective_draw();
 
 // --- ui_places.cpp ---
 bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h);
+void ws_auto_ui_transform_line(i32 x[2], i32 y[2]);
 void ws_auto_ui_transform_part(i32 x[3], i32 y[3]);
 void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]);
 i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0: nothing applies

@@ -28,6 +28,7 @@ struct {
     u16 order[MOST_NODES]; // nodes by their keys, while is_sorted
     Node nodes[MOST_NODES];
     WidescreenUiItem items[MOST_ITEMS];
+    u32 kept_count, kept[MOST_ITEMS]; // where the last list with a display had it; in order
 } s_list;
 
 enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
@@ -76,6 +77,16 @@ struct Walk {
 bool read_box(const u32* words, WidescreenUiItem& item) {
     const u32 opcode = words[0] >> 24;
     const auto vertex = [&](u32 word) { return std::pair{i32(word << 21) >> 21, i32(word << 5) >> 21}; };
+    if (opcode >> 5 == 2) {
+        const u32 places[] = {words[1], words[opcode & 16 ? 3 : 2]};
+        const auto [x0, y0] = vertex(places[0]);
+        const auto [x1, y1] = vertex(places[1]);
+        item.x = std::min(x0, x1), item.width = std::abs(x1 - x0) + 1;
+        item.y = std::min(y0, y1), item.height = std::abs(y1 - y0) + 1;
+        item.is_projected = ws_is_projected(places, 2);
+        item.is_slanted = true;
+        return true;
+    }
     if (opcode >> 5 == 3) {
         constexpr i32 FIXED[] = {0, 1, 8, 16};
         const u32 kind = opcode >> 3 & 3, size = words[opcode & 4 ? 3 : 2];
@@ -94,7 +105,8 @@ bool read_box(const u32* words, WidescreenUiItem& item) {
     const auto [left, right] = std::minmax_element(x, x + corners);
     const auto [top, bottom] = std::minmax_element(y, y + corners);
     item.x = *left, item.width = *right - *left, item.y = *top, item.height = *bottom - *top;
-    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || ws_is_projected(places, 4);
+    item.is_projected = ws_is_projected(places, corners);
+    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || item.is_projected;
     return true;
 }
 
@@ -111,16 +123,18 @@ u32 group_key(const u32* words, const WidescreenUiItem& item) {
     return key ^ family ? key ^ family : 1;
 }
 
+u32 place_key(const WidescreenUiItem& item) { return u32(item.y) << 16 | (u32(item.x) & 0xFFFF); }
+
 void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const u32 opcode = words[0] >> 24;
-    const bool has_box = opcode >> 5 == 1 || opcode >> 5 == 3;
+    const bool has_box = opcode >= 0x20 && opcode < 0x80;
     WidescreenUiItem item = {};
     const bool is_there = has_box && read_box(words, item);
     const i32 left = walk.left, width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= left + slack && item.x + item.width >= left + width - slack;
     // The game fades, and what is behind that is still its display.
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
-    if (opcode >= 0x20 && opcode < 0x80 && !is_curtain) walk.highest = walk.rank;
+    if (has_box && !is_curtain) walk.highest = walk.rank;
 
     item.opcode = u8(opcode);
     const bool is_low = !item.is_slanted && item.height <= height / 2;
@@ -138,6 +152,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     r.slanted += item.is_slanted;
     item.group_key = group_key(words, item);
     item.x -= left;
+    item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
     item.packet = {psx_gpu_packet_key(address), ws_frame(), count, ws_fingerprint(words, count)};
     item.rank = u16(walk.rank);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
@@ -192,6 +207,13 @@ WidescreenUiScreen screen_of(const Walk& walk) {
             .is_shared = is_split && w.mode != WS_NATIVE_WIDE};
 }
 
+void remember(u32 count) {
+    if (!count) return;
+    std::transform(s_list.items, s_list.items + count, s_list.kept, place_key);
+    std::sort(s_list.kept, s_list.kept + count);
+    s_list.kept_count = count;
+}
+
 void report(const WidescreenUiItem* items, u32 kept, u32 count) {
     for (u32 i = 0; i < kept; i++) {
         s_reject.backing_panels += items[i].part == WS_UI_BACKING;
@@ -223,6 +245,7 @@ static void look_for_display(u32 address) {
     const WidescreenUiGuess guess = ws_ui_guess(s_list.items, s_list.item_count, screen_of(walk));
     const u32 kept = guess.count + guess.painted;
     report(s_list.items, kept, s_list.item_count);
+    remember(guess.count);
     s_list.item_count = kept;
     g_ws_ui.hud_rank = u16(walk.highest);
     g_ws_ui.is_dense = guess.is_dense;
@@ -281,6 +304,7 @@ const WidescreenUiItem* ws_auto_ui_item() {
 
 void ws_forget_ui_groups() {
     forget();
+    s_list.kept_count = 0;
     g_ws_ui.hits = 0;
 }
 

@@ -12,6 +12,9 @@ namespace {
 
 struct Bounds {
     i32 x0 = 1 << 20, y0 = 1 << 20, x1 = -(1 << 20), y1 = -(1 << 20);
+    bool is_near(const WidescreenUiItem& i) const {
+        return gap(x0, x1 - x0, i.x, i.width) + gap(y0, y1 - y0, i.y, i.height) < 2;
+    }
     void add(const WidescreenUiItem& i) {
         x0 = std::min(x0, i.x), x1 = std::max(x1, i.x + i.width);
         y0 = std::min(y0, i.y), y1 = std::max(y1, i.y + i.height);
@@ -20,6 +23,8 @@ struct Bounds {
         return x0 <= i.x && x1 >= i.x + i.width && y0 <= i.y && y1 >= i.y + i.height;
     }
 };
+
+bool is_line(const WidescreenUiItem& item) { return item.opcode >> 5 == 2; }
 
 // --- Which of them are the display ---
 
@@ -55,7 +60,9 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
         if (items[i].rank < screen.front && !items[i].is_slanted && !items[i].is_large)
             previous = std::max(previous, i32(items[i].rank));
     // What the scene covers belongs to it: a sky of tiles, or a map.
-    const auto covers = [&](const auto& i) { return i.is_slanted && i.rank > previous && i.rank < screen.front; };
+    const auto covers = [&](const auto& i) {
+        return i.is_slanted && !is_line(i) && i.rank > previous && i.rank < screen.front;
+    };
     if (std::any_of(items, items + count, covers)) return;
     for (bool changed = true; changed;) {
         changed = false;
@@ -70,10 +77,35 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// Nothing of the scene comes after a panel, and the scene has slanted pieces.
+// Nothing of the scene comes after a panel, and the scene has slanted pieces: needles are, too, but not projected.
 u32 first_after_scene(const WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
-    while (count && !(items[count - 1].is_slanted && items[count - 1].rank < screen.front)) count--;
+    const auto is_projected = [&](const auto& i) { return i.is_projected && i.rank < screen.front; };
+    const bool is_known = std::any_of(items, items + count, is_projected);
+    const auto is_scene = [&](const auto& i) {
+        return is_known ? is_projected(i) : i.is_slanted && !is_line(i) && i.rank < screen.front;
+    };
+    while (count && !is_scene(items[count - 1])) count--;
     return count;
+}
+
+// Letters and digits of one line.
+bool is_beside(const WidescreenUiItem& a, const WidescreenUiItem& b) {
+    const bool are_letters = a.opcode & b.opcode & 4 && std::max(a.width, b.width) <= 2 * a.height;
+    return are_letters && a.y == b.y && a.height == b.height && gap(a.x, a.width, b.x, b.width) <= 2 * a.height;
+}
+
+// Also in layers farther back, as long as nothing of the scene comes after: when the game is paused, its menu is in front.
+void mark_neighbours(std::span<WidescreenUiItem> items) {
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (WidescreenUiItem& item : items) {
+            if (item.part || item.is_large || (item.is_slanted && !item.was_kept)) continue;
+            const auto is_neighbour = [&](const auto& k) { return k.part && !k.is_slanted && is_beside(item, k); };
+            if (!item.was_kept && std::none_of(items.begin(), items.end(), is_neighbour)) continue;
+            item.part = WS_UI_BACKING;
+            changed = true;
+        }
+    }
 }
 
 // A panel with a piece of the display on it goes where that goes, and takes along whatever else is on it.
@@ -89,12 +121,46 @@ void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& s
 }
 
 void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
+    // Needles and arrows, unless the scene has come to the front: some of its polygons are cut where they are too near.
+    const auto in_front = [&](const auto& i) { return i.rank == screen.front; };
+    const bool is_flat = std::any_of(items, items + count, [&](const auto& i) { return in_front(i) && i.part; }) &&
+                         std::none_of(items, items + count, [&](const auto& i) { return in_front(i) && i.is_projected; });
     for (u32 i = 0; i < count; i++) {
-        if (!items[i].is_slanted || items[i].rank != screen.front) continue;
+        if (!items[i].is_slanted || is_line(items[i]) || !in_front(items[i])) continue;
+        if (is_flat && !items[i].is_large) {
+            items[i].part = WS_UI_ENCLOSED;
+            continue;
+        }
         Bounds around;
         for (u32 k = 0; k < count; k++)
             if (items[k].part && !items[k].is_slanted && overlap(items[i], items[k])) around.add(items[k]);
         if (around.holds(items[i])) items[i].part = WS_UI_ENCLOSED;
+    }
+}
+
+// Dials and maps are drawn with lines around such pieces, and needles and dots move in them. Rain is not.
+void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
+    constexpr u32 FREE = 1, USED = 2; // nobody has a group yet
+    for (WidescreenUiItem& item : items) item.group = is_line(item) && !item.is_projected ? FREE : USED;
+    for (const WidescreenUiItem& first : items) {
+        if (first.group != FREE) continue;
+        Bounds box;
+        box.add(first);
+        for (bool grows = true; grows;) {
+            grows = false;
+            for (WidescreenUiItem& item : items) {
+                if (item.group != FREE || !box.is_near(item)) continue;
+                box.add(item);
+                item.group = USED;
+                grows = true;
+            }
+        }
+        const auto is_in_it = [&](const auto& i) { return i.part && !is_line(i) && box.holds(i); };
+        if (box.x1 - box.x0 > screen.width / 2 || std::none_of(items.begin(), items.end(), is_in_it)) continue;
+        for (WidescreenUiItem& item : items) {
+            const bool is_textured = !is_line(item) && item.opcode & 4;
+            if (!item.part && !item.is_projected && !is_textured && box.holds(item)) item.part = WS_UI_ENCLOSED;
+        }
     }
 }
 
@@ -201,9 +267,11 @@ WidescreenUiGuess ws_ui_guess(WidescreenUiItem* items, u32 count, const Widescre
     for (WidescreenUiItem& item : std::span(items, count))
         item.part = item.rank == screen.front && !item.is_slanted && !item.is_large ? WS_UI_FRONT : WS_UI_SCENE;
     mark_backings(items, count, screen);
+    const u32 scene = first_after_scene(items, count, screen);
+    if (scene) mark_neighbours(std::span(items + scene, count - scene));
     mark_panels(items, count, screen);
     mark_enclosed(items, count, screen);
-    const u32 scene = first_after_scene(items, count, screen);
+    mark_outlines(std::span(items + scene, count - scene), screen);
     if (scene && !screen.is_shared) mark_painted(std::span(items + scene, count - scene), screen);
     WidescreenUiGuess guess = {};
     for (u32 i = 0; i < count; i++)

@@ -7,8 +7,8 @@
 enum WidescreenUiPart : u8 {
     WS_UI_SCENE,    // no part of the display
     WS_UI_FRONT,    // in the foremost layer
-    WS_UI_BACKING,  // behind such a piece, or on a panel with one
-    WS_UI_ENCLOSED, // slanted, in the midst of such pieces
+    WS_UI_BACKING,  // behind such a piece, beside it, or on a panel with one
+    WS_UI_ENCLOSED, // slanted, among such pieces
     WS_UI_PAINTED,  // on a painted panel from one edge to the other, or the panel itself: it all is stretched alike
 };
 
@@ -23,9 +23,11 @@ struct WidescreenUiItem {
     u8 opcode;
     WidescreenUiPart part;
     bool full_draw_area;
-    bool is_slanted; // or placed by the geometry engine: mostly the scene
-    bool is_large;   // only a panel can be
-    bool is_strip;   // from one edge to the other; of one colour it stays
+    bool is_slanted;   // or placed by the geometry engine: mostly the scene
+    bool is_projected; // by the geometry engine
+    bool is_large;     // only a panel can be
+    bool is_strip;     // from one edge to the other; of one colour it stays
+    bool was_kept;     // the last list had a piece of the display there
 };
 
 struct WidescreenUiScreen {

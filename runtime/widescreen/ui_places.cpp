@@ -111,6 +111,8 @@ bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h) {
     return true;
 }
 
+void ws_auto_ui_transform_line(i32 x[2], i32 y[2]) { move_corners(find_place(), x, y, 2); }
+
 void ws_auto_ui_transform_part(i32 x[3], i32 y[3]) { move_corners(place_of_packet(), x, y, 3); }
 
 void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]) { move_corners(place_of_packet(), x, y, 4); }
