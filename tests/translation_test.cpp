@@ -174,6 +174,11 @@ TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
     EXPECT_EQ(psx_game_option_store(TEXT, 1), 1u);
     game_options_save_now();
     EXPECT_NE(read_all(file).find("version=2"), std::string::npos) << "a newer program's";
+
+    folder.write("game.options", "music=5\n" + std::string(1 << 17, '#'));
+    game_options_configure(file, {music});
+    game_options_save_now();
+    EXPECT_TRUE(read_all(file).starts_with("music=5\n")) << "couldn't be read";
     fntrace_restore_game_started(0);
 }
 

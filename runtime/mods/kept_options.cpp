@@ -35,6 +35,7 @@ struct Kept {
 Kept s_options[MOST];
 u32 s_count;
 std::string s_file;
+bool s_may_write; // a file that wasn't understood is left alone
 struct {
     int opened, matched, rejected, version_rejected;
 } s_reading; // how it went
@@ -63,12 +64,16 @@ static void take_line(const std::string& line) {
 }
 
 static void read_saved() {
-    std::string text, line;
-    if (read_text_file(s_file, text, 1 << 16) != FileRead::ok) return;
+    std::string text, line, error;
+    const FileRead result = read_text_file(s_file, text, 1 << 16, &error);
+    s_may_write = result != FileRead::failed;
+    if (!s_may_write) log_warn("the game's own options are the usual ones, and won't be kept: %s", error.c_str());
+    if (result != FileRead::ok) return;
     s_reading.opened = 1;
     std::istringstream lines(text);
     while (!s_reading.version_rejected && std::getline(lines, line)) take_line(line);
     if (!s_reading.version_rejected) return;
+    s_may_write = false;
     s_reading.matched = 0;
     for (Kept& option : s_options) option.has_saved = false;
 }
@@ -90,7 +95,7 @@ void game_options_save_now() {
         text += s_options[i].name + ("=" + std::to_string(value)) + "\n";
         is_worth_it |= value != 0;
     }
-    if (is_worth_it && !s_reading.version_rejected) write_file_atomic(s_file, text.data(), text.size());
+    if (is_worth_it && s_may_write) write_file_atomic(s_file, text.data(), text.size());
 }
 
 // --- The game's first store ---
