@@ -213,6 +213,10 @@ TEST(OnlinePages, HostsPickTheModsOfARoom) {
     window.play("wait:6; press:Mods; wait:6; tick:Night (Skies); wait:5");
     EXPECT_TRUE(s_mod_enabled);
     EXPECT_TRUE(s_told);
+
+    mods.feature_enable = [](void*, const char*, const char*, int) { return 0; };
+    mods.error = [](void*) { return "Another mod needs it."; };
+    window.play("wait:6; press:Mods; wait:6; tick:Night (Skies); wait:5; press:Another mod needs it.; wait:3");
 }
 
 TEST(OnlinePages, RefuseAMatchWithoutTheGame) {
@@ -238,6 +242,20 @@ TEST(OnlinePages, ApplyModsAgainOnlyWhenTheyChange) {
     window.layer.launches = true;
     EXPECT_EQ(window.play("wait:10; press:Mods; wait:6; tick:Night (Skies); wait:5"), LAUNCHER_PLAY);
     EXPECT_EQ(s_commits, 2);
+}
+
+TEST(OnlinePages, SayWhyTheServerRefuses) {
+    static const char* s_reason; // there is none before
+    s_reason = "";
+    Window window;
+    auto& layer = window.layer.table;
+    layer.signin_offered = [](void*) { return 1; };
+    layer.auth_state = [](void*) { return 0; };
+    layer.signin_begin = [](void*) { return s_reason = "Accounts sleep", 1; };
+    layer.queue_join = [](void*, const char*) { return s_reason = "Queues sleep", 1; };
+    layer.signin_error = layer.matchmaking_error = [](void*) { return s_reason; };
+    window.play("view:netplay_mode; wait:6; press:Ada; wait:5; press:Sign in with Discord; wait:3; press:Accounts sleep; "
+                "wait:3; press:Cancel; wait:3; view:netplay; wait:6; press:Automatch; wait:5; press:Queues sleep; wait:3");
 }
 
 // The layer tells of the room while its match still waits.

@@ -8,10 +8,9 @@ enum { QUEUED = 1, OFFERED, ACCEPTED }; // match_state
 
 static void np_automatch_queue(LauncherModel* model, const char* id) {
     const Net net(model);
+    const bool joined = net.succeeds(&NetLayer::queue_join, id); // the reason is there only then
     const std::string reason = net.text(&NetLayer::matchmaking_error);
-    model->netplay.status = net.succeeds(&NetLayer::queue_join, id) ? ""
-                            : reason.empty()                        ? "Could not join the automatch queue."
-                                                                    : reason;
+    model->netplay.status = joined ? "" : text_or(reason.c_str(), "Could not join the automatch queue.");
 }
 
 void draw_automatch_dialog(LauncherModel* model, const LauncherTheme& theme) {

@@ -168,9 +168,10 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
     } else {
         wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a guest."),
                      theme.faint, WIDTH);
+        const bool pressed = ImGui::Button(tr("Sign in with Discord"), {200, 32});
+        const bool begun = pressed && net.succeeds(&NetLayer::signin_begin); // the reason is there only then
         const std::string reason = net.text(&NetLayer::signin_error);
-        if (ImGui::Button(tr("Sign in with Discord"), {200, 32}))
-            error = net.succeeds(&NetLayer::signin_begin) ? "" : reason.empty() ? "Could not start the sign-in." : reason;
+        if (pressed) error = begun ? "" : text_or(reason.c_str(), "Could not start the sign-in.");
         if (state == NOT_SIGNED_IN && !reason.empty()) wrapped_text(reason, theme.warning, WIDTH);
     }
     gap(2);

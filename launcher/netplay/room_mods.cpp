@@ -127,7 +127,7 @@ static void draw_host_feature(LauncherModel* model, const Net& net, const TovelL
     ImGui::PushID(feature.id);
     bool enabled = feature.enabled;
     if (ImGui::Checkbox("##en", &enabled) && mods.feature_enable) {
-        model->error.clear();
+        model->mods.error.clear();
         if (!mods.feature_enable(mods.user_data, feature.package_id, feature.id, enabled)) mod_note_error(model);
         net(&NetLayer::plan_changed);
     }
@@ -170,7 +170,7 @@ static void draw_host_mods(LauncherModel* model, const Net& net, const LauncherT
     }
     if (!listed) muted_text(count > 0 ? "No mods enabled — vanilla match." : "No mod features installed.");
     ImGui::EndChild();
-    if (!model->error.empty()) wrapped_text(model->error, theme.warning);
+    if (!model->mods.error.empty()) wrapped_text(model->mods.error, theme.warning);
 }
 
 // --- What a guest sees ------------------------------------------------------------------------------------------------
