@@ -145,7 +145,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*unused_74)(void);
     void (*unused_75)(void);
     int (*spectator_base)(void* user, int zero);
-    int (*memcard_offer)(void* user, int value, int minus_one);
+    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1: as it was */
     int (*guest_cards_allowed)(void* user);
     int (*guest_cards_set)(void* user, int on);
     int (*room_chat_count)(void* user);

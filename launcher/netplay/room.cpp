@@ -23,12 +23,12 @@ static const LobbySnapshot& room_of_frame(LauncherModel* model) {
     return s_room;
 }
 
-static void offer_memory_card(const LauncherModel* model, const Net& net) {
+static void tell_of_memory_card(const LauncherModel* model, const Net& net) {
     if (strcmp(model->profile->id, "psx")) return;
     const LauncherMemcard& card = model->cards[0];
     const bool chosen = model->settings.memcard_path[0][0];
-    const bool offer = model->settings.memcard_enabled[0] >= 0 && (!chosen || !card.inspected || card.formatted);
-    net(&NetLayer::memcard_offer, int(offer), -1);
+    const bool has_card = model->settings.memcard_enabled[0] >= 0 && (!chosen || !card.inspected || card.formatted);
+    net(&NetLayer::memcard_offer, int(has_card), -1);
 }
 
 static bool is_swap_asked(const Net& net) {
@@ -67,7 +67,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     draw_display_choice(model);
     net(&NetLayer::poll);
     np_ingest_last_error(model);
-    offer_memory_card(model, net);
+    tell_of_memory_card(model, net);
     net(&NetLayer::local_copy_ready, int(launcher_model_can_launch(model)));
     if (net(&NetLayer::launch_pending)) np_try_launch(model);
     const LobbySnapshot& room = room_of_frame(model);

@@ -144,7 +144,7 @@ void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLaunc
         if (room.is_host)
             net(&NetLayer::guest_cards_set, int(!allowed));
         else if (seat.is_local && seat.has_card)
-            net(&NetLayer::memcard_offer, int(!seat.offers_card), -1);
+            net(&NetLayer::memcard_offer, 1, int(!seat.offers_card));
     }
     ImDrawList* draw = ImGui::GetWindowDrawList();
     const ImVec2 from = {at.x, at.y + 0.1f * size}, to = {at.x + 0.7f * size, at.y + 0.95f * size};
