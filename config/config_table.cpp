@@ -32,7 +32,7 @@ template <typename T> static T convert(const toml::value& value, const std::stri
         return value.as_boolean();
     } else if constexpr (std::is_integral_v<T>) {
         if (!value.is_integer()) wrong_type(value, label, "an integer");
-        if (!std::in_range<T>(value.as_integer())) wrong_type(value, label, "one that isn't out of range");
+        if (!std::in_range<T>(value.as_integer())) fail("config field '{}': {} is out of range", label, value.as_integer());
         return T(value.as_integer());
     } else if constexpr (std::is_floating_point_v<T>) {
         if (value.is_integer()) return T(value.as_integer());

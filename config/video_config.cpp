@@ -120,9 +120,12 @@ static void read_screen(const Table& video, RuntimeConfig& out) {
 static void read_movies(const Table& video, RuntimeConfig& out) {
     video.read("auto_skip_fmv", out.auto_skip_fmv);
     video.read("offer_skip_fmv", out.offer_skip_fmv);
-    video.read("fmv_skip_total_table", out.fmv_skip_total_table);
-    video.read("fmv_skip_movie_id", out.fmv_skip_movie_id);
-    video.read("fmv_skip_end_total", out.fmv_skip_end_total);
+    const auto read_word = [&](const char* key, u32& word) { // -1 is one, too
+        if (i64 value; video.read(key, value)) word = u32(value);
+    };
+    read_word("fmv_skip_total_table", out.fmv_skip_total_table);
+    read_word("fmv_skip_movie_id", out.fmv_skip_movie_id);
+    read_word("fmv_skip_end_total", out.fmv_skip_end_total);
     video.read("fmv_skip_no_xa", out.fmv_skip_no_xa);
     video.read("fmv_skip_no_xa_hold", out.fmv_skip_no_xa_hold);
     if (out.fmv_skip_no_xa_hold < 4 || out.fmv_skip_no_xa_hold > 3600)

@@ -74,11 +74,13 @@ static bool is_register_compare(Instruction in) {
 static void read_keeps(const Table& cull, const std::string& path, GameConfig& config) {
     UsedAddresses used;
     for (const Table& row : cull.rows("keep")) {
-        const WidescreenCullKeepSite site = {row.hex("address"), row.hex("expected"), row.get<u32>("result")};
+        WidescreenCullKeepSite site = {row.hex("address"), row.hex("expected"), 0};
+        const i64 result = row.get<i64>("result");
         const Instruction in = {site.expected};
         if (in.opcode() != OP_SLTI && in.opcode() != OP_SLTIU && !is_register_compare(in))
             fail("{}: [[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU", path);
-        if (site.result > 1) fail("{}: [[widescreen.cull.keep]] result must be 0 or 1", path);
+        if (result != 0 && result != 1) fail("{}: [[widescreen.cull.keep]] result must be 0 or 1", path);
+        site.result = u32(result);
         if (!used.add(site.address)) fail("{}: duplicate [[widescreen.cull.keep]] address 0x{:08X}", path, site.address);
         config.ws_cull_keep.push_back(site);
     }

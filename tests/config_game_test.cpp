@@ -175,6 +175,7 @@ dynamic_resolution_min = 'Display'
 supersample = 1.5
 bloom = 2
 scanline_strength = 3
+fmv_skip_end_total = -1
 fov_scale = 1.5
 texture_filtring = 'xbr'
 texture_filtering = 'xbr'
@@ -214,6 +215,7 @@ direct_shortcut_button = 'back'
     EXPECT_EQ(r.supersample, 1500);
     EXPECT_EQ(r.bloom, 2.0f);
     EXPECT_EQ(r.scanline_strength, 1.0);
+    EXPECT_EQ(r.fmv_skip_end_total, 0xFFFFFFFFu);
     EXPECT_EQ(r.texture_filtering, 3u);
     EXPECT_EQ(r.vsync, -1);
     EXPECT_EQ(r.aspect_ratio_w, 16);
@@ -246,6 +248,7 @@ const Fault FAULTS[] = {
     {"a = ", "TOML syntax error in FILE: "},
     {"[quality]", "FILE: [quality.*] graphics presets are no longer supported; delete the [quality] tables"},
     {"strict = 1", "config field 'toveliler.strict': expected true or false, got integer"},
+    {"[video]\nfmv_skip_no_xa_hold = -1", "config field 'video.fmv_skip_no_xa_hold': -1 is out of range"},
     // Translation
     {"discovery = 'Reachable'", "FILE: [toveliler].discovery must be 'whole-image' or 'reachable'"},
     {"patch = [{id = '', address = 'x'}]", "config field 'toveliler.patch.address': expected hex string, got 'x' (stoul)"},
@@ -307,6 +310,8 @@ const Fault FAULTS[] = {
     {"[widescreen.cull]\nclip_edge_width = 0", "FILE: [widescreen.cull] clip_edge_width must be 1..1024"},
     {"[[widescreen.cull.masked_reject]]\naddress = '0'\nexpected = '14400000'\nreject_mask = '0'",
      "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask"},
+    {"[[widescreen.cull.keep]]\naddress = '0'\nexpected = '28820001'\nresult = -1",
+     "FILE: [[widescreen.cull.keep]] result must be 0 or 1"},
     {"[[widescreen.cull.scale]]\naddress = '0'\nexpected = '0'\noperand = 'RS'\nhalf_extent = 1",
      "FILE: [[widescreen.cull.scale]] operand must be rs or rt"},
     {"[[widescreen.cull.angle]]\naddress = '0'\nexpected = '24020400'",
