@@ -14,9 +14,7 @@ namespace {
 constexpr int WORDS = 1'000'000;
 
 // Words that end the machine on purpose when they stand where a command is expected.
-bool refused(u32 word) {
-    return g_gpu.gp0_state == GP0_COMMAND && (word >> 24 == 0x1F || !gpu_gp0_command_word_count(u8(word >> 24)));
-}
+bool refused(u32 word) { return g_gpu.gp0_state == GP0_COMMAND && !gpu_gp0_command_word_count(u8(word >> 24)); }
 
 struct Noise {
     std::mt19937 random{11};

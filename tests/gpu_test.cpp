@@ -1,9 +1,11 @@
 // The picture chip's ports, display geometry, transfers and drawing lists.
+#include "runtime/core/interrupts.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/screen_colors.h"
 #include "runtime/gpu/state.h"
 #include "runtime/gpu/timeline.h"
+#include "runtime/memory/memory.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/primitives.h"
 #include "tests/gpu_rig.h"
@@ -83,10 +85,25 @@ TEST_F(Gpu, AnswersQueries) {
 TEST_F(Gpu, RefusesWhatIsNoCommand) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1), "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
-    EXPECT_EXIT(gpu_write_gp0(0x1F000000), testing::ExitedWithCode(1), "GPU GP0 unimplemented command 0x1F");
-    EXPECT_EXIT(gpu_write_gp1(0x09000000), testing::ExitedWithCode(1), "GPU GP1 unknown command 0x09 \\(word 0x09000000\\)");
+    EXPECT_EXIT(gpu_write_gp1(0x0A000000), testing::ExitedWithCode(1), "GPU GP1 unknown command 0x0A \\(word 0x0A000000\\)");
+    gpu_write_gp1(0x09000001);
     gpu_write_gp0(0xFF000000);
     gpu_write_gp1(0x1F000000);
+}
+
+TEST_F(Gpu, ListsAskForAnInterruptUntilItIsAcknowledged) {
+    constexpr u32 REQUESTED = 1 << 24, LINE = 1 << IRQ_GPU;
+    i_stat = 0;
+    gpu_write_gp0(0x1F000000);
+    EXPECT_TRUE(gpu_read_gpustat() & REQUESTED);
+    EXPECT_TRUE(i_stat & LINE);
+    psx_irq_acknowledge(LINE);
+    gpu_write_gp0(0x1F000000);
+    EXPECT_FALSE(i_stat & LINE);
+    gpu_write_gp1(0x02000000);
+    EXPECT_FALSE(gpu_read_gpustat() & REQUESTED);
+    gpu_write_gp0(0x1F000000);
+    EXPECT_TRUE(i_stat & LINE);
 }
 
 // --- transfers ---

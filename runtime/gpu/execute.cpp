@@ -1,10 +1,12 @@
 // What complete commands do: drawing environment, fills and copies, lines and rectangles.
+#include "runtime/core/interrupts.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
@@ -213,6 +215,13 @@ static void rectangle(const u32* words) {
     if (g_ws_on) ws_rect_was_drawn(whole);
 }
 
+// --- interrupt ---
+
+// One that the guest hasn't acknowledged yet (GP1 02) isn't requested again.
+static void request_interrupt() {
+    if (!std::exchange(g_gpu.irq1_flag, 1u)) psx_irq_raise(IRQ_GPU, 0);
+}
+
 // --- which is which ---
 
 // Two players may each need a copy of what they share.
@@ -233,7 +242,7 @@ void gp0_execute_command() {
     switch (opcode >> 5) {
     case 0:
         if (opcode == 0x02) fill(words);
-        if (opcode == 0x1F) gpu_unknown_command("GP0 unimplemented", opcode, words[0]); // interrupt request
+        if (opcode == 0x1F) request_interrupt();
         break;
     case 1: draw_copies([](const u32*) { gp0_draw_polygon(); }); break;
     case 2: line(words); break;

@@ -1,4 +1,5 @@
 // Status, control port and reset.
+#include "common/log.h"
 #include "platform/environment.h"
 #include "platform/memory.h"
 #include "runtime/core/interrupts.h"
@@ -11,6 +12,7 @@
 #include "runtime/gpu/timeline.h"
 
 #include <cstdio>
+#include <utility>
 
 GpuState g_gpu;
 alignas(64) u16 g_vram[VRAM_PIXELS];
@@ -149,6 +151,12 @@ static void answer_query(u32 selector) {
     }
 }
 
+// Some programs allow drawing without textures so, which isn't modelled. They go on without it.
+static void tell_of_texture_switch() {
+    static bool s_told;
+    if (!std::exchange(s_told, true)) log_info("GPU GP1 command 0x09 changes nothing");
+}
+
 void gpu_write_gp1(u32 word) {
     gpu_note_control_write(word);
     GpuState& g = g_gpu;
@@ -178,6 +186,7 @@ void gpu_write_gp1(u32 word) {
         break;
     case 0x07: set_vertical_range(word & 0x3FF, word >> 10 & 0x3FF); break;
     case 0x08: set_display_mode(word); break;
+    case 0x09: return tell_of_texture_switch();
     default: gpu_unknown_command("GP1 unknown", command, word);
     }
 }
