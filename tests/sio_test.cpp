@@ -81,7 +81,9 @@ TEST(Port, HoldsOneByteBehindTheOneOnItsWay) {
     psx_write_byte(DATA, 0x01);
     psx_write_byte(DATA, 0x42);
     psx_write_byte(DATA, 0x99); // no room for it
-    psx_advance_cycles(2 * 1088);
+    psx_advance_cycles(1088);
+    EXPECT_EQ(psx_read_half(STAT), 7u) << "now there is";
+    psx_advance_cycles(1088);
     EXPECT_EQ(psx_read_byte(DATA), 0x41u);
     EXPECT_EQ(sio_debug_stats().writes_dropped, 1u);
     psx_advance_cycles(170);

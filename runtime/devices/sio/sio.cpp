@@ -72,11 +72,8 @@ static void complete_shift() {
     SioTransfer& t = g_sio.transfer;
     t.shifting = false;
     if (sio_process_byte(t.shift_byte)) arm_acknowledge(ACKNOWLEDGE_CYCLES, t.shift_irq);
-    g_sio.stat = (g_sio.stat & ~STAT_ACKNOWLEDGE) | STAT_RECEIVED | STAT_IDLE;
-    if (!t.buffered) {
-        g_sio.stat |= STAT_READY;
-        return;
-    }
+    g_sio.stat = (g_sio.stat & ~STAT_ACKNOWLEDGE) | STAT_RECEIVED | STAT_AT_REST;
+    if (!t.buffered) return;
     t.buffered = false;
     g_sio.bus_bytes++;
     g_sio_stats.buffered_exchanges++;
