@@ -45,6 +45,7 @@ void ui_show_status(TovelRuntimeUi& ui, std::string_view text, i32 frames) {
     ui.status_frames = text.empty() ? 0 : frames;
     ui.status_accum = 0;
     ui.pending_confirm = nullptr;
+    ui.told = !text.empty();
 }
 
 void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text) {
@@ -220,16 +221,9 @@ bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed
 
 // A callback may have something more important to say than that it's done.
 template <typename Change> static bool tell_unless_told(TovelRuntimeUi& ui, const char* note, Change change) {
-    const std::string before = std::move(ui.status);
-    const i32 frames_before = ui.status_frames;
-    ui.status.clear();
+    ui.told = false;
     const bool done = change() != 0;
-    const bool told = !ui.status.empty();
-    if (!told) {
-        ui.status = before;
-        ui.status_frames = frames_before;
-    }
-    if (done && !told) ui_show_status(ui, note, NOTE_FRAMES);
+    if (done && !ui.told) ui_show_status(ui, note, NOTE_FRAMES);
     return done;
 }
 

@@ -61,6 +61,7 @@ struct TovelRuntimeUi {
     std::string status;
     i32 status_frames = 0;  // until it goes; counted down by whoever draws
     float status_accum = 0; // part of a frame that has gone already
+    bool told = false;      // there is something new since the latest callback began
     const TovelRuntimeUiItem* pending_confirm = nullptr;
 
     bool text_active = false; // text_buf is being edited for the selected row

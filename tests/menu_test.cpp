@@ -187,6 +187,22 @@ TEST(MenuPages, AskBeforeTheyCloseTheGame) {
     EXPECT_EQ(menu.actions.size(), 1u);
 }
 
+TEST(MenuPages, ForgetTheirQuestionWhenTheMenuCloses) {
+    Menu menu;
+    TovelRuntimeUiStandardDesc desc = {};
+    menu.describe(desc);
+    desc.action = [](void* user, const TovelRuntimeUiItem*) {
+        tovel_runtime_ui_close(static_cast<Menu*>(user)->ui);
+        return 0;
+    };
+    desc.pages = UI_PAGE_RESUME | UI_PAGE_QUIT;
+    menu.ui = tovel_runtime_ui_create_standard(&desc);
+    menu.press_all({UI_MENU, UI_ACCEPT, UI_DOWN, UI_ACCEPT});
+    EXPECT_EQ(menu.ui->status, "Press again to quit");
+    menu.press_all({UI_UP, UI_ACCEPT}); // "Resume game" instead
+    EXPECT_EQ(menu.ui->status, "");
+}
+
 TEST(MenuPages, OfferWhatIsAskedFor) {
     Menu menu;
     TovelRuntimeUiStandardDesc desc = {};
