@@ -79,6 +79,17 @@ TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
     EXPECT_EQ(cpu->gpr[V0], 5u);
 }
 
+TEST_F(Hosted, AFunctionMayBeginWithItsLoop) {
+    place(FUNCTION, {addiu(A0, A0, -1), bne(A0, ZERO, -2), addiu(V0, V0, 1), jr(RA), NOP});
+    place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
+    func_override_add_package("once", FUNCTION, double_original, nullptr, 0, -1);
+    func_override_install();
+    cpu->gpr[A0] = 1000;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(cpu->gpr[V0], 2000u);
+    EXPECT_EQ(cpu->gpr[S0], 1u);
+}
+
 TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {
     const u32 guard[4] = {};
     EXPECT_EQ(func_override_add_package("", FUNCTION, nullptr, nullptr, 0, 0), OVERRIDE_BAD_ARGUMENT);

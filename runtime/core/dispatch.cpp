@@ -107,12 +107,14 @@ bool enter_vector(CPUState* ctx, u32 pc) {
 
 // Host code in place of the guest's: whether it did the work.
 bool run_hooks(CPUState* ctx, u32 pc) {
+    const bool is_call = pc != g_guest_place.loop;
+    if (!is_call) g_guest_place.loop = 0;
     psx_idle_forget();
     run_calls(ctx, pc);
     u32 p = physical_address(pc);
-    bool done = (g_psx_mod_hook && g_psx_mod_hook(ctx, p)) ||
+    bool done = (is_call && g_psx_mod_hook && g_psx_mod_hook(ctx, p)) ||
                 (g_psx_bios_hle_hook && !is_vector(p) && g_psx_bios_hle_hook(ctx, p)) ||
-                (g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
+                (is_call && g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
     if (done) ctx->pc = ctx->gpr[RA];
     return done;
 }

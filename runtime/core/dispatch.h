@@ -67,6 +67,7 @@ struct GuestPlace {
     bool interpreted; // there is no translated code for it
     u32 pc;           // what was there for the interpreter alone last: device registers, the kernel's instructions
     u32 moves;        // how often that was somewhere else
+    u32 loop;         // the watched address that a loop just went back to: no function is called there; 0: none
 };
 extern GuestPlace g_guest_place;
 inline void note_odd_instruction(u32 pc) {

@@ -42,6 +42,7 @@ u32 s_caller_tcb; // continues when the current thread's dispatch ends
 
 void drop_host_frames() {
     g_psx_dispatch_depth = 0;
+    g_guest_place.loop = 0;
     psx_threads_reset();
     psx_cycles_reset_after_escape();
     interrupts_reset_after_escape();

@@ -120,6 +120,9 @@ bool is_overwritten(const DecodedBlock& block, u32 n) { return n < BLOCK_OPS && 
 bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
     if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
+    const Instruction branch = {block.words[n]};
+    const u32 from = address + 4 * n, to = branch.branch_target(from);
+    if (is_loop(branch, from, to) && dispatch_must_see_address(to)) return true; // step.cpp tells that nobody calls
     if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {

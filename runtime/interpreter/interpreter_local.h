@@ -19,6 +19,12 @@
 u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
 u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 
+// Whether a branch from here to there closes a loop; one that links calls.
+inline bool is_loop(Instruction i, u32 from, u32 to) {
+    const bool is_branch = (i.opcode() >= OP_BEQ && i.opcode() <= OP_BGTZ) || (i.opcode() == OP_REGIMM && !(i.rt() & 16));
+    return is_branch && to <= from;
+}
+
 // The instruction behind a load still finds the old register value. Whether a new one waits.
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);

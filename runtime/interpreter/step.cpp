@@ -1,6 +1,7 @@
 // Any guest instruction, one at a time, straight from its word.
 #include "runtime/interpreter/interpreter_local.h"
 
+#include "runtime/core/dispatch.h"
 #include "runtime/core/latency.h"
 #include "runtime/core/traps.h"
 #include "runtime/hooks/sites.h"
@@ -112,7 +113,10 @@ void jump(Step& s, u32 target) {
     s.transfer = true;
 }
 
-void branch(Step& s, bool taken) { jump(s, taken ? s.i.branch_target(s.pc) : s.pc + 8); }
+void branch(Step& s, bool taken) {
+    jump(s, taken ? s.i.branch_target(s.pc) : s.pc + 8);
+    if (is_loop(s.i, s.pc, s.next) && dispatch_must_see_address(s.next)) g_guest_place.loop = s.next;
+}
 
 u32 load_size(Instruction i) {
     return i.opcode() == OP_LB || i.opcode() == OP_LBU ? 1 : i.opcode() == OP_LH || i.opcode() == OP_LHU ? 2 : 4;
