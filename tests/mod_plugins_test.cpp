@@ -168,9 +168,11 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
     EXPECT_EQ(psx_mod_immediate_set_sites(sites, 2), 1);
     EXPECT_FALSE(psx_mod_set_immediate_selector(3, 2)) << "too late, or too early";
     mod_register_activation_plugin("a", [] { EXPECT_TRUE(psx_mod_set_immediate_selector(3, 2)); });
+    mod_register_instruction_plugin("a", FUNCTION, addiu(V0, A0, 1), [](CPUState*, u32) { log("hook"); });
     activate({"a"});
     cpu->gpr[A0] = 5;
     EXPECT_EQ(run(), 25u);
+    EXPECT_EQ(s_log.size(), 1u) << "hooks know the instruction as the game has it";
     EXPECT_EQ(psx_mod_immediate_patch(FUNCTION, addiu(V0, A0, 2)), addiu(V0, A0, 2)) << "another instruction";
     mod_register_activation_plugin("b", [] { EXPECT_TRUE(psx_mod_set_immediate_selector(3, 3)); });
     activate({"b"});

@@ -121,7 +121,9 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
-    if (step.instruction != hook.expected || mods().own_view) return; // other code lies here now
+    u32 word = 0; // as it lies there: other sites' hooks may have put another in its place
+    psx_peek_word(step.address, &word);
+    if (word != hook.expected || mods().own_view) return; // other code lies here now
     if (hook.instruction) {
         const u32 pc = cpu->pc;
         as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });
@@ -130,7 +132,7 @@ static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     } else {
         const u32 before = access_address(cpu, step);
         const u32 after =
-            as_plugin(*hook.plugin, nullptr, [&] { return hook.memory_address(cpu, step.address, step.instruction, before); });
+            as_plugin(*hook.plugin, nullptr, [&] { return hook.memory_address(cpu, step.address, word, before); });
         if ((before ^ after) & 3)
             psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
         else
