@@ -1,6 +1,7 @@
 #include "runtime/mods/launcher_provider.h"
 
 #include "launcher/mod_provider.h"
+#include "launcher/text.h"
 #include "runtime/mods/launcher_provider_local.h"
 
 #include <algorithm>
@@ -12,9 +13,7 @@ namespace fs = std::filesystem;
 
 // --- Filling records ---
 
-template <size_t N> static void put(char (&to)[N], const std::string& text) {
-    *std::copy_n(text.data(), std::min(text.size(), N - 1), to) = 0;
-}
+template <size_t N> static void put(char (&to)[N], const std::string& text) { copy_text(to, text.c_str()); }
 
 template <typename Rows> static auto row_at(const Rows& rows, int index) -> decltype(&rows[0]) {
     return index >= 0 && size_t(index) < rows.size() ? &rows[size_t(index)] : nullptr;
