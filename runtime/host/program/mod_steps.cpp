@@ -66,9 +66,10 @@ int keep_game_options(Start& start) {
     return GO_ON;
 }
 
+// The tables name places in this game's memory.
 int translate_texts(Start& start) {
     const PSXTovelV4::GameConfig& title = start.title;
-    if (title.config_path.empty()) return GO_ON;
+    if (!is_disc_of_title(title, start.disc)) return GO_ON;
     std::error_code ignored;
     const fs::path beside = title.config_path.parent_path();
     text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.settings.language);
