@@ -214,11 +214,15 @@ static void apply_code_sites(const GameConfig& title) {
 
 int apply_title(Start& start) {
     projection_set_fov_scale(start.settings.fov_scale);
-    apply_region_floor(start.title.runtime);
-    if (start.title.config_path.empty()) return GO_ON;
-    apply_roster(start.title.discs, start.disc, start.settings.disc_selected);
-    apply_disc_speed(start.title.runtime);
-    apply_time(start.title.runtime);
-    apply_code_sites(start.title);
+    // Speeds and places in the code are this game's own.
+    static const GameConfig UNDESCRIBED;
+    const bool is_other = !start.disc.empty() && !is_disc_of_title(start.title, start.disc);
+    const GameConfig& title = is_other ? UNDESCRIBED : start.title;
+    apply_region_floor(title.runtime);
+    if (title.config_path.empty()) return GO_ON;
+    apply_roster(title.discs, start.disc, start.settings.disc_selected);
+    apply_disc_speed(title.runtime);
+    apply_time(title.runtime);
+    apply_code_sites(title);
     return GO_ON;
 }
