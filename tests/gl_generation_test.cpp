@@ -108,7 +108,7 @@ Shot look_at(const std::string& path) {
 
 struct Scene {
     FgMethod method;
-    bool wide;
+    bool wide, glows = false;
 };
 class Generation : public testing::TestWithParam<Scene> {};
 
@@ -125,8 +125,10 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
 
     const TempFolder folder;
     const std::string path = folder.path / "picture.png";
-    const bool wide = GetParam().wide;
+    const bool wide = GetParam().wide, glows = GetParam().glows;
     if (wide) gr_wide_configure(WIDE, MARGIN);
+    gl_renderer_set_bloom(glows ? 2 : 0);
+    gl_renderer_set_bloom_threshold(0.1f);
     constexpr i32 STEP = 64; // 16 of the console's pixels, 32 of the window's
     u64 generated = 0;
     i32 camera = -320;
@@ -159,10 +161,14 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         // The guest's own pictures have the square's edge at 32 pixels from one to the next.
         const int beside = shot.square % 32;
         EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
-        EXPECT_NEAR(shot.letter_blue, 82, 8) << "added once";
+        if (glows)
+            EXPECT_GT(shot.letter_blue, 100) << "as it does in the guest's own pictures";
+        else
+            EXPECT_NEAR(shot.letter_blue, 82, 8) << "added once";
         EXPECT_NEAR(shot.stern, 2 * STERN, 3) << "what moves by itself stays whole";
         EXPECT_NEAR(shot.lamp, 2 * LAMP, 3) << "and so does what lies on it";
     }
+    gl_renderer_set_bloom(0);
     gl_renderer_set_frame_generation(0);
     gl_renderer_render_thread_stop();
     g_sdl_window = nullptr;
@@ -318,7 +324,7 @@ TEST(Generation, ShowsPaintedPicturesThatAreDrawnOver) {
 
 INSTANTIATE_TEST_SUITE_P(Scenes, Generation,
                          testing::Values(Scene{FG_REDRAW, false}, Scene{FG_REPROJECTION, false}, Scene{FG_REDRAW, true},
-                                         Scene{FG_REPROJECTION, true}));
+                                         Scene{FG_REPROJECTION, true}, Scene{FG_REDRAW, false, true}));
 
 } // namespace
 

@@ -249,6 +249,19 @@ TEST_F(Effects, AnEmptyScreenDoesntLetTheGameRaceWithBlendedPictures) {
     g_frame_interpolation = false;
 }
 
+TEST_F(Effects, BlendedPicturesGlowToo) {
+    gl_renderer_set_bloom(1);
+    gl_renderer_set_interpolation(true, 60, 60, 60, 0);
+    gl_renderer_set_interpolation_suspended(false);
+    const u64 shown = gl_renderer_interpolation_counts().shown, glowed = gl_renderer_post_effects().bloom_runs;
+    for (int i = 0; i < 3; i++) gl_renderer_present_vram(0, 0, 320, 240, 240, false, true);
+    const u64 blends = gl_renderer_interpolation_counts().shown - shown;
+    EXPECT_GT(blends, 0u);
+    EXPECT_EQ(gl_renderer_post_effects().bloom_runs - glowed, blends);
+    gl_renderer_set_interpolation(false, 60, 60, 60, 0);
+    gl_renderer_set_bloom(0);
+}
+
 TEST_F(Effects, TheMenusLettersFollowTheWindowsSize) {
     for (const int height : {1080, 480, 1080}) {
         ASSERT_TRUE(menu_canvas_begin(height * 4 / 3, height, 1, {}, ""));

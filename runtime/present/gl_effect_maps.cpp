@@ -34,8 +34,10 @@ static void add_source(const ShownSurface& s, int w, int h, float left, float ri
                                    right};
 }
 
+void postfx_forget_source() { s_source_count = 0; }
+
 void postfx_note_source(const ShownSurface& surface, int w, int h) {
-    s_source_count = 0;
+    postfx_forget_source();
     if ((g_gl.bcls_on || s_depth_wanted) && surface.rb) add_source(surface, w, h, 0, 1);
 }
 
@@ -156,11 +158,9 @@ static Map s_depth = {.format = GL_R32F, .fragment = DEPTH_FRAGMENT, .read_surfa
 
 // --- For the chains ---
 
-static bool s_fresh;
 static WindowRect s_where;
 
-void begin_effect_maps(bool fresh, const WindowRect& where) {
-    s_fresh = fresh;
+void begin_effect_maps(const WindowRect& where) {
     s_where = where;
     s_mask.tried = s_depth.tried = false;
 }
@@ -170,7 +170,7 @@ static GLuint texture_of(Map& map) {
     if (!map.tried) {
         map.tried = true;
         if (fit_target(map.target, s_where.w, s_where.h, map.format)) map.valid = false;
-        for (int i = 0; s_fresh && i < s_source_count; i++) {
+        for (int i = 0; i < s_source_count; i++) {
             map.read_surface(s_sources[i], map.beside[i]);
             remap(map, s_sources[i], map.beside[i]);
         }
@@ -179,8 +179,6 @@ static GLuint texture_of(Map& map) {
 }
 GLuint effect_mask_texture() { return texture_of(s_mask); }
 GLuint effect_depth_texture() { return texture_of(s_depth); }
-
-void end_effect_maps() { s_source_count = 0; }
 
 void free_effect_maps() {
     for (Map* map : {&s_mask, &s_depth}) {

@@ -326,14 +326,14 @@ static void run_chain(int index, bool real, const WindowRect& where) {
     if (index >= SLOT_FXAA) s_counts.aa++;
 }
 
-void postfx_present(bool fresh, bool real, const WindowRect& fit) {
+void postfx_present(bool real, const WindowRect& fit) {
     constexpr int SMALLEST = 8;
     const WindowSize size = window_size();
     const int x = std::max(fit.x, 0), y = std::max(fit.y, 0);
     const WindowRect where = {x, y, std::min(fit.x + fit.w, size.w) - x, std::min(fit.y + fit.h, size.h) - y};
     if (any_wanted() && where.w >= SMALLEST && where.h >= SMALLEST) {
         gl_rest();
-        begin_effect_maps(fresh, where);
+        begin_effect_maps(where);
         for (int i = 0; i < SLOTS; i++) {
             if (!is_wanted(i, real) || !load(i)) continue;
             PfxChain& chain = s_slots[i].chain;
@@ -345,7 +345,7 @@ void postfx_present(bool fresh, bool real, const WindowRect& fit) {
             run_chain(i, real, where);
         }
     }
-    end_effect_maps();
+    postfx_forget_source();
 }
 
 void postfx_end() {

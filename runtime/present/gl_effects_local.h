@@ -7,8 +7,7 @@
 // Maps of the picture in the window beside its colours, made from the renderer's surfaces when first asked for
 // (gl_effect_maps.cpp). 0: there is none.
 void effect_maps_set_depth_wanted(bool on);
-void begin_effect_maps(bool fresh, const WindowRect& where);
+void begin_effect_maps(const WindowRect& where);
 GLuint effect_mask_texture();  // red: 1 where things may glow
 GLuint effect_depth_texture(); // red: the console's screen depth; 0 for flat pictures
-void end_effect_maps();
 void free_effect_maps();

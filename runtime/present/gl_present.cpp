@@ -145,7 +145,7 @@ static void hold_window() {
 
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {
     const bool has_effects = path == PATH_VRAM || path == PATH_WIDE || path == PATH_BLEND;
-    if (has_effects) postfx_present(path != PATH_BLEND, !g_present_kind.generated, fit);
+    if (has_effects) postfx_present(!g_present_kind.generated, fit);
     log_picture(path, source, fit);
     if (!g_present_kind.generated) hold_window();
     show();
@@ -222,21 +222,27 @@ static ShownSurface wide_surface(int index, int y, int h) {
 
 // --- Presenting them ---
 
+static void note_for_effects(const ShownSurface& surface, const PresentRequest& r, PresentPath path, int w) {
+    postfx_note_source(surface, w, r.h);
+    if (path != PATH_WIDE || !wide_copies_center() || g_gl.hiw) return;
+    const int margin = g_targets->wide.margin, middle = w - 2 * margin;
+    postfx_note_center(vram_surface(r.x, r.y, middle), middle, r.h, w, margin);
+}
+
 static void show_surface(const ShownSurface& surface, const PresentRequest& r, PresentPath path, const VramRect& rect,
                          bool dirty) {
     const bool is_43 = path == PATH_VRAM && (r.is_43 || r.wide); // without its margins a wide picture is 4:3
     const int w = rect.width();
-    if (interpolation_runs())
-        return interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.lines, r.smooth, is_43, path, rect, dirty});
+    if (!g_present_kind.generated) note_for_effects(surface, r, path, w); // else only colours are there
+    if (interpolation_runs()) {
+        interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.lines, r.smooth, is_43, path, rect, dirty});
+        postfx_forget_source(); // the guest draws there again
+        return;
+    }
     const WindowRect fit = fit_window_picture(is_43, r.lines);
     begin_picture(fit);
     draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, surface.y, w, r.h, surface.scale, true}, fit,
                  {.linear = r.smooth});
-    postfx_note_source(surface, w, r.h);
-    if (path == PATH_WIDE && wide_copies_center() && !g_gl.hiw) {
-        const int margin = g_targets->wide.margin, middle = w - 2 * margin;
-        postfx_note_center(vram_surface(r.x, r.y, middle), middle, r.h, w, margin);
-    }
     finish_picture(path, rect, fit);
 }
 

@@ -92,12 +92,14 @@ struct ShownSurface {
     int x, y;
     int scale;
 };
-// Where the picture comes from, for effects that look at more than colours; and the middle of a wide one.
+// Where the next picture comes from, for effects that look at more than colours; and the middle of a wide one. Pictures that
+// follow without a source of their own take what the last one gave.
 void postfx_note_source(const ShownSurface& surface, int w, int h);
 void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, int margin);
+void postfx_forget_source();
 void postfx_note_lens(const GteLens& lens);
-// `fresh`: that source belongs to this picture. `real`: the guest drew it, it isn't one in between.
-void postfx_present(bool fresh, bool real, const WindowRect& where);
+// `real`: the guest drew it, it isn't one in between.
+void postfx_present(bool real, const WindowRect& where);
 void postfx_end();
 
 // --- More pictures than the guest draws (gl_interpolation.cpp) ---
