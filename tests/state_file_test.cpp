@@ -1,6 +1,7 @@
 // The savestate file: who may load it, what is in it, and that neither a bad file nor a full disk does any harm.
 #include "tests/state_rig.h"
 
+#include "runtime/core/cycle_scale.h"
 #include "runtime/memory/arenas.h"
 
 #include <csignal>
@@ -137,6 +138,20 @@ TEST_F(StateFile, BringsWhatIsNotWorthSavingNow) {
     EXPECT_TRUE(load(state));
     EXPECT_EQ(g_memory_control.cache, usual.cache ^ 1);
     g_memory_control = usual;
+}
+
+TEST_F(StateFile, SavedAtTheUsualSpeedGoesOnAlikeAtAnother) {
+    const StateBytes state = boot_state_save_buffer(cpu, bios, ENTRY_PC);
+    psx_guest_cycle_scale_set(3);
+    const auto run = [&] {
+        EXPECT_TRUE(load(state));
+        busy::run_to_frame(cpu, interrupts_vblank_count() + 2);
+        return busy::save(cpu);
+    };
+    const StateBytes first = run();
+    psx_cyc_charge_scaled(1); // leaves a third of a cycle
+    EXPECT_TRUE(run() == first);
+    psx_guest_cycle_scale_set(1);
 }
 
 TEST_F(StateFile, ThatIsRefusedChangesNothing) {

@@ -155,6 +155,13 @@ void read_scale(CPUState&, const u8* data, u32) {
     psx_guest_cycle_scale_restore({load_le32(data), load_le32(data + 4), load_le32(data + 8)});
 }
 
+// Saved at the console's own speed, which leaves no parts of cycles.
+void forget_fraction() {
+    CycleScaleSnapshot scale = psx_guest_cycle_scale_snapshot();
+    scale.fraction = 0;
+    psx_guest_cycle_scale_restore(scale);
+}
+
 // --- Memory ------------------------------------------------------------------------------------------------
 
 void read_ram(CPUState&, const u8* data, u32 size) {
@@ -307,8 +314,9 @@ constexpr StateSection SECTIONS[] = {
     optional(
         core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing, timing_is_sound, read_timing)),
     optional(core_section(
-        19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale, has_size<12>,
-        read_scale)),
+                 19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale,
+                 has_size<12>, read_scale),
+             forget_fraction),
     optional(core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control),
              [] { g_memory_control = USUAL_CONTROL; }),
     optional(device_section<changed_program_snapshot_bytes, changed_program_snapshot_write, changed_program_snapshot_validate,
