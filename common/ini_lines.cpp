@@ -14,7 +14,6 @@ std::string_view without_comment(std::string_view value, IniComments comments) {
 }
 
 IniLine parse_ini_line(std::string_view line, IniComments comments) {
-    if (line.starts_with("\xEF\xBB\xBF")) line.remove_prefix(3); // some editors begin files so
     line = trimmed_view(line);
     if (line.empty() || line[0] == ';' || line[0] == '#') return {};
     if (line[0] == '[') return {IniLine::SECTION, trimmed_view(line.substr(1, line.find(']') - 1)), {}};

@@ -104,7 +104,9 @@ FileRead read_file(const std::string& path, std::vector<u8>& out, u64 limit, std
 }
 
 FileRead read_text_file(const std::string& path, std::string& out, u64 limit, std::string* error) {
-    return read_whole(path, out, limit, error);
+    const FileRead result = read_whole(path, out, limit, error);
+    if (out.starts_with("\xEF\xBB\xBF")) out.erase(0, 3); // the byte-order mark that some editors begin files with
+    return result;
 }
 
 static bool write_all(int file, std::string_view data) {

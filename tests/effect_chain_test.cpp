@@ -137,8 +137,8 @@ TEST(EffectChain, FindsShadersBesideItsFile) {
     namespace fs = std::filesystem;
     const TempFolder own;
     const fs::path& folder = own.path;
-    std::ofstream(folder / "mine.frag") << "void main() { o = vec4(1); }";
-    std::ofstream(folder / "chain.pfx") << "pfx 1\npass a\nshader mine.frag\n";
+    std::ofstream(folder / "mine.frag") << "\xEF\xBB\xBFvoid main() { o = vec4(1); }"; // as some editors begin files
+    std::ofstream(folder / "chain.pfx") << "\xEF\xBB\xBFpfx 1\npass a\nshader mine.frag\n";
     std::ofstream(folder / "lost.pfx") << "pfx 1\npass a\nshader lost.frag\n";
     std::ofstream(folder / "large.pfx") << std::string((1 << 20) + 1, '#');
 
