@@ -116,6 +116,11 @@ TEST(Display, StaysWhereItWasBehindAMenu) {
         .was_there()
         .picture_in(PANEL, 60, 60, STAYS)
         .text(5, 160, 110, MIDDLE)
+        .slanted(LINE, 10, 190, 40, 20, LEFT) // a map, whose dots move on
+        .was_there()
+        .slanted(LINE, 10, 210, 40, 20, LEFT)
+        .was_there()
+        .box(20, 205, 3, 3, LEFT)
         .expect_places();
 }
 

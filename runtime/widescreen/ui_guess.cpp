@@ -155,7 +155,7 @@ void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& 
                 grows = true;
             }
         }
-        const auto is_in_it = [&](const auto& i) { return i.part && !is_line(i) && box.holds(i); };
+        const auto is_in_it = [&](const auto& i) { return i.part && box.holds(i); };
         if (box.x1 - box.x0 > screen.width / 2 || std::none_of(items.begin(), items.end(), is_in_it)) continue;
         for (WidescreenUiItem& item : items) {
             const bool is_textured = !is_line(item) && item.opcode & 4;
