@@ -356,6 +356,10 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
     ASSERT_TRUE(ws_auto_ui_item());
     EXPECT_EQ(ws_auto_ui_item()->anchor_x, 320);
     psx_host_write_word(HUD + 8, 0);
+    for (const u32 node : {LAYER, BACK, FRONT_LAYER, HUD}) {
+        gpu_ws_validate_linked_list_header(node, psx_guest_read_word(node));
+        EXPECT_TRUE(ws_auto_ui_item());
+    }
     gpu_ws_validate_linked_list_node(HUD, 3);
     EXPECT_FALSE(ws_auto_ui_item()) << "the guest changed it";
     put(HUD, {LAYER}); // a list without an end

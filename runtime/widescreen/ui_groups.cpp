@@ -24,8 +24,7 @@ struct Node {
 // The list that is being drawn. Without items nobody asks for its nodes.
 struct {
     u32 node_count, item_count;
-    bool is_sorted;
-    u16 order[MOST_NODES]; // nodes by their keys, while is_sorted
+    u32 sent; // the latest node
     Node nodes[MOST_NODES];
     WidescreenUiItem items[MOST_ITEMS];
     u32 kept_count, kept[MOST_ITEMS]; // where the last list with a display had it; in order
@@ -46,8 +45,7 @@ Dropped s_dropped[8];
 u32 s_dropped_count;
 
 void forget() {
-    s_list.node_count = s_list.item_count = 0;
-    s_list.is_sorted = false;
+    s_list.node_count = s_list.item_count = s_list.sent = 0;
     g_ws_ui.hud_rank = NO_RANK;
     g_ws_ui.is_dense = false;
 }
@@ -256,23 +254,17 @@ void gpu_ws_prepass_linked_list(u32 address) {
     ws_projected_are_sent();
 }
 
-static const Node* ws_ui_prepass_find_node(u32 key) {
-    if (!s_list.is_sorted) {
-        for (u32 i = 0; i < s_list.node_count; i++) s_list.order[i] = u16(i);
-        std::stable_sort(s_list.order, s_list.order + s_list.node_count,
-                         [](u16 a, u16 b) { return s_list.nodes[a].key < s_list.nodes[b].key; });
-        s_list.is_sorted = true;
-    }
-    const u16* end = s_list.order + s_list.node_count;
-    const u16* found =
-        std::lower_bound(s_list.order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_list.nodes[n].key < k; });
-    return found != end && s_list.nodes[*found].key == key ? &s_list.nodes[*found] : nullptr;
+// Nodes are sent in the order in which they were looked at.
+static const Node* node_that_is_sent(u32 key) {
+    const auto is_it = [&](u32 i) { return i < s_list.node_count && s_list.nodes[i].key == key; };
+    if (!is_it(s_list.sent) && !is_it(++s_list.sent)) return nullptr;
+    return &s_list.nodes[s_list.sent];
 }
 
 void gpu_ws_validate_linked_list_header(u32 address, u32 header) {
     if (!s_list.item_count) return;
     const u32 key = psx_gpu_packet_key(psx_mod_gpu_dma_resolve_address(address));
-    const Node* node = ws_ui_prepass_find_node(key);
+    const Node* node = node_that_is_sent(key);
     if (!node) return distrust(NODE_UNKNOWN, key);
     if (node->header != header) distrust(HEADER_CHANGED, key);
 }
@@ -280,7 +272,7 @@ void gpu_ws_validate_linked_list_header(u32 address, u32 header) {
 void gpu_ws_validate_linked_list_node(u32 address, u32 words) {
     if (!s_list.item_count) return;
     const u32 at = psx_mod_gpu_dma_resolve_address(address), key = psx_gpu_packet_key(at);
-    const Node* node = ws_ui_prepass_find_node(key);
+    const Node* node = node_that_is_sent(key);
     if (!node) return distrust(NODE_UNKNOWN, key);
     if (node->words != words) return distrust(COUNT_CHANGED, key);
     u32 now[256];
