@@ -132,8 +132,6 @@ void bring(const Box& box, bool is_squeezed) {
 // --- What the commands do ---
 
 u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
-i32 x_of(u32 word) { return i32(word << 21) >> 21; }
-i32 y_of(u32 word) { return i32(word << 5) >> 21; }
 
 Box drawn_at(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
@@ -162,31 +160,18 @@ void add_flat(const Box& box, u32 texels, u32 texpage) {
     paint(box, textured && !is_squeezed, is_painting ? 1u << texpage % 32 : 0);
 }
 
-void note_polygon() {
+void note_shape() {
     const u32* words = g_gpu.gp0_cmd_buf;
-    const int corners = opcode() & 8 ? 4 : 3, stride = 1 + int(opcode() >> 2 & 1) + int(opcode() >> 4 & 1);
-    i32 x[4], y[4];
-    for (int i = 0; i < corners; i++) x[i] = x_of(words[1 + i * stride]), y[i] = y_of(words[1 + i * stride]);
-    const auto [left, right] = std::minmax_element(x, x + corners);
-    const auto [top, bottom] = std::minmax_element(y, y + corners);
-    const Box box = drawn_at(*left, *top, *right, *bottom);
-    const bool is_upright = corners == 4 && ws_axis_aligned_quad(x, y);
-    const u32 texpage = words[2 + stride] >> 16;
+    const WidescreenShape shape = ws_shape_of(words);
+    const Box box = drawn_at(shape.x, shape.y, shape.x + shape.width, shape.y + shape.height);
+    if (!shape.corners) return add_flat(box, words[2], texpage_now());
+    const u32 texpage = words[opcode() & 16 ? 5 : 4] >> 16;
     // Some games turn and stretch their last picture when a fight begins.
     const bool has_picture = opcode() & TEXTURED && has_15_bits(texpage);
-    if ((is_upright || has_picture) && !ws_polygon_is_projected())
+    if ((shape.is_upright || has_picture) && !ws_is_projected(shape.places, shape.corners))
         add_flat(box, words[2], texpage);
     else
         add_scene(box);
-}
-
-void note_rectangle() {
-    constexpr i32 FIXED[] = {0, 1, 8, 16};
-    const u32* words = g_gpu.gp0_cmd_buf;
-    const u32 kind = opcode() >> 3 & 3, size = words[opcode() & 4 ? 3 : 2];
-    const i32 x = x_of(words[1]), y = y_of(words[1]), w = kind ? FIXED[kind] : i32(size & 0x3FF);
-    const i32 h = kind ? FIXED[kind] : i32(size >> 16 & 0x1FF);
-    add_flat(drawn_at(x, y, x + w, y + h), words[2], texpage_now());
 }
 
 Box box_at(u32 place, u32 size) {
@@ -202,8 +187,8 @@ void ws_note_painting() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 kind = opcode() >> 5;
     if (kind == 1 || kind == 3) {
-        if (g_ws_seen.painting.is_decided) return;
-        return kind == 1 ? note_polygon() : note_rectangle();
+        if (!g_ws_seen.painting.is_decided) note_shape();
+        return;
     }
     constexpr u32 DRAW_MODE = 0xE1;
     if (opcode() != DRAW_MODE) g_ws_seen.painting.is_decided = false;

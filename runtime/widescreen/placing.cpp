@@ -17,20 +17,11 @@ bool is_polygon() { return opcode() >> 5 == 1; }
 bool is_rectangle() { return opcode() >> 5 == 3; }
 bool is_drawing() { return opcode() >= 0x20 && opcode() < 0x80; }
 
-i32 x_of(u32 word) { return i32(word << 21) >> 21; }
-i32 y_of(u32 word) { return i32(word << 5) >> 21; }
-
 // Polygons that reach beyond the console's picture are a sign of a 3D scene.
 void note_overhang() {
     constexpr i32 SLACK = 24, ENOUGH = 3;
-    const int stride = 1 + int(opcode() >> 2 & 1) + int(opcode() >> 4 & 1), corners = opcode() & 8 ? 4 : 3;
-    i32 left = 1023, right = -1024;
-    for (int i = 0; i < corners; i++) {
-        const i32 x = x_of(g_gpu.gp0_cmd_buf[1 + i * stride]);
-        left = std::min(left, x);
-        right = std::max(right, x);
-    }
-    if (left >= -SLACK && right <= ws_disp_w() + SLACK) return;
+    const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
+    if (shape.x >= -SLACK && shape.x + shape.width <= ws_disp_w() + SLACK) return;
     WidescreenSeen& seen = g_ws_seen;
     const u32 now = ws_frame();
     if (seen.ovh_frame != now) {
@@ -44,13 +35,10 @@ void note_overhang() {
 }
 
 void note_columns() {
-    const u32* words = g_gpu.gp0_cmd_buf;
-    constexpr i32 FIXED[] = {0, 1, 8, 16};
-    const u32 kind = opcode() >> 3 & 3, size = words[opcode() & 4 ? 3 : 2];
     const bool textured = opcode() & 4;
     if (textured && !psx_ws_prim_is_tagged() && (psx_ws_prim_in_backdrop() || ws_bg2d_host_packet())) return;
-    ws_note_backdrop_columns(x_of(words[1]), y_of(words[1]), kind ? FIXED[kind] : i32(size & 0x3FF),
-                             kind ? FIXED[kind] : i32(size >> 16 & 0x1FF));
+    const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
+    ws_note_backdrop_columns(shape.x, shape.y, shape.width, shape.height);
 }
 
 // --- The view ---

@@ -45,12 +45,8 @@ bool ws_is_projected(const u32* corners, int count) {
 }
 
 bool ws_polygon_is_projected() {
-    const u32* words = g_gpu.gp0_cmd_buf;
-    const u32 opcode = words[0] >> 24;
-    const int corners = opcode & 8 ? 4 : 3, stride = 1 + int(opcode >> 2 & 1) + int(opcode >> 4 & 1);
-    u32 places[4];
-    for (int i = 0; i < corners; i++) places[i] = words[1 + i * stride];
-    return ws_is_projected(places, corners);
+    const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
+    return ws_is_projected(shape.places, shape.corners);
 }
 
 void ws_forget_projected() {

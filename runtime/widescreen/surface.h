@@ -3,6 +3,15 @@
 
 #include "runtime/widescreen/widescreen_local.h"
 
+// --- shapes.cpp ---
+struct WidescreenShape {
+    i32 x, y, width, height;
+    bool is_upright;
+    int corners; // of a polygon or line; 0: a rectangle
+    u32 places[4];
+};
+WidescreenShape ws_shape_of(const u32* words);
+
 // --- surface.cpp ---
 bool ws_is_left_hud();                 // from the title's range of packets
 bool ws_nw_has_own_middle();           // the wide surface shows some of it elsewhere than VRAM

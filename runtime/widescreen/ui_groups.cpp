@@ -73,39 +73,11 @@ struct Walk {
 };
 
 bool read_box(const u32* words, WidescreenUiItem& item) {
-    const u32 opcode = words[0] >> 24;
-    const auto vertex = [&](u32 word) { return std::pair{i32(word << 21) >> 21, i32(word << 5) >> 21}; };
-    if (opcode >> 5 == 2) {
-        const u32 places[] = {words[1], words[opcode & 16 ? 3 : 2]};
-        const auto [x0, y0] = vertex(places[0]);
-        const auto [x1, y1] = vertex(places[1]);
-        item.x = std::min(x0, x1), item.width = std::abs(x1 - x0) + 1;
-        item.y = std::min(y0, y1), item.height = std::abs(y1 - y0) + 1;
-        item.is_projected = ws_is_projected(places, 2);
-        item.is_slanted = true;
-        return true;
-    }
-    if (opcode >> 5 == 3) {
-        constexpr i32 FIXED[] = {0, 1, 8, 16};
-        const u32 kind = opcode >> 3 & 3, size = words[opcode & 4 ? 3 : 2];
-        std::tie(item.x, item.y) = vertex(words[1]);
-        item.width = item.height = FIXED[kind];
-        if (!kind) {
-            item.width = i32(opcode & 4 ? size & 0x3FF : std::min(size & 0xFFFF, 1023u));
-            item.height = i32(opcode & 4 ? size >> 16 & 0x1FF : std::min(size >> 16, 511u));
-        }
-        return item.width > 0 && item.height > 0;
-    }
-    const int corners = opcode & 8 ? 4 : 3, stride = 1 + (opcode >> 2 & 1) + (opcode >> 4 & 1);
-    u32 places[4];
-    i32 x[4], y[4];
-    for (int i = 0; i < corners; i++) std::tie(x[i], y[i]) = vertex(places[i] = words[1 + i * stride]);
-    const auto [left, right] = std::minmax_element(x, x + corners);
-    const auto [top, bottom] = std::minmax_element(y, y + corners);
-    item.x = *left, item.width = *right - *left, item.y = *top, item.height = *bottom - *top;
-    item.is_projected = ws_is_projected(places, corners);
-    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y) || item.is_projected;
-    return true;
+    const WidescreenShape shape = ws_shape_of(words);
+    item.x = shape.x, item.width = shape.width, item.y = shape.y, item.height = shape.height;
+    item.is_projected = shape.corners && ws_is_projected(shape.places, shape.corners);
+    item.is_slanted = !shape.is_upright || item.is_projected;
+    return shape.corners || (shape.width > 0 && shape.height > 0);
 }
 
 // Pieces with the same texture and palette on about the same lines.
