@@ -199,7 +199,7 @@ static void rectangle(const u32* words) {
         return;
     }
     const u32 texels = words[2];
-    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    const u32 texpage = g.texpage();
     gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
     const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
     const u16 clut_x = u16((texels >> 16 & 63) * 16), clut_y = u16(texels >> 22 & 511);

@@ -211,7 +211,7 @@ bool gp0_draw_squeezed_rectangle(const WideRect& whole, const WideRect& as_given
     p.textured = words[0] >> 26 & 1;
     p.clut_x = u16((texels >> 16 & 63) * 16);
     p.clut_y = u16(texels >> 22 & 511);
-    p.texpage = u16(g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7);
+    p.texpage = u16(g.texpage());
     for (int i = 0; i < 4; i++) {
         Corner& corner = p.corner[i];
         const i32 right = i & 1, below = i >> 1;

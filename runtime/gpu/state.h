@@ -65,5 +65,8 @@ struct GpuState {
     u32 gpustat_poll_count; // reads since the last vertical blank
     u32 frame_pixels;       // asked for since then
     GpuDrawOffsets draw_offsets;
+
+    // As in the commands
+    u32 texpage() const { return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7; }
 };
 extern GpuState g_gpu;

@@ -143,7 +143,6 @@ Box drawn_at(i32 left, i32 top, i32 right, i32 bottom) {
 enum : u32 { SEE_THROUGH = 2, TEXTURED = 4 };
 
 bool has_15_bits(u32 texpage) { return texpage >> 8 & 1; }
-u32 texpage_now() { return g_gpu.texpage_x | g_gpu.texpage_y << 4 | g_gpu.texpage_colors << 7; }
 
 bool shows_squeezed_picture(u32 texels, u32 texpage) {
     const i32 x = i32(texpage % 16 * 64 + (texels & 0xFF)), y = i32((texpage >> 4 & 1) * 256 + (texels >> 8 & 0xFF));
@@ -164,7 +163,7 @@ void note_shape() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const WidescreenShape shape = ws_shape_of(words);
     const Box box = drawn_at(shape.x, shape.y, shape.x + shape.width, shape.y + shape.height);
-    if (!shape.corners) return add_flat(box, words[2], texpage_now());
+    if (!shape.corners) return add_flat(box, words[2], g_gpu.texpage());
     const u32 texpage = words[opcode() & 16 ? 5 : 4] >> 16;
     // Some games turn and stretch their last picture when a fight begins.
     const bool has_picture = opcode() & TEXTURED && has_15_bits(texpage);
@@ -181,7 +180,7 @@ Box box_at(u32 place, u32 size) {
 
 } // namespace
 
-bool ws_is_squeezed_already() { return shows_squeezed_picture(g_gpu.gp0_cmd_buf[2], texpage_now()); }
+bool ws_is_squeezed_already() { return shows_squeezed_picture(g_gpu.gp0_cmd_buf[2], g_gpu.texpage()); }
 
 void ws_note_painting() {
     const u32* words = g_gpu.gp0_cmd_buf;

@@ -8,8 +8,6 @@
 #include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
 
-#include <algorithm>
-
 namespace {
 
 u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }

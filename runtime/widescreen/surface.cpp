@@ -181,7 +181,7 @@ bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
 static void draw_part(const WideRect& r, i32 from, i32 to) {
     const u32 texels = g_gpu.gp0_cmd_buf[2];
     const GpuState& g = g_gpu;
-    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    const u32 texpage = g.texpage();
     gr_draw_textured_rect(from, r.y, to - from, r.h, int(texels & 0xFF) + from - r.x, int(texels >> 8 & 0xFF),
                           u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511), u16(texpage));
 }
@@ -242,7 +242,7 @@ bool ws_rect_is_drawn_in_parts(const WideRect& r) {
     x -= std::max(0, (x - left + period - 1) / period) * period;
     const u32 texels = g_gpu.gp0_cmd_buf[2];
     const GpuState& g = g_gpu;
-    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    const u32 texpage = g.texpage();
     const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
     for (i32 i = 0; i < MOST_TILES && x <= right; i++, x += period)
         gr_draw_textured_rect_scaled(x, r.y, width, r.h, u, v, u + tag->tile_width, v + r.h, u16((texels >> 16 & 63) * 16),

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <tuple>
 
 WidescreenUiGroups g_ws_ui = {false, false, false, false, 0xFFFF, 0};
 
