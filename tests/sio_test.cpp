@@ -227,6 +227,12 @@ TEST_F(Cards, TakeAFrameIntoTheirFile) {
     expect_packet(write_command(500, 0x42), long_bytes(138, {0xFF, 0, 0x5A, 0x5D, 0, 1, 0xF4}, 0, {0x5C, 0x5D, 'G'}),
                   "frame 500");
     EXPECT_EQ(byte_in_file(500), 0x42);
+
+    std::filesystem::rename(folder, folder + "_away");
+    EXPECT_EQ(exchange(write_command(500, 0x43)).answers.back(), 'N') << "the file is gone";
+    std::filesystem::rename(folder + "_away", folder);
+    memcard_flush_all();
+    EXPECT_EQ(byte_in_file(500), 0x42) << "what the game takes for unsaved came later";
 }
 
 TEST_F(Cards, StartAnewAfterBeingDeselected) {

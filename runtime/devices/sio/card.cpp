@@ -49,9 +49,15 @@ static void read_frame(SioCardExchange& card) {
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
     if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
-    if (memcard_write_sector(card.slot, card.sector(), card.data) != 0) return END_BAD;
+    u8 before[CARD_FRAME_BYTES];
+    if (memcard_read_sector(card.slot, card.sector(), before) != 0) return END_BAD;
+    memcard_write_sector(card.slot, card.sector(), card.data);
     memcard_flush(card.slot);
-    return memcard_last_flush_result(card.slot) == 0 ? END_GOOD : END_BAD;
+    const i32 result = memcard_last_flush_result(card.slot);
+    if (result == CARD_FLUSH_OK) return END_GOOD;
+    // The game gives up here. Written later, this one frame would spoil the save that the card still has.
+    if (result != CARD_FLUSH_EXCHANGED) memcard_write_sector(card.slot, card.sector(), before);
+    return END_BAD;
 }
 
 // --- Steps ----------------------------------------------------------------------------------------------------
