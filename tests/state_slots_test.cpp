@@ -6,6 +6,7 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/state/state_polls.h"
 #include "textures/textures.h"
 
 #include <gtest/gtest.h>
@@ -87,6 +88,22 @@ TEST_F(StateSlots, SaveAndLoad) {
     EXPECT_TRUE(savestate_take_load_completed());
     EXPECT_FALSE(savestate_take_load_completed());
     EXPECT_EQ(savestate_get_status().generation, saved.generation + 1);
+}
+
+TEST_F(StateSlots, WaitUntilTheGameHasSavedOnItsCard) {
+    savestate_request_save(4);
+    play();
+    state_let_saves_end(true);
+    savestate_request_save(5);
+    savestate_request_load(4);
+    busy::run_to_frame(cpu, interrupts_vblank_count() + 90);
+    EXPECT_FALSE(savestate_slot_exists(5)) << "it would go on with that save whenever it is loaded";
+    EXPECT_FALSE(savestate_take_load_completed()) << "half a save would be left";
+    memcard_rebind_path(0, ""); // nothing more can be written
+    play();
+    EXPECT_TRUE(savestate_slot_exists(5));
+    EXPECT_TRUE(savestate_take_load_completed());
+    state_let_saves_end(false);
 }
 
 TEST_F(StateSlots, CanBeSavedAfterTheirFolderWasDeleted) {

@@ -35,6 +35,7 @@
 #include "runtime/render/features.h"
 #include "runtime/resolution/resolution.h"
 #include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
 #include "textures/textures.h"
 
@@ -190,7 +191,8 @@ static void wait_for_session() {
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
 // the end, unseen and as fast as it can, until its cards have been at rest for a while. One that has written more than any
-// save takes, or for long, doesn't stop by itself: it ends between two saves.
+// save takes, or for long, doesn't stop by itself: it ends between two saves. A savestate that the player has just asked for is
+// made first, too.
 static bool guest_may_end() {
     constexpr u64 AT_REST = 60, LONGEST = 7200, LONGEST_SAVE = 1000, PATIENCE = 500; // frames of the guest's
     constexpr u64 PATIENCE_NS = 15'000'000'000;
@@ -216,7 +218,8 @@ static bool guest_may_end() {
         s_latest_end = g_frame_count + LONGEST_SAVE;
     }
     const u64 quiet = g_frame_count - s_last_write;
-    if (!s_writes || quiet >= (s_is_endless ? 1 : AT_REST) || g_frame_count >= s_latest_end) return true;
+    const bool is_at_rest = !s_writes || quiet >= (s_is_endless ? 1 : AT_REST);
+    if ((is_at_rest && !savestate_pending()) || g_frame_count >= s_latest_end) return true;
     window_hide();
     return false;
 }

@@ -1,6 +1,7 @@
 #include "runtime/state/state_polls.h"
 
 #include "runtime/core/interrupts.h"
+#include "runtime/devices/sio/sio.h"
 #include "runtime/memory/memory.h"
 
 #include <initializer_list>
@@ -13,6 +14,11 @@ void state_polls_start() {
     psx_poll_add(psx_selfcheck_poll);
     psx_poll_add(psx_rewind_poll);
 }
+
+static bool s_saves_end_first;
+void state_let_saves_end(bool on) { s_saves_end_first = on; }
+
+bool state_guest_is_saving() { return s_saves_end_first && sio_card_is_being_written(); }
 
 bool state_can_resume_at(u32 pc) {
     for (u32 place : {0x80000000u, 0x80000080u, 0xBFC00180u})

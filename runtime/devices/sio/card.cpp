@@ -1,8 +1,10 @@
 // The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. A frame is in
 // the card's file when its end mark says so.
+#include "runtime/core/cycles.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/sio_local.h"
 #include "runtime/diagnostics/card_diagnostics.h"
+#include "runtime/include/console.h"
 
 #include <cstring>
 
@@ -41,13 +43,35 @@ static u8 frame_checksum(const SioCardExchange& card) {
     return sum;
 }
 
+// The guest's latest reads or writes without a pause, in its cycles.
+struct Series {
+    static constexpr u64 PAUSE = CYCLES_A_SECOND;
+    u64 begin, end;
+
+    void go_on() {
+        if (psx_cycle_count - end >= PAUSE) begin = psx_cycle_count;
+        end = psx_cycle_count;
+    }
+    bool lasts(u64 most_seconds) const {
+        return end && psx_cycle_count - end < PAUSE && psx_cycle_count - begin < most_seconds * PAUSE;
+    }
+};
+static Series s_reads, s_writes;
+
+bool sio_card_is_being_written() {
+    constexpr u64 LONGEST_LOOK = 3, LONGEST_SAVE = 30; // some games read or save all the time
+    return s_reads.lasts(LONGEST_LOOK) || s_writes.lasts(LONGEST_SAVE);
+}
+
 static void read_frame(SioCardExchange& card) {
+    s_reads.go_on();
     if (memcard_read_sector(card.slot, card.sector(), card.data) != 0) memset(card.data, 0xFF, sizeof card.data);
     card.checksum = frame_checksum(card);
 }
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
+    s_writes.go_on();
     if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];
     if (memcard_read_sector(card.slot, card.sector(), before) != 0) return END_BAD;

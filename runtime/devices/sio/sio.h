@@ -25,4 +25,5 @@ bool sio_snapshot_read(const u8* data, u32 size);
 // --- What others watch ---
 i32 sio_get_seq(); // rises with every exchanged byte
 int sio_card_protocol_active();
+bool sio_card_is_being_written();                           // by the guest, or read just now: that is how saves begin
 void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // told of every change of the interrupt mask
