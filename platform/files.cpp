@@ -64,6 +64,12 @@ i64 file_size_on_drive(const std::string& path) {
 
 bool folder_is_writable(const std::string& path) { return access(path.c_str(), W_OK | X_OK) == 0; }
 
+u64 drive_of(const std::string& path) {
+    struct stat info = {};
+    if (stat(path.c_str(), &info) == 0 || path == "/" || path == ".") return info.st_dev;
+    return drive_of(folder_of(path));
+}
+
 // Reads into `out` from the open file. Gives the reason when that fails.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
     struct stat info;
@@ -177,6 +183,7 @@ static int replace(const char* target, std::initializer_list<std::string_view> p
     const bool exists = stat(target, &old) == 0;
     if (exists && !S_ISREG(old.st_mode)) return NOT_A_FILE;
     if (exists && access(target, W_OK) != 0) return errno;
+    if (!exists && lstat(target, &old) == 0) return ENOENT; // a player's link, whose drive may come back
     char temporary[PATH_MAX];
     const int file = create_temporary(target, temporary);
     if (file < 0) return errno;

@@ -16,6 +16,8 @@ bool is_file_or_drive(const std::string& path);
 // remembers files for a while.
 i64 file_size_on_drive(const std::string& path);
 bool folder_is_writable(const std::string& path);
+// Names the drive on which the path lies, or would lie if it were made. An unmounted drive may leave an empty folder in its place.
+u64 drive_of(const std::string& path);
 
 // "missing" is told apart because a file that is there but couldn't be read must never be written over.
 enum class FileRead { ok, missing, failed };

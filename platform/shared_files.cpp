@@ -27,12 +27,15 @@ static bool is_as_known(const SharedFile& file, const struct stat& info) {
            file.changed_ns == in_ns(info.st_ctim) && file.written_ns == in_ns(info.st_mtim);
 }
 
+static u64 drive_of_folder(const std::string& path) { return drive_of(std::filesystem::path(path).parent_path()); }
+
 // To be called before the content is read: what is written meanwhile will show.
 static void remember(SharedFile& file, const struct stat& info) {
     constexpr i64 COARSEST = 3'000'000'000; // some file systems keep every second second
     file.device = info.st_dev;
     file.inode = info.st_ino;
     file.size = S_ISREG(info.st_mode) ? info.st_size : -1;
+    file.folder = drive_of_folder(file.path);
     file.changed_ns = in_ns(info.st_ctim);
     file.written_ns = in_ns(info.st_mtim);
     file.settled = now_ns() - std::max(file.changed_ns, file.written_ns) > COARSEST;
@@ -121,6 +124,11 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
     if (descriptor >= 0 && !lock(file, descriptor)) {
         close(descriptor);
         if (error) *error = "another program holds " + file.path;
+        return SharedWrite::failed;
+    }
+    // A drive that was unmounted may leave its folder, and covers it when it is back, with all that was written there.
+    if (descriptor < 0 && file.size >= 0 && drive_of_folder(file.path) != file.folder) {
+        if (error) *error = "the drive of " + file.path + " is gone";
         return SharedWrite::failed;
     }
     const SharedWrite result = write_locked(file, descriptor, content, error);

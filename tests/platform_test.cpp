@@ -59,6 +59,9 @@ TEST_F(Files, AreReplacedWhole) {
     EXPECT_TRUE(fs::is_symlink(path / "link"));
     EXPECT_EQ(text(file), "third");
     EXPECT_EQ(entries(), 2u) << "no temporary file stays";
+    fs::remove(file);
+    EXPECT_FALSE(write_file_atomic(path / "link", "fourth", 6)) << "what it leads to may come back";
+    EXPECT_TRUE(fs::is_symlink(path / "link"));
 }
 
 TEST_F(Files, AFullDiskLeavesTheOldContent) {

@@ -45,6 +45,7 @@ public:
     void start(int slot, u32 pc) {
         slot_ = slot;
         pc_ = pc;
+        drive_ = state_drive();
         state_path_ = savestate_slot_path(slot);
         thumbnail_path_ = state_thumbnail_path(slot);
         textures_path_ = state_textures_path(slot);
@@ -81,6 +82,10 @@ private:
         const StateBytes state = boot_state_compress(raw);
         const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
         std::error_code problem, ignored;
+        if (!std::filesystem::exists(folder, ignored) && drive_of(folder) != drive_) {
+            error_ = folder.string() + ": its drive is gone"; // and would hide the file when it is back
+            return;
+        }
         std::filesystem::create_directories(folder, problem); // anew, if deleted
         if (problem) {
             error_ = "can't make " + folder.string() + ": " + problem.message();
@@ -100,6 +105,7 @@ private:
     std::atomic<bool> done_;
     int slot_;
     u32 pc_;
+    u64 drive_;
     std::string state_path_, thumbnail_path_, textures_path_, error_;
 };
 Writer s_writer;

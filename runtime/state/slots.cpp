@@ -24,6 +24,7 @@ struct Slots {
     bool configured, open = true;
     StateIdentity identity;
     std::string folder, disc, content; // the last two are parts of the file names
+    u64 drive;
     std::string old_content;
 } s_slots;
 
@@ -55,6 +56,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     std::error_code error;
     std::filesystem::create_directories(s_slots.folder, error);
     if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
+    s_slots.drive = drive_of(s_slots.folder);
     if (!s_slots.old_content.empty()) rename_states_of_mods(s_slots.folder, s_slots.old_content, s_slots.content);
     if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
 }
@@ -77,6 +79,7 @@ bool savestate_set_content_scope(const std::string& digest, const std::string& o
 bool state_slots_configured() { return s_slots.configured; }
 bool state_slots_open() { return s_slots.open; }
 StateIdentity state_identity() { return s_slots.identity; }
+u64 state_drive() { return s_slots.drive; }
 
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }

@@ -24,6 +24,7 @@ int memcard_rebind_dir(const char* folder) {
     for (int slot = 0; slot < i32(CARD_SLOTS); slot++) {
         if (!g_cards[slot].present) continue;
         g_cards[slot].file.path = card_path(folder, slot);
+        g_cards[slot].file.size = -1; // nothing is there
         g_cards[slot].dirty = true;
         memcard_flush(slot);
     }
@@ -34,6 +35,7 @@ int memcard_rebind_path(int slot, const char* path) {
     if (slot < 0 || slot >= i32(CARD_SLOTS)) return -1;
     Card& card = g_cards[slot];
     card.file.path = path ? path : "";
+    card.file.size = -1; // not yet seen
     if (card.file.path.empty())
         card.present = card.dirty = false;
     else
