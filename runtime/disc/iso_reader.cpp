@@ -222,6 +222,8 @@ u32 ISOReader::GetSectorCount() const { return chd_ ? chd_->total_frames : total
 u32 ISOReader::MissingSectors() const {
     constexpr u32 GAP = 150; // behind a data track: images may lack it
     const u32 there = GetSectorCount();
+    const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba; // by the sheet, wherever its file ends
+    if (there > 0 && last_track >= there) return last_track + 1 - there;
     const bool is_cut = volume_sectors_ > there + GAP && volume_sectors_ <= MAX_DISC_SECTORS;
     return is_cut ? volume_sectors_ - there : 0;
 }
