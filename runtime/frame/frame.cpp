@@ -95,7 +95,8 @@ static void tell_of_unsaved_cards() {
     static i32 s_results[CARD_SLOTS];
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const i32 result = memcard_last_flush_result(slot);
-        if (std::exchange(s_results[slot], result) == result || result != CARD_FLUSH_FAILED) continue;
+        if (std::exchange(s_results[slot], result) == result) continue;
+        if (result != CARD_FLUSH_FAILED && result != CARD_FLUSH_REFUSED) continue;
         host_osd_warn(slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written", SHOWN_MS);
     }
 }
