@@ -9,7 +9,7 @@
 #include <cstring>
 
 Card g_cards[CARD_SLOTS];
-static u32 s_frames_written;
+static u32 s_frames_read, s_frames_written;
 static std::vector<u8> s_content; // of the file that is written, kept for the next
 
 static bool is_slot(int slot) { return slot >= 0 && slot < i32(CARD_SLOTS); }
@@ -150,6 +150,7 @@ bool memcard_is_present(int slot) { return has_card(slot); }
 
 int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]) {
     if (!has_card(slot) || frame >= CARD_FRAMES) return -1;
+    s_frames_read++;
     memcpy(out, g_cards[slot].image + frame * CARD_FRAME_BYTES, CARD_FRAME_BYTES);
     g_cards[slot].guest_knows.frames.set(frame);
     return 0;
@@ -168,6 +169,7 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     return 0;
 }
 
+u32 memcard_frames_read() { return s_frames_read; }
 u32 memcard_frames_written() { return s_frames_written; }
 
 // --- Writing back ---------------------------------------------------------------------------------------------------
