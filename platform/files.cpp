@@ -167,13 +167,20 @@ static bool rename_over(const char* from, const char* to) { return rename(from, 
 static bool rename_to_new(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
-    return link(from, to) == 0 && unlink(from) == 0; // where the file system doesn't know the flag
+    if (link(from, to) == 0) return unlink(from) == 0;                        // where the file system doesn't know the flag...
+    return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0; // ...nor links
 }
 
 // A player's symbolic link stays one: the file behind it is replaced.
 static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
 static constexpr int NOT_A_FILE = -1; // beside errno's reasons
+
+// Some file systems have no permissions to change; there all files have the same.
+static bool set_mode(int file, mode_t mode) {
+    struct stat info;
+    return (fstat(file, &info) == 0 && info.st_mode == mode) || fchmod(file, mode & 07777) == 0;
+}
 
 // Writes beside the target and puts the result in its place. Allocates nothing and takes no locks: dying programs come here,
 // too. Answers 0, or errno's reason.
@@ -189,7 +196,7 @@ static int replace(const char* target, std::initializer_list<std::string_view> p
     if (file < 0) return errno;
 
     bool written = std::ranges::all_of(parts, [file](std::string_view part) { return write_all(file, part); });
-    if (written && exists) written = fchmod(file, old.st_mode & 07777) == 0;
+    if (written && exists) written = set_mode(file, old.st_mode);
     if (written && wait_for_disk) written = fsync(file) == 0;
     int reason = errno;
     if (close(file) != 0 && written) {
