@@ -216,8 +216,10 @@ TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
 
 TEST_F(StateSlots, SaveBeforeTheyLoad) {
     ASSERT_TRUE(savestate_request_save(2));
-    ASSERT_TRUE(savestate_request_load(2));
+    ASSERT_TRUE(savestate_request_save(3));
+    ASSERT_TRUE(savestate_request_load(3));
     play();
+    EXPECT_TRUE(savestate_slot_exists(2));
     EXPECT_TRUE(savestate_take_load_completed());
 }
 

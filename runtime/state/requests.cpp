@@ -17,6 +17,7 @@
 #include "runtime/state/state_polls.h"
 #include "textures/textures.h"
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 
@@ -28,6 +29,7 @@ constexpr int NONE = -1;
 
 struct Requests {
     int save = NONE, load = NONE; // slots
+    std::vector<int> more_saves;  // asked for while that one waits
     u64 waiting_since;            // for a place at which the guest can be resumed; 0: not yet
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
@@ -145,6 +147,9 @@ void save(const CPUState& cpu, u32 pc) {
     s_writer.textures = gpu_hd_textures_residency_save();
     s_writer.start(s_requests.save, pc);
     s_requests.save = NONE;
+    if (s_requests.more_saves.empty()) return;
+    s_requests.save = s_requests.more_saves.front();
+    s_requests.more_saves.erase(s_requests.more_saves.begin());
 }
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
@@ -222,6 +227,7 @@ bool can_go_on(u32 pc) {
     const int slot = s_requests.save != NONE ? s_requests.save : s_requests.load;
     const bool was_load = s_requests.save == NONE;
     s_requests.save = s_requests.load = NONE;
+    s_requests.more_saves.clear();
     s_requests.last_save_pc = 0;
     finish(was_load, slot, "");
     return false;
@@ -234,7 +240,7 @@ bool serve_requests(CPUState* cpu, u32 pc) {
     s_requests.polls++;
     if (s_writer.active() || state_guest_is_saving() || !can_go_on(pc)) return false;
     if (s_requests.save != NONE) save(*cpu, pc);
-    if (s_requests.load == NONE) return false;
+    if (s_requests.load == NONE || s_requests.save != NONE) return false;
     if (s_writer.active()) finish_save();
     return load(*cpu);
 }
@@ -247,11 +253,13 @@ bool refuse(bool is_load, int slot, const char* message) {
     return false;
 }
 
+bool is_asked_for(int save) { return s_requests.save == save || std::ranges::count(s_requests.more_saves, save) != 0; }
+
 // Whoever asks twice for a state that may work gets it.
 const SlotFault* find_fault(int slot) {
     static int s_asked_for = NONE;
     // What is being written there comes from this very machine.
-    if (s_requests.save == slot || (s_writer.active() && s_writer.slot() == slot)) return nullptr;
+    if (is_asked_for(slot) || (s_writer.active() && s_writer.slot() == slot)) return nullptr;
     const SlotFault* fault = savestate_slot_fault(slot);
     const bool insists = s_asked_for == slot;
     s_asked_for = fault && !insists ? slot : NONE;
@@ -277,7 +285,10 @@ bool ask(bool is_load, int slot) {
     if (psx_netplay_active()) // the same on every machine, and so the session's business
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
-    (is_load ? s_requests.load : s_requests.save) = slot;
+    if (is_load || s_requests.save == NONE)
+        (is_load ? s_requests.load : s_requests.save) = slot;
+    else if (!is_asked_for(slot))
+        s_requests.more_saves.push_back(slot);
     (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
     if (is_load) s_requests.load_completed = false;
     if (!is_load) s_requests.last_save_pc = 0;
@@ -309,6 +320,7 @@ bool savestate_pending() { return s_requests.save != NONE || s_requests.load != 
 
 void savestate_cancel_requests() {
     s_requests.save = s_requests.load = NONE;
+    s_requests.more_saves.clear();
     s_requests.status.pending = savestate_pending();
 }
 
