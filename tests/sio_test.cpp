@@ -5,6 +5,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/sio/sio_debug.h"
+#include "runtime/include/console.h"
 #include "tests/guest_rig.h"
 
 #include <filesystem>
@@ -233,6 +234,14 @@ TEST_F(Cards, TakeAFrameIntoTheirFile) {
     std::filesystem::rename(folder + "_away", folder);
     memcard_flush_all();
     EXPECT_EQ(byte_in_file(500), 0x42) << "what the game takes for unsaved came later";
+}
+
+TEST_F(Cards, TakeTheirTimeToComeInWhileTheGuestSaves) {
+    exchange(write_command(500, 0x42));
+    memcard_format_file(file.c_str());
+    EXPECT_EQ(exchange({0x81}).acknowledged, 0u) << "else the new card would get the rest of the save";
+    psx_advance_cycles(CYCLES_A_SECOND);
+    expect_packet({0x81, 'S', 0, 0, 0, 0, 0, 0}, {0xFF, 0x08, 0x5A, 0x5D, 4, 0, 0, 0x80}, "a new card");
 }
 
 TEST_F(Cards, StartAnewAfterBeingDeselected) {

@@ -1,12 +1,15 @@
 // The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. A frame is in
 // the card's file when its end mark says so.
+#include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/sio_local.h"
 #include "runtime/diagnostics/card_diagnostics.h"
 #include "runtime/include/console.h"
 
+#include <algorithm>
 #include <cstring>
+#include <map>
 
 enum : u8 { READ = 'R', WRITE = 'W', INFO = 'S' };
 enum : u8 { END_GOOD = 'G', END_BAD = 'N', END_NO_FRAME = 0xFF };
@@ -28,11 +31,68 @@ SioAnswer card_start(int slot) {
     return mc_process_byte(0x81);
 }
 
-// The guest hears of another card by the flag. What it does in the same exchange was decided before.
+// The guest's latest reads or writes without a pause, in its cycles.
+struct Series {
+    static constexpr u64 PAUSE = CYCLES_A_SECOND;
+    u64 begin, end;
+
+    void go_on() {
+        if (psx_cycle_count - end >= PAUSE) begin = psx_cycle_count;
+        end = psx_cycle_count;
+    }
+    bool lasts() const { return end && psx_cycle_count - end < PAUSE; }
+    bool lasts(u64 most_seconds) const { return lasts() && psx_cycle_count - begin < most_seconds * PAUSE; }
+};
+static Series s_reads, s_writes;
+
+bool sio_card_is_being_written() {
+    constexpr u64 LONGEST_LOOK = 3, LONGEST_SAVE = 30; // some games read or save all the time
+    return s_reads.lasts(LONGEST_LOOK) || s_writes.lasts(LONGEST_SAVE);
+}
+
+// --- Another card ---------------------------------------------------------------------------------------------
+
+// What the guest has written in its latest series, by frames' checksums, and when a card without that came in; 0: none did.
+using WrittenFrames = std::map<u32, u32>;
+static WrittenFrames s_written[CARD_SLOTS];
+static u64 s_exchanged_at[CARD_SLOTS];
+
+// The directory is everyone's, and so are blocks that the guest has freed in it.
+static void note_written(WrittenFrames& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
+    constexpr u32 BLOCK = 64;
+    constexpr u8 FREE = 0xA0;
+    if (frame >= BLOCK)
+        written[frame] = crc32_compute(data, CARD_FRAME_BYTES);
+    else if ((data[0] & 0xF0) == FREE)
+        written.erase(written.lower_bound(frame * BLOCK), written.lower_bound((frame + 1) * BLOCK));
+}
+
+static bool has_what_was_written(int slot) {
+    return std::ranges::all_of(s_written[slot], [slot](const auto& frame) {
+        u8 now[CARD_FRAME_BYTES];
+        memcard_debug_read_buffer(slot, frame.first * CARD_FRAME_BYTES, sizeof now, now);
+        return crc32_compute(now, sizeof now) == frame.second;
+    });
+}
+
+// The guest hears of another card by the flag. What it does in the same exchange was decided before. In the midst of a save it
+// may go on as if nothing had happened, and the new card would get the rest alone. So its slot is empty for a while, as it is
+// while a player exchanges cards by hand: the save fails.
 static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot)) return false;
+    if (s_writes.lasts() && !has_what_was_written(card.slot)) s_exchanged_at[card.slot] = psx_cycle_count;
+    s_written[card.slot].clear();
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
     return card.exchanged = true;
+}
+
+static bool is_slot_empty(int slot) {
+    const u64 since = s_exchanged_at[slot];
+    return !memcard_is_present(slot) || (since && psx_cycle_count - since < u64(CYCLES_A_SECOND));
+}
+
+void card_guest_is_another() {
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++) s_written[slot].clear(), s_exchanged_at[slot] = 0;
 }
 
 // --- Frames ---------------------------------------------------------------------------------------------------
@@ -43,26 +103,6 @@ static u8 frame_checksum(const SioCardExchange& card) {
     return sum;
 }
 
-// The guest's latest reads or writes without a pause, in its cycles.
-struct Series {
-    static constexpr u64 PAUSE = CYCLES_A_SECOND;
-    u64 begin, end;
-
-    void go_on() {
-        if (psx_cycle_count - end >= PAUSE) begin = psx_cycle_count;
-        end = psx_cycle_count;
-    }
-    bool lasts(u64 most_seconds) const {
-        return end && psx_cycle_count - end < PAUSE && psx_cycle_count - begin < most_seconds * PAUSE;
-    }
-};
-static Series s_reads, s_writes;
-
-bool sio_card_is_being_written() {
-    constexpr u64 LONGEST_LOOK = 3, LONGEST_SAVE = 30; // some games read or save all the time
-    return s_reads.lasts(LONGEST_LOOK) || s_writes.lasts(LONGEST_SAVE);
-}
-
 static void read_frame(SioCardExchange& card) {
     s_reads.go_on();
     if (memcard_read_sector(card.slot, card.sector(), card.data) != 0) memset(card.data, 0xFF, sizeof card.data);
@@ -71,6 +111,7 @@ static void read_frame(SioCardExchange& card) {
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
+    if (!s_writes.lasts()) s_written[card.slot].clear();
     s_writes.go_on();
     if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];
@@ -78,7 +119,10 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
     memcard_write_sector(card.slot, card.sector(), card.data);
     memcard_flush(card.slot);
     const i32 result = memcard_last_flush_result(card.slot);
-    if (result == CARD_FLUSH_OK) return END_GOOD;
+    if (result == CARD_FLUSH_OK) {
+        note_written(s_written[card.slot], card.sector(), card.data);
+        return END_GOOD;
+    }
     // The game gives up here. Written later, this one frame would spoil the save that the card still has.
     if (result != CARD_FLUSH_EXCHANGED) memcard_write_sector(card.slot, card.sector(), before);
     return END_BAD;
@@ -99,7 +143,7 @@ static SioAnswer end(u8 answer) {
 static SioAnswer probe(SioCardExchange& card) {
     g_sio_stats.card_probes++;
     take_exchanged(card);
-    if (!memcard_is_present(card.slot)) return end(0xFF);
+    if (is_slot_empty(card.slot)) return end(0xFF);
     g_sio_stats.card_answers++;
     return go_on(0xFF);
 }

@@ -144,6 +144,7 @@ void pad_commit_type(SioPadPort& pad, u8 type);
 SioAnswer card_start(int slot); // the slot's first byte, 0x81
 SioAnswer mc_process_byte(u8 byte);
 void card_deselect();
+void card_guest_is_another(); // from a savestate
 
 // --- Records (trace.cpp) ---
 extern SioStats g_sio_stats;

@@ -182,5 +182,6 @@ bool sio_snapshot_read(const u8* data, u32 size) {
         pad.analog_type = now.analog_type;
     }
     g_sio = loaded;
+    card_guest_is_another();
     return true;
 }
