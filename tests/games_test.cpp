@@ -6,7 +6,6 @@
 #include "runtime/host/program/start_steps.h"
 #include "tests/disc_rig.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
@@ -65,8 +64,10 @@ TEST_F(Games, AreKnownByTheirIdElseByTheirDisc) {
     EXPECT_EQ(name(start("", alpha)), "SLUS-11111");
     EXPECT_EQ(name(start(describe("alpha", "SLUS_111.11", "id = 'slus-11111'\n"))), "SLUS-11111");
     EXPECT_EQ(name(start(describe("bravo", "MAIN.EXE", "id = '../mine'\n"))), "_._MINE") << "of the player's own choice";
-    for (const char* id : {"..", ".", "mine/"})
-        EXPECT_EQ(start(describe("bravo", "MAIN.EXE", fmt::format("id = '{}'\n", id))).owner.old_names.size(), 1u) << id;
+    for (const std::string id : {"..", ".", "mine/"}) {
+        const fs::path safe = name(start(describe("bravo", "MAIN.EXE", "id = '" + id + "'\n")));
+        EXPECT_EQ(("games" / safe).lexically_normal().parent_path(), "games") << id;
+    }
     EXPECT_EQ(name(start(folder.path / "bravo/game.toml", alpha)), "SLUS-11111") << "another game's disc";
 
     const std::string digest = name(start(describe("bravo", "MAIN.EXE")));
@@ -109,7 +110,7 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     const std::string of_alpha = describe("alpha", "SLUS_111.11", "id = 'SLUS-11111'\n"),
                       of_bravo = describe("bravo", "MAIN.EXE");
     const std::string line = bravo.string() + "\n";
-    folder.write("disc.cfg", line); // from earlier versions, as is this
+    folder.write("disc.cfg", line); // of the title that the program starts by itself, as is this
     folder.write("settings.toml", "[disc]\npath = '" + bravo.string() + "'\nselected = 2\n");
     EXPECT_EQ(disc_so_far(start(of_alpha)), alpha);
     const fs::path elsewhere = folder.path / "elsewhere.iso";
@@ -156,20 +157,13 @@ TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
     }
 }
 
-// Once there was one settings.toml for all of them.
-TEST_F(Games, BeginWithWhatHeldForAllIfTheyWerePlayedThen) {
-    const fs::path alpha = add_disc("alpha", "SLUS_111.11"), bravo = add_disc("bravo", "SLUS_222.22"),
-                   golf = add_disc("golf", "SLUS_333.33");
-    folder.write("settings.toml", "[memcard]\ncard1 = 'new.mcd'\n[controller]\np1_mode = 'digital'\n");
-    folder.write("savestates/openbios/SLUS-11111/state", "");
-    folder.write("savestates/openbios/SLUS-22222/state", "");
-    folder.write("card1.mcd", "BASLUS-22222GAME"); // from before the new card
-    EXPECT_EQ(start("", golf).settings.pad_mode[0], PLAYER_BY_GAME);
-    for (int time : {1, 2}) {
-        EXPECT_EQ(start("", alpha).settings.pad_mode[0], PLAYER_DIGITAL) << time;
-        EXPECT_EQ(start("", alpha).settings.memcard_card1.value, folder.path / "new.mcd") << time;
-        EXPECT_EQ(start("", bravo).settings.memcard_card1.value, "") << time;
-    }
+TEST_F(Games, KeepWhatWasChosenBeforeTheyWereDescribed) {
+    const fs::path golf = add_disc("golf", "MAIN.EXE");
+    const auto choose = [](PSXTovelV4::UserSettings& settings) { settings.pad_mode[0].choose(PLAYER_DIGITAL); };
+    EXPECT_EQ(change_user_settings(settings_files(start("", golf)), choose), "");
+    const Start described = start(describe("golf", "MAIN.EXE", "id = 'golf'\n"));
+    EXPECT_EQ(name(described), "GOLF");
+    EXPECT_EQ(described.settings.pad_mode[0], PLAYER_DIGITAL);
 }
 
 TEST_F(Games, GoOnWithTheDiscThatWasInBeforeARestart) {

@@ -110,7 +110,7 @@ TEST_F(ModDiscTest, WhatIsForAnotherDiscOfTheTitleStaysOut) {
     };
     const auto commit = [&](const std::string& disc) {
         EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", title.id, 0, {}, &error)) << error;
-        EXPECT_TRUE(mod_runtime_set_game(title, disc, folder.path, &error)) << error;
+        EXPECT_TRUE(mod_runtime_set_game(title, disc, &error)) << error;
         return mod_runtime_commit(disc, &error, true) ? int(mods().plan.writes.size()) : -1;
     };
     for_second("by-bytes", "");

@@ -87,25 +87,22 @@ static GameConfig described_game(const std::string& id) {
 
 TEST_F(ModProviderTest, EachGameHasAChoiceOfItsOwn) {
     add("a", manifest_head("a") + feature("f"));
-    const std::string for_all = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
-    folder.write("mods/state.toml", for_all); // by an earlier version, which has played one of them
-    std::filesystem::create_directories(folder.path / "savestates/openbios/OLD");
+    const std::string common = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
+    folder.write("mods/state.toml", common); // of the game that comes along
     start();
     const auto is_on = [&](const char* game) {
-        EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", folder.path, &error)) << error;
+        EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", &error)) << error;
         return feature_at(0).enabled != 0;
     };
-    EXPECT_TRUE(is_on("OLD"));
-    EXPECT_FALSE(is_on("NEW"));
-    std::filesystem::create_directories(folder.path / "savestates/openbios/NEW");
+    EXPECT_FALSE(is_on("ONE"));
+    EXPECT_FALSE(is_on("TWO"));
     EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
-    EXPECT_TRUE(is_on("OLD"));
-    EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 0)) << last_error();
-    EXPECT_TRUE(is_on("NEW")) << "kept when the player went on to the other";
+    EXPECT_FALSE(is_on("ONE"));
+    EXPECT_TRUE(is_on("TWO")) << "kept when the player went on to the other";
     start();
-    EXPECT_FALSE(is_on("OLD"));
-    EXPECT_TRUE(is_on("NEW"));
-    EXPECT_EQ(read_all(folder.path / "mods/state.toml"), for_all) << "of the game that comes along";
+    EXPECT_FALSE(is_on("ONE"));
+    EXPECT_TRUE(is_on("TWO"));
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml"), common);
 }
 
 TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
@@ -116,7 +113,7 @@ TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
     ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
     EXPECT_STREQ(resource.path, "") << "it could be any game's";
     for (const std::string game : {"GAME", "OTHER"}) {
-        ASSERT_TRUE(mod_runtime_set_game(described_game(game), "", folder.path, &error)) << error;
+        ASSERT_TRUE(mod_runtime_set_game(described_game(game), "", &error)) << error;
         ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
         EXPECT_EQ(resource.path, (folder.path / "mods/texture-packs" / game).string());
         EXPECT_TRUE(std::filesystem::is_directory(folder.path / "mods/texture-packs" / game / "replacements"));

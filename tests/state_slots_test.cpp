@@ -55,17 +55,6 @@ TEST_F(StateSlots, AreNamedAfterWhatTheyBelongTo) {
     EXPECT_FALSE(savestate_request_save(0));
 }
 
-TEST_F(StateSlots, StatesOfModsFollowTheirDigest) {
-    const std::string old(64, 'a'), now(64, 'b');
-    savestate_set_content_scope(old);
-    const std::string before = savestate_slot_path(2);
-    std::ofstream(before) << "a state";
-    savestate_set_content_scope(now, old);
-    configure();
-    EXPECT_TRUE(savestate_slot_exists(2));
-    EXPECT_FALSE(fs::exists(before));
-}
-
 TEST_F(StateSlots, SaveAndLoad) {
     constexpr u32 UNUSED = 0x80180000; // by the guest
     psx_write_word(UNUSED, 1);

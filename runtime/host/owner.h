@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 namespace PSXTovelV4 {
 struct GameConfig;
@@ -14,8 +13,8 @@ struct Owner {
     // The title that the program comes with: where others have files and folders of their own, its things lie in the common
     // place.
     bool came_along = false;
-    // Under these the game's things may lie as well, the likeliest first: from earlier versions, or from when its disc was away.
-    std::vector<std::string> old_names;
+    // Its things may still lie under this name: from when nobody had described the game, or its disc was away. Empty: no other.
+    std::string old_name;
 };
 
 // By the title's id, else by the disc, else by the description's name and place. Nobody needs to have described the game: then
@@ -25,15 +24,5 @@ Owner owner_of(const PSXTovelV4::GameConfig& title, const std::filesystem::path&
 // A player may put in another game's disc than the title's.
 bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
-// --- Earlier versions ---
-
-// They kept much for all games together. What a game had that was played then is still its own; others begin with what is usual.
-bool was_played_before(const Owner& owner, const std::filesystem::path& state_folder);
-
-// Once: `file`, which was for all of them, becomes `folder`/NAME and the ending for each.
-void divide_among_games(const std::filesystem::path& file, const std::filesystem::path& folder, const std::string& ending,
-                        const std::filesystem::path& state_folder);
-
-// Where something of the owner's lies: `folder`/NAME and the ending. Until it is there, what lies under an old name comes there.
-std::filesystem::path kept_place(const Owner& owner, const std::filesystem::path& folder, const std::string& ending,
-                                 const std::filesystem::path& state_folder);
+// Where something of the owner's lies: `folder`/NAME and the ending. Until it is there, what lies under the old name comes there.
+std::filesystem::path kept_place(const Owner& owner, const std::filesystem::path& folder, const std::string& ending);

@@ -134,7 +134,7 @@ static void describe_game(const GameConfig& title, bool is_titles) {
     catalog.game_has_several_discs = state.title_discs.size() > 1;
 }
 
-static bool go_on_to(const Owner& owner, const fs::path& state_folder, std::string* error) {
+static bool go_on_to(const Owner& owner, std::string* error) {
     RuntimeMods& state = mods();
     const bool is_kept = state.owner.empty() || psx_mod_save_selection(); // of the one before
     const std::string unsaved = state.unsaved;
@@ -142,23 +142,21 @@ static bool go_on_to(const Owner& owner, const fs::path& state_folder, std::stri
     state.diagnostics.clear();
     state.measured_disc.clear();
     ModPackageManager& catalog = state.change_catalog();
-    const fs::path games = catalog.root / "games";
-    divide_among_games(catalog.root / "state.toml", games, ".toml", state_folder);
-    if (!owner.came_along) kept_place(owner, games, ".toml", state_folder);
+    if (!owner.came_along) kept_place(owner, catalog.root / "games", ".toml");
     catalog.set_game(owner.came_along ? "" : owner.name);
     if (!load_selection(catalog, error)) return false;
     if (!is_kept) set_error(error, "What you chose for the other game can't be saved:\n\n" + unsaved);
     return is_kept;
 }
 
-bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, const fs::path& state_folder, std::string* error) {
+bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::string* error) {
     if (!mods().initialised) return true;
     const Owner owner = owner_of(title, disc);
     const DiscIdentity identity = identify_disc(disc);
-    const bool is_new = owner.name != mods().owner, is_read = !is_new || go_on_to(owner, state_folder, error);
+    const bool is_new = owner.name != mods().owner, is_read = !is_new || go_on_to(owner, error);
     if (is_new) describe_game(title, !title.config_path.empty() && (!identity.opened || is_disc_of_title(title, disc)));
     if (identity.opened) mod_runtime_set_disc_serial(identity.serial);
-    if (is_new) make_texture_folders(kept_place(owner, texture_folders(), "", state_folder));
+    if (is_new) make_texture_folders(kept_place(owner, texture_folders(), ""));
     return is_read;
 }
 

@@ -28,8 +28,7 @@ bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::s
                             const std::filesystem::path& executable, std::string* error);
 // The player's program keeps a selection for each game, and goes on to another one's with another disc. Elsewhere there is only
 // state.toml. False: `error` says why the selection couldn't be read.
-bool mod_runtime_set_game(const GameConfig& title, const std::filesystem::path& disc, const std::filesystem::path& state_folder,
-                          std::string* error);
+bool mod_runtime_set_game(const GameConfig& title, const std::filesystem::path& disc, std::string* error);
 // What only the disc tells: the serial, of a game without a description, and the entry.
 void mod_runtime_set_disc_serial(const std::string& serial);
 void mod_runtime_set_apply_address(u32 address);
@@ -56,7 +55,6 @@ std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock dis
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.
 bool mod_runtime_savestate_scope(std::string& scope, std::string* detail);
-std::string mod_runtime_old_savestate_scope(); // as earlier versions had it, which counted all mods; empty: as now
 
 // --- The machine calls these ---
 void mod_runtime_on_vblank();

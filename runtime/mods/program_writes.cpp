@@ -143,11 +143,4 @@ bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     return true;
 }
 
-std::string mod_runtime_old_savestate_scope() {
-    if (!has_plan() || mods().plan.isolated.empty()) return "";
-    std::string text = "psxtovel savestate content\n" + mods().plan.fingerprint + "\n";
-    for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
-    return sha256_text(text);
-}
-
 } // namespace PSXTovelV4

@@ -66,15 +66,3 @@ void report_states_without_disc(const std::string& folder) {
                  "taken on, so rename with the disc token to use one.",
                  count, folder.c_str());
 }
-
-void rename_states_of_mods(const std::string& folder, const std::string& old_part, const std::string& part) {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error))
-        if (at->path().filename().string().find(old_part) != std::string::npos) names.push_back(at->path().filename());
-    for (const std::string& name : names) {
-        std::string now = name;
-        now.replace(now.find(old_part), old_part.size(), part);
-        if (!fs::exists(fs::path(folder) / now, error)) fs::rename(fs::path(folder) / name, fs::path(folder) / now, error);
-    }
-}

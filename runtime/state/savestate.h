@@ -21,8 +21,8 @@ int savestate_disc_scope();
 // A checksum of the program that runs and its disc: what is saved in another version of a game would mostly crash in this one.
 void savestate_set_program(u64 checksum);
 // So does each set of mods that keeps its states apart, by its digest of 64 hex digits; "" without any. Anything else closes
-// the slots: false. States that lie there under the digest of earlier versions get the new one.
-bool savestate_set_content_scope(const std::string& digest, const std::string& old_digest = "");
+// the slots: false.
+bool savestate_set_content_scope(const std::string& digest);
 
 // --- Requests ----------------------------------------------------------------------------------------------
 // False: refused, and the player was told why.

@@ -21,5 +21,3 @@ void savestate_cancel_requests();
 // Moves states from the time before each BIOS had its folder (old_states.cpp).
 void move_old_states(const std::string& root, u32 openbios_wordsum);
 void report_states_without_disc(const std::string& folder);
-// A set of mods stands in the names of its states: another way now.
-void rename_states_of_mods(const std::string& folder, const std::string& old_part, const std::string& part);

@@ -25,7 +25,6 @@ struct Slots {
     StateIdentity identity;
     std::string folder, disc, content; // the last two are parts of the file names
     u64 drive;
-    std::string old_content;
 } s_slots;
 
 std::string file_of(int slot, const char* extension) {
@@ -57,7 +56,6 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     std::filesystem::create_directories(s_slots.folder, error);
     if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
     s_slots.drive = drive_of(s_slots.folder);
-    if (!s_slots.old_content.empty()) rename_states_of_mods(s_slots.folder, s_slots.old_content, s_slots.content);
     if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
 }
 
@@ -65,14 +63,13 @@ void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? DISC + std::
 int savestate_disc_scope() { return s_slots.disc.empty() ? 0 : atoi(s_slots.disc.c_str() + strlen(DISC)); }
 void savestate_set_program(u64 checksum) { g_state_program = checksum; }
 
-bool savestate_set_content_scope(const std::string& digest, const std::string& old_digest) {
+bool savestate_set_content_scope(const std::string& digest) {
     const bool is_digest = digest.size() == 64 && digest.find_first_not_of("0123456789abcdef") == std::string::npos;
     const bool open = digest.empty() || is_digest;
     const std::string content = is_digest ? "_mods_" + digest : "";
     if (open != s_slots.open || content != s_slots.content) savestate_cancel_requests();
     s_slots.open = open;
     s_slots.content = content;
-    s_slots.old_content = old_digest.empty() ? "" : "_mods_" + old_digest;
     return open;
 }
 

@@ -1,12 +1,10 @@
-// What the player chose for one game: where it lies, how another game's takes its place, and what is left of the time when one
-// file held for all of them.
+// What the player chose for one game: where it lies, and how another game's takes its place.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/files.h"
-#include "runtime/devices/memcard/memcard.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
 
@@ -19,14 +17,10 @@ using PSXTovelV4::UserSettings;
 
 constexpr char GAMES[] = "games";
 
-fs::path folder_of_states(const Start& start) {
-    return PSXTovelV4::host_resolve(exe_dir_from_argv(start.argv[0]), start.settings.memcard_dir);
-}
-
 SettingsFiles settings_files(const Start& start) {
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
     if (start.owner.came_along) return {folder / "settings.toml", {}};
-    return {folder / "settings.toml", kept_place(start.owner, folder / GAMES, ".toml", folder_of_states(start))};
+    return {folder / "settings.toml", kept_place(start.owner, folder / GAMES, ".toml")};
 }
 
 // --- Reading ---
@@ -64,45 +58,6 @@ UserSettings read_settings_file(const fs::path& file, const UserSettings& usual)
     return settings;
 }
 
-// --- From when settings.toml held for every game ---
-// Whoever was played then begins with what it said. Nothing of that reaches other games.
-
-static bool has_saves(const fs::path& card, const std::string& serial) {
-    std::string bytes;
-    return read_text_file(card, bytes, CARD_FILE_BYTES_MOST) == FileRead::ok && bytes.find(serial) != bytes.npos;
-}
-
-static void take_earlier_settings(const Start& start) {
-    const fs::path folder = exe_dir_from_argv(start.argv[0]);
-    divide_among_games(folder / "settings.toml", folder / GAMES, ".earlier", folder_of_states(start));
-    const SettingsFiles files = settings_files(start);
-    if (files.game.empty() || file_exists(files.game)) return;
-    const fs::path earlier = kept_place(start.owner, folder / GAMES, ".earlier", folder_of_states(start));
-    if (!file_exists(earlier)) return;
-    const PSXTovelV4::GameConfig& title = start.title;
-    const UserSettings all = PSXTovelV4::load_user_settings(earlier);
-    if (all.is_locked()) return; // it can still be mended
-    GameSettings kept = all;
-
-    const fs::path last = resolve_persisted_disc_path(kept.disc_path, folder); // mostly another game's
-    std::error_code ignored;
-    const bool is_listed =
-        std::ranges::any_of(title.discs, [&](const fs::path& own) { return fs::equivalent(own, last, ignored); });
-    if (!is_listed && (title.id.empty() || !is_disc_of_title(title, last)))
-        kept.disc_path.is_chosen = kept.disc_selected.is_chosen = false;
-
-    // A card that was chosen for another game may have hidden this one's saves.
-    const auto keep_card = [&](PSXTovelV4::Setting<fs::path>& card, const char* usual) {
-        const std::string& serial = start.owner.name;
-        card.is_chosen = card.is_chosen && (has_saves(PSXTovelV4::host_resolve(folder, card), serial) ||
-                                            !has_saves(folder_of_states(start) / usual, serial));
-    };
-    keep_card(kept.memcard_card1, "card1.mcd");
-    keep_card(kept.memcard_card2, "card2.mcd");
-    const std::string unsaved = change_user_settings(files, [&](GameSettings& settings) { settings = kept; });
-    if (unsaved.empty()) fs::remove(earlier, ignored);
-}
-
 // --- Its disc, where it isn't the described one ---
 
 // Without an id the game isn't known before its disc is. disc.cfg belongs to the title that the program starts by itself.
@@ -132,7 +87,6 @@ std::string keep_disc_choice(const Start& start, const fs::path& disc) {
 
 void take_game_settings(Start& start, const fs::path& disc) {
     start.owner = owner_of(start.title, disc);
-    take_earlier_settings(start);
     const SettingsFiles files = settings_files(start);
     GameSettings& settings = start.settings;
     if (files.game.empty()) {

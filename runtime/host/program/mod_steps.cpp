@@ -56,7 +56,7 @@ int keep_game_options(Start& start) {
     try {
         const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
-        const fs::path file = kept_place(start.owner, start.state_folder, ".options", start.state_folder);
+        const fs::path file = kept_place(start.owner, start.state_folder, ".options");
         game_options_configure(file, options);
         atexit(game_options_save_now);
         log_info("game options persistence armed (%zu field(s)) -> %s", options.size(), file.c_str());
@@ -93,8 +93,7 @@ int read_mods(Start& start) {
 // Each game has its own. Which one it is may change in the launcher, and when its disc is chosen.
 void use_mods_for(const Start& start, const fs::path& disc) {
     std::string error;
-    if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, folder_of_states(start), &error))
-        launcher_warning("Mods", error);
+    if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, &error)) launcher_warning("Mods", error);
 }
 
 int use_mods_of_game(Start& start) {
@@ -197,6 +196,6 @@ int bring_mods_to_the_disc(Start& start) {
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
     if (!known) log_error("savestates are off: %s", why.c_str());
-    savestate_set_content_scope(known ? scope : "unknown", PSXTovelV4::mod_runtime_old_savestate_scope());
+    savestate_set_content_scope(known ? scope : "unknown");
     return GO_ON;
 }

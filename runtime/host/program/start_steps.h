@@ -112,7 +112,6 @@ void prefer_fast_renderer(Start& start); // by that: without a graphics card Ope
 
 // --- What the player chose for one game (game_settings.cpp) ---
 PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
-std::filesystem::path folder_of_states(const Start& start);   // the usual one, whatever the command line says
 PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file,
                                             const PSXTovelV4::UserSettings& usual); // tells faults
 // It is the turn of this disc's game: its settings take the place of the last one's.

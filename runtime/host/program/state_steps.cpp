@@ -47,7 +47,7 @@ int prepare_savestates(Start& start) {
     savestate_set_disc_scope(cdrom_disc_selected());
     const GameDisc disc = disc_for_states(start);
     savestate_set_program(version_for_states(disc));
-    if (!start.owner.came_along) kept_place(start.owner, start.state_folder / "savestates" / name, "", start.state_folder);
+    if (!start.owner.came_along) kept_place(start.owner, start.state_folder / "savestates" / name, "");
     savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
                         psx_bios_bundled()->image->image_wordsum, start.owner.came_along ? "" : start.owner.name);
     psx_rewind_configure(bios, disc.program.entry);
