@@ -27,7 +27,7 @@ const Scene SCENES[] = {
     {"palettes", palettes, 10700, 40},
     {"drawn_textures", drawn_textures, 0, 0},
     {"changing_textures", changing_textures, 0, 0},
-    {"lines", lines, 1500, 60},
+    {"lines", lines, 1600, 60},
     {"copies", copies, 3700, 0},
     {"clipping", clipping, 2900, 10},
 };

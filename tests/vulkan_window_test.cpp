@@ -104,7 +104,7 @@ void compare(int scale, int more_wrong) {
 TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
 
-// Both scenes are rectangles only.
+// The scenes have no slanting edges.
 void expect_same_display(void (*draw)()) {
     const Shot software = shoot(GR_SOFTWARE, 1, draw), vulkan = shoot(GR_VULKAN, 2, draw);
     const auto channel = [](u32 pixel, int shift) { return int(pixel >> shift & 0xFF); };
@@ -115,6 +115,12 @@ void expect_same_display(void (*draw)()) {
                 << i % 320 << " " << i / 320;
 }
 TEST(VulkanWindow, CanBeReadBack) { expect_same_display(blending); }
+
+TEST(VulkanWindow, LinesEndInTheirColors) {
+    expect_same_display([] {
+        for (int x = 1; x < 8; x++) gp0({command(LINE | SHADED, RED), xy(8, 2 * x), WHITE, xy(8 + x, 2 * x)});
+    });
+}
 
 TEST(VulkanWindow, KeepsWhatIsPendingWhileItsSettingsChange) {
     expect_same_display([] {

@@ -3,27 +3,16 @@
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render/software.h"
 
-#include <cmath>
-
 static FlatVertex vertex_at(float x, float y, u16 color) {
     const auto channel = [&](int shift) { return u8(surface_channel(color >> shift & 31)); };
     return {x, y, 0, channel(0), channel(5), channel(10), u8(g_draw.mask_set ? 255 : 0), 0, u16(g_draw.semi() + 1)};
-}
-
-template <typename Vertex> static VramRect box_around(const Vertex* v, int count) {
-    float x0 = v[0].x, y0 = v[0].y, x1 = x0, y1 = y0;
-    for (int i = 1; i < count; i++) {
-        x0 = std::min(x0, v[i].x), x1 = std::max(x1, v[i].x);
-        y0 = std::min(y0, v[i].y), y1 = std::max(y1, v[i].y);
-    }
-    return {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
 }
 
 // Adds triangles that belong together.
 static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     flush_textured(SITE_BEFORE_FLAT);
     g_prims++;
-    const VramRect box = box_around(vertices, count).clipped(g_draw.area);
+    const VramRect box = box_around(vertices, u32(count)).clipped(g_draw.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(box));
     mark_gpu_written(box);
     coh_record(COH_DRAW, box);
@@ -117,36 +106,12 @@ void glb_draw_flat_rect(int x, int y, int w, int h, u16 color) {
 
 // --- Lines ---
 
-// A band one of the console's pixels high (or wide, for steep lines) along the line, which covers the corners of just
-// those pixels that the console steps through. An upright line covers all of them.
-static void line_to_quad(const FlatVertex& a, const FlatVertex& b, FlatVertex out[6]) {
-    const float dx = b.x - a.x, dy = b.y - a.y;
-    const bool steep = std::abs(dy) > std::abs(dx);
-    const float along = steep ? dy : dx, across = steep ? dx : dy;
-    const float slope = along != 0 ? across / along : 0, forward = along < 0 ? -0.5f : 0.5f;
-    // The middle of the band within a pixel. Halfway between two pixels, the console has already stepped.
-    const float middle = across == 0 ? 0.5f : across > 0 ? 1.0f / 32 : 0;
-    const auto corner = [&](const FlatVertex& end, float outward, float side) {
-        FlatVertex v = end;
-        const float reached = 0.5f + outward; // in the pixel where the line ends
-        (steep ? v.y : v.x) += reached;
-        (steep ? v.x : v.y) += middle + side + slope * reached;
-        // The ends have their colours where they are, and the band goes on.
-        for (const auto channel : {&FlatVertex::r, &FlatVertex::g, &FlatVertex::b}) {
-            const float change = along != 0 ? float(b.*channel - a.*channel) * reached / along : 0;
-            v.*channel = u8(std::clamp(float(end.*channel) + change + 0.5f, 0.0f, 255.0f));
-        }
-        return v;
-    };
-    out[0] = corner(a, -forward, -0.5f), out[1] = corner(b, forward, -0.5f);
-    out[2] = corner(a, -forward, 0.5f), out[5] = corner(b, forward, 0.5f);
-    out[3] = out[1], out[4] = out[2];
-}
-
 static void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1, bool shaded) {
-    FlatVertex quad[6];
-    line_to_quad(vertex_at(float(x0), float(y0), c0), vertex_at(float(x1), float(y1), c1), quad);
-    add(quad, 6, shaded, DEPTH_NONE);
+    FlatVertex v[12];
+    std::ranges::transform(line_triangles(x0, y0, x1, y1), v, [&](const LineCorner& corner) {
+        return vertex_at(corner.x, corner.y, corner.has_second_color ? c1 : c0);
+    });
+    add(v, 12, shaded, DEPTH_NONE);
 }
 
 void glb_draw_line(int x0, int y0, int x1, int y1, u16 color) {

@@ -100,6 +100,38 @@ VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y) {
     return vram_rect(clut_x, clut_y, WORDS[colors_of(texpage)], 1);
 }
 
+// --- Triangles ---
+
+std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
+    const float dx = float(x1 - x0), dy = float(y1 - y0);
+    const bool steep = std::abs(dy) > std::abs(dx);
+    const float along = steep ? dy : dx, across = steep ? dx : dy;
+    const float slope = along != 0 ? across / along : 0;
+    // The middle of the band within a pixel: it runs through the places where pixels are sampled. Halfway between two of them, the
+    // console has already stepped.
+    constexpr float HAIR = 1.0f / 128;
+    const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
+    const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, across);
+    const auto corner = [&](bool second, float reached, float side) { // in the pixel at that end
+        const float aside = middle + side + slope * reached;
+        return LineCorner{float(second ? x1 : x0) + (steep ? aside : reached),
+                          float(second ? y1 : y0) + (steep ? reached : aside), second};
+    };
+    // Colours change from one end's corner to the other's. Behind that there is one more pixel.
+    const bool back = along < 0;
+    const struct {
+        bool second;
+        float reached;
+    } cuts[] = {{false, back ? 1.0f : 0.0f}, {!back, 0}, {true, back ? 0.0f : 1.0f}};
+    std::array<LineCorner, 12> out;
+    for (size_t i = 0; i < 12; i++) {
+        const size_t in_part = i % 6 < 3 ? i % 6 : i % 6 - 2; // 0 1 2, 1 2 3
+        const auto& at = cuts[i / 6 + in_part % 2];
+        out[i] = corner(at.second, at.reached, in_part / 2 ? 0.5f : -0.5f);
+    }
+    return out;
+}
+
 // --- Texels ---
 
 namespace {

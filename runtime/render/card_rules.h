@@ -6,7 +6,9 @@
 #include "runtime/render/software.h"
 #include "runtime/render/vram_rect.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 // --- Changed in memory ---
@@ -83,6 +85,25 @@ private:
 // How far inside its corner each of the console's pixels is sampled. Edges that run through corners belong to the
 // pixels right of them, steep or not: so there is much less of it down than to the right.
 constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
+
+// --- Triangles ---
+
+template <typename Vertex> VramRect box_around(const Vertex* v, u32 count) {
+    float x0 = v->x, y0 = v->y, x1 = x0, y1 = y0;
+    for (u32 i = 1; i < count; i++) {
+        x0 = std::min(x0, v[i].x), x1 = std::max(x1, v[i].x);
+        y0 = std::min(y0, v[i].y), y1 = std::max(y1, v[i].y);
+    }
+    return {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
+}
+
+struct LineCorner {
+    float x, y;
+    bool has_second_color; // of the line's two
+};
+// A line as a band, one of the console's pixels high (or wide, if it is steep), which covers the corners of just those pixels that
+// the console steps through. An upright line covers all of them. Four triangles.
+std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1);
 
 // --- Texels ---
 

@@ -82,15 +82,6 @@ template <typename Vertex> void flush(Batch<Vertex>& batch) {
     if (wide.surface && d.key.reach != NOT_WIDE) s_waiting.emplace_back(wide, d);
 }
 
-template <typename Vertex> VramRect box_around(const Vertex* v, u32 count) {
-    float x0 = v->x, y0 = v->y, x1 = x0, y1 = y0;
-    for (u32 i = 1; i < count; i++) {
-        x0 = std::min(x0, v[i].x), x1 = std::max(x1, v[i].x);
-        y0 = std::min(y0, v[i].y), y1 = std::max(y1, v[i].y);
-    }
-    return {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
-}
-
 template <typename Vertex> void need_room(const Batch<Vertex>& batch, u32 count) {
     vk_open();
     if (batch.first + batch.count + count <= VERTICES) return;
@@ -163,24 +154,12 @@ void add_flat_triangle(VulkanFlatVertex v[3]) {
     add_flat(v, 3);
 }
 
-// A band one of the console's pixels high (or wide, for steep lines) along the line, which covers the corners of just those
-// pixels that the console steps through.
 void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
-    const float dx = float(x1 - x0), dy = float(y1 - y0);
-    const bool steep = std::abs(dy) > std::abs(dx);
-    const float along = steep ? dy : dx, across = steep ? dx : dy;
-    const float slope = along != 0 ? across / along : 0, forward = along < 0 ? -0.5f : 0.5f;
-    // The middle of the band within a pixel. Halfway between two pixels, the console has already stepped.
-    const float middle = across == 0 ? 0.5f : across > 0 ? 1.0f / 32 : 0;
-    const auto corner = [&](int x, int y, u16 color, float outward, float side) {
-        const float reached = 0.5f + outward, aside = middle + side + slope * reached;
-        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color, c0 != c1)
-                     : flat_vertex(float(x) + reached, float(y) + aside, color, c0 != c1);
-    };
-    const VulkanFlatVertex a = corner(x0, y0, c0, -forward, -0.5f), b = corner(x1, y1, c1, forward, -0.5f),
-                           c = corner(x0, y0, c0, -forward, 0.5f), d = corner(x1, y1, c1, forward, 0.5f);
-    const VulkanFlatVertex quad[] = {a, b, c, b, c, d};
-    add_flat(quad, 6);
+    VulkanFlatVertex v[12];
+    std::ranges::transform(line_triangles(x0, y0, x1, y1), v, [&](const LineCorner& corner) {
+        return flat_vertex(corner.x, corner.y, corner.has_second_color ? c1 : c0, c0 != c1);
+    });
+    add_flat(v, 12);
 }
 
 // --- With textures ---
