@@ -91,15 +91,8 @@ void add_declared_writes(const ModPackage& package, const PlanContext& context, 
 // Of all: overlays, plugins and resources.
 void add_shared_content(const ModPackage& package, const PlanContext& context, ModResolution& plan);
 void check_collisions(ModResolution& plan);
-std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
-                                 const std::map<std::string, ModSelection>& selections,
-                                 const std::vector<ModResolution::Write>& writes,
-                                 const std::vector<ModResolution::Overlay>& overlays,
-                                 const std::vector<ModResolution::DerivedDisc>& derived_discs,
-                                 const std::vector<ModResolution::Plugin>& plugins,
-                                 const std::vector<ModResolution::Resource>& resources, const std::string& source_disc);
-std::string isolated_content(const std::vector<const ModPackage*>& packages,
-                             const std::map<std::string, ModSelection>& selections);
+std::string canonical_resolution(const ModResolution& plan, const std::string& source_disc);
+std::string isolated_content(const ModResolution& plan);
 
 // --- Archives (archive.cpp) ---
 bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out);

@@ -40,28 +40,22 @@ static void write_write(std::ostream& text, const ModResolution::Write& write) {
     text << ":" << write.package << ":" << write.feature << "\n";
 }
 
-std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
-                                 const std::map<std::string, ModSelection>& selections,
-                                 const std::vector<ModResolution::Write>& writes,
-                                 const std::vector<ModResolution::Overlay>& overlays,
-                                 const std::vector<ModResolution::DerivedDisc>& derived_discs,
-                                 const std::vector<ModResolution::Plugin>& plugins,
-                                 const std::vector<ModResolution::Resource>& resources, const std::string& source_disc) {
+std::string canonical_resolution(const ModResolution& plan, const std::string& source_disc) {
     std::ostringstream text;
     text.imbue(std::locale::classic());
     text << "source_disc=" << source_disc << "\n";
-    for (const ModPackage* package : packages) write_package(text, *package, selection_of(selections, package->id));
-    for (const auto& write : writes) write_write(text, write);
-    for (const auto& overlay : overlays)
+    for (const ModPackage* package : plan.packages) write_package(text, *package, selection_of(plan.selections, package->id));
+    for (const auto& write : plan.writes) write_write(text, write);
+    for (const auto& overlay : plan.overlays)
         text << (overlay.target == ModPatchTarget::disc_raw ? "disc_raw_overlay@" : "disc_user_overlay@") << std::hex
              << overlay.offset << std::dec << ":" << overlay.sha256 << ":" << overlay.expected_sha256 << ":" << overlay.package
              << ":" << overlay.feature << "\n";
-    for (const auto& disc : derived_discs)
+    for (const auto& disc : plan.derived_discs)
         text << "derived_disc:" << disc.kind << ":" << disc.patch_sha256 << ":" << disc.output_size << ":" << disc.output_sha256
              << ":" << disc.package << "\n";
-    for (const auto& plugin : plugins)
+    for (const auto& plugin : plan.plugins)
         if (!plugin.host_only) text << "plugin:" << plugin.id << ":" << plugin.package << ":" << plugin.feature << "\n";
-    for (const auto& resource : resources) {
+    for (const auto& resource : plan.resources) {
         text << "resource:" << resource.package << ":" << resource.feature << ":" << resource.id << "=";
         if (resource.data)
             text << resource.format << ":" << resource.data->size() << ":" << resource.sha256 << "\n";
@@ -72,12 +66,11 @@ std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
 }
 
 // What savestates are kept apart by. Whatever else the player installs or switches leaves them where they are.
-std::string isolated_content(const std::vector<const ModPackage*>& packages,
-                             const std::map<std::string, ModSelection>& selections) {
+std::string isolated_content(const ModResolution& plan) {
     std::set<std::string> parts; // the plan's order depends on the others, too
-    for (const ModPackage* package : packages) {
+    for (const ModPackage* package : plan.packages) {
         if (package->save_compatibility != "isolated") continue;
-        const ModSelection& selection = selection_of(selections, package->id);
+        const ModSelection& selection = selection_of(plan.selections, package->id);
         std::string text = package->id + "@" + package->version + "\n";
         for (const ModFeature& feature : package->features) {
             if (feature.host_only || !is_feature_enabled(selection, feature)) continue;

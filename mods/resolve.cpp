@@ -149,10 +149,9 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         drop_content(plan);
         return plan;
     }
-    plan.fingerprint = sha256_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
-                                                        plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
-    plan.isolated = isolated_content(plan.packages, effective);
     plan.selections = effective;
+    plan.fingerprint = sha256_text(canonical_resolution(plan, disc_sha256));
+    plan.isolated = isolated_content(plan);
     plan.ok = true;
     return plan;
 }

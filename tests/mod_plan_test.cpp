@@ -46,8 +46,7 @@ TEST_F(ModPlanTest, TextIsExact) {
     ASSERT_TRUE(found.ok);
     manager.set_feature_option("b", "f", "n", "258", &error);
     found = plan();
-    const std::string text = canonical_resolution(found.packages, found.selections, found.writes, found.overlays,
-                                                  found.derived_discs, found.plugins, found.resources, "disc");
+    const std::string text = canonical_resolution(found, "disc");
     EXPECT_EQ(text, "source_disc=disc\n"
                     "z@1.0.0\n"
                     "feature:only=enabled\n"
