@@ -73,8 +73,9 @@ def configure(build, *settings):
     if not found:
         raise Failure("cmake or a C++ compiler isn't installed")
     cache = build / "CMakeCache.txt"
-    known = re.search(r"^CMAKE_CXX_COMPILER:\w+=(.*)$", cache.read_text(), re.MULTILINE) if cache.exists() else None
-    if not known or not Path(known[1]).exists():  # a new folder, or other build tools than before
+    known = dict(re.findall(r"^(\w+):\w+=(.*)$", cache.read_text(), re.MULTILINE)) if cache.exists() else {}
+    place, compiler = (Path(known.get(name, "/nowhere")) for name in ("CMAKE_CACHEFILE_DIR", "CMAKE_CXX_COMPILER"))
+    if place.resolve() != build.resolve() or not compiler.exists():  # a new or moved folder, or other build tools than before
         settings += ("--fresh", f"-DCMAKE_C_COMPILER={found[0]}", f"-DCMAKE_CXX_COMPILER={found[1]}")
         if shutil.which("ninja"):
             settings += ("-G", "Ninja")
