@@ -3,6 +3,7 @@
 #include "runtime/disc/disc_identity.h"
 #include "tests/disc_rig.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using PS1::ISOReader;

@@ -7,6 +7,7 @@
 #include "tools/make_disc/disc.h"
 #include "tools/make_disc/file_system.h"
 
+#include <algorithm>
 #include <fstream>
 #include <memory>
 #include <random>

@@ -15,7 +15,9 @@ inline void need_display(int argc, char** argv) {
     setenv("PSX_TEST_DISPLAY", "1", 1);
     unsetenv("WAYLAND_DISPLAY");
     setenv("ASAN_OPTIONS", "detect_leaks=0", 0); // graphics drivers and the desktop's libraries keep memory for good
-    static char program[] = "xvfb-run", number[] = "-a", options[] = "-s", screen[] = "-screen 0 1280x960x24 -noreset";
+    // With more fonts SDL 2 shows messages by itself, and nobody would press OK.
+    static char program[] = "xvfb-run", number[] = "-a", options[] = "-s",
+                screen[] = "-screen 0 1280x960x24 -noreset -fp built-ins";
     std::vector<char*> command = {program, number, options, screen};
     command.insert(command.end(), argv, argv + argc + 1);
     execvp(command[0], command.data());

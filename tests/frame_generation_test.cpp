@@ -2,6 +2,7 @@
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstring>

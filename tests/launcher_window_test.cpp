@@ -275,6 +275,7 @@ TEST(FilePicker, IsUsedWithAGamepadAlone) {
     fs::create_directories(home / "discs");
     const std::string game = disc("home/discs/game.cue"), a = "gamepad:0; ", up = "gamepad:11; ", b = "gamepad:1; ";
     setenv("HOME", home.c_str(), 1);
+    setenv("XDG_CACHE_HOME", folder().c_str(), 1); // a graphics driver's folder would come first in the list
     Window window;
     // A opens the folder, marks the disc and takes it.
     EXPECT_EQ(window.play("wait:5; " + up + a + "wait:3; " + a + a + a + "wait:3; " + b + a + "wait:20; quit"), LAUNCHER_PLAY);

@@ -2,6 +2,7 @@
 #include "tests/disc_rig.h"
 #include "tools/make_disc/pack_folder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 

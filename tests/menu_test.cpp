@@ -7,6 +7,7 @@
 #include "tests/cdrom_rig.h"
 #include "tests/disc_rig.h"
 
+#include <algorithm>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <map>

@@ -32,7 +32,8 @@ struct InstalledProgram {
         std::filesystem::copy_file("guest/test_disc.iso", folder.path / "game.iso");
         std::filesystem::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
         folder.write(".gitignore", "");
-        std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\n"), std::filesystem::perms::all);
+        // SDL asks for the version first.
+        std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\necho 4.0.1\n"), std::filesystem::perms::all);
         describe("");
     }
     // game.toml: what it needs, and the rest.

@@ -4,6 +4,7 @@
 #include "runtime/core/cycle_scale.h"
 #include "runtime/memory/arenas.h"
 
+#include <algorithm>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <random>

@@ -10,6 +10,7 @@
 #include "tests/temp_folder.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <gtest/gtest.h>

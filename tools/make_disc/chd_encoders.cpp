@@ -135,9 +135,9 @@ template <Pack pack_sectors, Pack pack_subcode> Bytes encode_streams(const u8* h
 
 Bytes encode_flac(const u8* hunk, size_t hunk_size) {
     const Split split(hunk, hunk_size / CHD_FRAME_SIZE);
-    Bytes packed = pack_flac(split.sectors);
-    const Bytes subcode = pack_deflate(split.subcode);
-    if (packed.empty() || subcode.empty()) return {};
+    const Bytes sectors = pack_flac(split.sectors), subcode = pack_deflate(split.subcode);
+    if (sectors.empty() || subcode.empty()) return {};
+    Bytes packed = sectors;
     packed.insert(packed.end(), subcode.begin(), subcode.end());
     return packed;
 }
