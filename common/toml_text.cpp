@@ -9,7 +9,8 @@
 namespace {
 
 // toml11 calls itself for each level, needs a kilobyte for each dot of a key, and copies the whole line again and again when
-// that holds a list. So texts are looked through first: what nobody writes is refused, and long lists get line breaks.
+// that holds a list. So texts are looked through first: what nobody writes is refused, and long lists get line breaks. Comments
+// are left out, as toml11 4 never comes back from some that stand behind a mistake.
 class Preparation {
 public:
     Preparation(const std::string& text, const std::string& name) : m_text(text), m_name(name) {}
@@ -19,7 +20,7 @@ public:
         for (; m_at < m_text.size(); m_at++) take(m_text[m_at]);
         return m_broken + m_text.substr(m_taken);
     }
-    bool added_breaks() const { return m_taken != 0; }
+    bool added_breaks() const { return m_added_breaks; }
 
 private:
     enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
@@ -34,6 +35,7 @@ private:
     size_t m_at = 0, m_line = 0; // here, and where its line begins
     int m_commas = 0;            // in that line, between keys
     std::vector<Bracket> m_open;
+    bool m_added_breaks = false;
     bool m_in_key = true; // or in the name of a table
     int m_levels = 0, m_dots = 0;
 
@@ -55,7 +57,7 @@ private:
         switch (c) {
         case '"':
         case '\'': skip_string(c); break;
-        case '#': m_at = std::min(m_text.find('\n', m_at), m_text.size()) - 1; break;
+        case '#': leave_comment_out(); break;
         case '\n':
             begin_line();
             if (m_open.empty()) begin_key();
@@ -91,7 +93,14 @@ private:
         }
     }
 
+    void leave_comment_out() {
+        m_broken.append(m_text, m_taken, m_at - m_taken);
+        m_taken = std::min(m_text.find('\n', m_at), m_text.size());
+        m_at = m_taken - 1;
+    }
+
     void break_line() {
+        m_added_breaks = true;
         m_broken.append(m_text, m_taken, m_at + 1 - m_taken) += '\n';
         m_taken = m_at + 1;
         begin_line();
