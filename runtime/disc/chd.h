@@ -1,4 +1,4 @@
-// Compressed disc images (CHD), through five calls. Where libchdr is installed, it stands behind them; else this
+// Compressed disc images (CHD), through five calls. Built with LIBCHDR, that library stands behind them; else this
 // module's own reader does, which knows version 5 with all its CD codecs and no parent images.
 #pragma once
 
