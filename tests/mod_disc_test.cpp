@@ -263,7 +263,7 @@ int derive(PSXResidentSink* sink, void*) {
     u32 size;
     const u8* file = psx_resident_file(psx_resident_source(sink), 0, &size, nullptr);
     const u8 key[16] = {1};
-    return psx_resident_emit(sink, file, 4, 7, 8, key);
+    return psx_resident_emit(sink, file, size, 7, 8, key) && psx_resident_emit(sink, file, size, 9, 10, key);
 }
 
 TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
@@ -290,6 +290,9 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
         u32 first, second;
         ASSERT_NE(psx_resident_derived(pack.get(), 0, &first, &second, nullptr, &size), nullptr);
         EXPECT_EQ(second, 8u);
+        const u8* copy = psx_resident_derived(pack.get(), 1, nullptr, nullptr, nullptr, &size);
+        ASSERT_NE(copy, nullptr);
+        EXPECT_TRUE(std::equal(copy, copy + size, psx_resident_file(pack.get(), 0, nullptr, nullptr)));
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
             if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // a damaged one is built anew
                 std::string bytes = read_all(entry.path());

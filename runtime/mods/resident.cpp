@@ -21,6 +21,7 @@ struct PSXResidentSink {
     PSXResidentPack& pack;
     u64 largest;
     std::string error;
+    PSXResidentPack derived; // joins the pack last: until then a plugin has pointers to the files there
 };
 
 static struct {
@@ -31,14 +32,22 @@ static struct {
 
 // --- Building ---
 
-static bool add_blob(PSXResidentSink& sink, const u8* bytes, u32 size) {
-    std::vector<u8>& payload = sink.pack.payload;
-    if (size > sink.largest - payload.size()) return sink.error = "pack size limit", false;
-    PSXResidentPack::Blob blob = {payload.size(), size, {}};
+static bool add_blob(PSXResidentSink& sink, PSXResidentPack& to, const u8* bytes, u32 size) {
+    if (size > sink.largest - sink.pack.payload.size() - sink.derived.payload.size())
+        return sink.error = "pack size limit", false;
+    PSXResidentPack::Blob blob = {to.payload.size(), size, {}};
     psx_sha256_compute(bytes, size, blob.sha256);
-    payload.insert(payload.end(), bytes, bytes + size);
-    sink.pack.blobs.push_back(blob);
+    to.payload.insert(to.payload.end(), bytes, bytes + size);
+    to.blobs.push_back(blob);
     return true;
+}
+
+static void add_derived(PSXResidentPack& pack, PSXResidentPack& derived) {
+    for (PSXResidentPack::Blob& blob : derived.blobs) blob.offset += pack.payload.size();
+    for (PSXResidentPack::Derived& record : derived.derived) record.blob += u32(pack.blobs.size());
+    pack.payload.insert(pack.payload.end(), derived.payload.begin(), derived.payload.end());
+    pack.blobs.insert(pack.blobs.end(), derived.blobs.begin(), derived.blobs.end());
+    pack.derived = std::move(derived.derived);
 }
 
 static bool is_on_stock_disc(PS1::ISOReader& stock, const char* path, u32 size, const std::vector<u8>& sectors) {
@@ -63,7 +72,7 @@ static bool add_file(PSXResidentSink& sink, PS1::ISOReader& stock, const PSXResi
     if (file.is_stock && !record.is_stock)
         return sink.error = std::string(file.path) + ": differs from the original disc", false;
     sink.pack.files.push_back(record);
-    return add_blob(sink, sectors.data(), record.rounded);
+    return add_blob(sink, sink.pack, sectors.data(), record.rounded);
 }
 
 static bool build(const PSXResidentSpec& spec, PSXResidentSink& sink) {
@@ -72,19 +81,21 @@ static bool build(const PSXResidentSpec& spec, PSXResidentSink& sink) {
     for (u32 i = 0; i < spec.file_count; i++)
         if (!add_file(sink, stock, spec.files[i])) return false;
     index_resident_files(sink.pack);
-    if (!spec.derive || spec.derive(&sink, spec.user)) return sink.error.empty();
-    if (sink.error.empty()) sink.error = std::string(spec.title) + ": derive failed";
-    return false;
+    if (spec.derive && !spec.derive(&sink, spec.user) && sink.error.empty())
+        sink.error = std::string(spec.title) + ": derive failed";
+    if (!sink.error.empty()) return false;
+    add_derived(sink.pack, sink.derived);
+    return true;
 }
 
 const PSXResidentPack* psx_resident_source(const PSXResidentSink* sink) { return sink ? &sink->pack : nullptr; }
 
 int psx_resident_emit(PSXResidentSink* sink, const u8* bytes, u32 size, u32 first, u32 second, const u8 key[16]) {
     if (!sink || !key || (size && !bytes)) return 0;
-    PSXResidentPack::Derived derived = {first, second, {}, u32(sink->pack.blobs.size())};
+    PSXResidentPack::Derived derived = {first, second, {}, u32(sink->derived.blobs.size())};
     memcpy(derived.key, key, sizeof derived.key);
-    if (!add_blob(*sink, bytes, size)) return 0;
-    sink->pack.derived.push_back(derived);
+    if (!add_blob(*sink, sink->derived, bytes, size)) return 0;
+    sink->derived.derived.push_back(derived);
     return 1;
 }
 
@@ -152,7 +163,7 @@ static bool prepare(const PSXResidentSpec& spec, PSXResidentPack& pack) {
         psx_mod_counter_add("resident.cache_rejected", 1);
     }
     pack = {};
-    PSXResidentSink sink = {pack, spec.largest ? std::min(spec.largest, LARGEST_PACK) : LARGEST_PACK, ""};
+    PSXResidentSink sink = {pack, spec.largest ? std::min(spec.largest, LARGEST_PACK) : LARGEST_PACK, "", {}};
     if (!build(spec, sink)) {
         s_status.state = "failed";
         s_status.error = sink.error;
