@@ -350,5 +350,7 @@ int show_launcher(Start& start) {
         psx_game_codegen_relaunch_or_exit(start.choices.disc.c_str());
     case LAUNCHER_REGIONAL_HANDOFF: SDL_Quit(); return PSXTovelV4::regional::handoff();
     }
+    // A Wayland desktop may still speak to the closed window, which SDL 2.26 doesn't survive: the game connects anew.
+    while (SDL_WasInit(SDL_INIT_VIDEO)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return GO_ON;
 }
