@@ -51,6 +51,14 @@ static bool cover_desktop(SDL_Window* window, SDL_DisplayID display) {
     return true;
 }
 
+// A desktop that isn't told keeps its panels in front of the window, and leaves it as it is when the resolution changes.
+// Before, the window fills the display: without a window manager nobody makes it larger, though SDL believes so.
+static bool take_display(SDL_Window* window, SDL_DisplayID display, const SDL_DisplayMode* mode) {
+    if (!cover_desktop(window, display) || !leave_fullscreen(window, mode)) return false;
+    SDL_SetWindowResizable(window, true); // or a window manager would refuse
+    return SDL_SetWindowFullscreen(window, true);
+}
+
 // --- Exclusive fullscreen ---
 
 static double wanted_refresh_hz() {
@@ -71,12 +79,9 @@ static bool choose_mode(SDL_DisplayID display, SDL_DisplayMode* chosen) {
     return true;
 }
 
-// The window fills the display before: without a window manager nobody makes it larger, though SDL believes so.
-static bool take_display(SDL_Window* window, SDL_DisplayID display) {
+static bool take_display_alone(SDL_Window* window, SDL_DisplayID display) {
     SDL_DisplayMode mode;
-    if (!choose_mode(display, &mode) || !cover_desktop(window, display) || !leave_fullscreen(window, &mode)) return false;
-    SDL_SetWindowResizable(window, true); // or a window manager would refuse
-    return SDL_SetWindowFullscreen(window, true);
+    return choose_mode(display, &mode) && take_display(window, display, &mode);
 }
 
 // On Wayland only the desktop places windows and chooses modes: one as large as the display would hang over its edge.
@@ -99,8 +104,8 @@ int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, in
     const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
     const bool done = mode == FULLSCREEN_OFF       ? go_windowed(window, *state)
                       : desktop_decides()          ? SDL_SetWindowFullscreen(window, true)
-                      : mode == FULLSCREEN_DESKTOP ? cover_desktop(window, display)
-                                                   : take_display(window, display);
+                      : mode == FULLSCREEN_DESKTOP ? take_display(window, display, nullptr)
+                                                   : take_display_alone(window, display);
     // A display that refuses may have been left half way.
     if (!done && (mode == FULLSCREEN_OFF || !go_windowed(window, *state))) return -1;
     state->mode = done ? mode : int(FULLSCREEN_OFF);
