@@ -271,6 +271,13 @@ static void change_mods() {
     if (!changes.empty()) psx_mod_save_selection();
 }
 
+// Who minimizes the window is busy elsewhere.
+static void open_for_the_absent() {
+    static bool s_was_minimized;
+    const bool is_minimized = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MINIMIZED;
+    if (!std::exchange(s_was_minimized, is_minimized) && is_minimized) set_menu_open(true);
+}
+
 static void hold_or_release_guest() {
     bool wanted;
     {
@@ -303,6 +310,7 @@ void host_pause_service() {
     note_what_runs();
     change_disc();
     change_mods();
+    open_for_the_absent();
     const bool open = menu_is_open();
     psx_host_set_ui_capture(open);
     hold_or_release_guest();
