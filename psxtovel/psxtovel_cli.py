@@ -3,7 +3,7 @@
 
     psxtovel_cli.py generate --disc IMAGE          writes generated/ and psxtovel/generated/
     psxtovel_cli.py rebuild [--force-pgo --disc IMAGE]
-    psxtovel_cli.py install                        hands the program that was built last to the player, and prints where it is
+    psxtovel_cli.py install                        hands the program to the player, and prints where it is
     psxtovel_cli.py ensure-toolchain               whether this machine can build
 
 Run it from anywhere. With --json-progress each line of output is a JSON object with an "event": phase, log, error or result.
@@ -24,6 +24,8 @@ HERE = Path(__file__).resolve().parent
 TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; the exit code of run_exe then
 FILES = {"game": "16", "bios": "8"}  # that functions are spread over
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
+SOURCES = (".c", ".cpp", ".h", ".S", ".ld", ".py", "CMakeLists.txt")
+NOT_SOURCES = ("generated", "toolchain")
 OWN_TITLE = "guest/title/game.toml"
 TITLE_FILE = "game.cfg"  # beside a program that plays another title, and beside its code: the path of its description
 WRONG_DISC = 3  # exit code
@@ -187,14 +189,33 @@ def copy_players_files(old, new):
             os.replace(f"{place}.part", place)
 
 
+def last_change():
+    """Of the project's sources."""
+    times = []
+    for folder, folders, files in os.walk(ARGUMENTS.project_root):
+        folders[:] = [name for name in folders if not name.startswith((".", "build")) and name not in NOT_SOURCES]
+        times += [(Path(folder) / file).stat().st_mtime for file in files if file.endswith(SOURCES)]
+    return max(times, default=0)
+
+
+def choose_build():
+    """The one from the player's disc, until the sources change. When the other one was built doesn't matter: ./play does it
+    whenever there is something to do, also after a rebuild."""
+    target = Path("bin") / ARGUMENTS.target
+    usual, players = ARGUMENTS.project_root / "build", ARGUMENTS.build_dir
+    if (players / target).exists() and (not (usual / target).exists() or (players / target).stat().st_mtime > last_change()):
+        return players
+    if not (usual / target).exists():
+        raise Failure("nothing was built yet")
+    if (players / target).exists():
+        print("The sources have changed since the program was made from your disc: generate and rebuild it again", file=sys.stderr)
+    return usual
+
+
 def install():
     """Each file is written elsewhere first: the old program may be running, and stays whole if this fails."""
     target = ARGUMENTS.target
-    built = [build / "bin" / target for build in (ARGUMENTS.project_root / "build", ARGUMENTS.build_dir)]
-    built = [program for program in built if program.exists()]
-    if not built:
-        raise Failure("nothing was built yet")
-    build = max(built, key=lambda program: program.stat().st_mtime).parent.parent
+    build = choose_build()
     folder = players_folder()
     folder.mkdir(parents=True, exist_ok=True)
     with contextlib.suppress(OSError):  # not every network disk can

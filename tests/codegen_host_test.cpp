@@ -150,6 +150,7 @@ struct Builds {
         project.write("home/psxtovel/card2.mcd", "a newer one");
         project.write("elsewhere/slot0.pst", "a state");
         fs::create_directory_symlink(project.root / "elsewhere", project.root / "build/bin/savestates");
+        fs::last_write_time(project.root / "tool.py", fs::file_time_type::clock::now() - std::chrono::hours(3));
         build("build", "the built-in game", 2);
         build("build-release", "the player's", 1);
     }
@@ -186,6 +187,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(builds.project.root / "build/bin/psxtovel"), "the built-in game");
 
     builds.project.write("home/psxtovel/card1.mcd", "played on");
+    builds.project.write("runtime/main.cpp", "changed");
     builds.build("build", "the built-in game, updated", 0);
     builds.project.write("build-release/bin/game.cfg", "/mine/game.toml\n");
     EXPECT_EQ(builds.install(builds.home), program);
@@ -194,6 +196,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(builds.home / "card1.mcd"), "played on");
 
     builds.build("build-release", "for a disc of the player's own", 0);
+    builds.build("build", "the same update, built later", 0);
     EXPECT_EQ(builds.install(builds.home), program);
     EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
 
@@ -205,6 +208,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(std::distance(begin(files), end(files)), 5);
 
     // Nor does the old program lose what it is for when a file can't take its place.
+    builds.project.write("runtime/main.cpp", "changed again");
     builds.build("build", "the built-in game once more", 0);
     builds.project.write("build/cmake_install.cmake",
                          read_all(builds.project.root / "build/cmake_install.cmake") +
