@@ -46,8 +46,11 @@ static fs::path find_title_file(const Start& start) {
     const fs::path found = resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
     if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
-    for (const fs::path& own : {remembered_path("game.cfg"), exe_dir_from_argv(start.argv[0]) / "disc/game.toml"})
-        if (file_exists(own)) return own;
+    const fs::path built_for = remembered_path("game.cfg");
+    if (file_exists(built_for)) return built_for;
+    if (!built_for.empty()) log_error("%s isn't there any more; without it the built-in game is played", built_for.c_str());
+    const fs::path own = exe_dir_from_argv(start.argv[0]) / "disc/game.toml";
+    if (file_exists(own)) return own;
     return {};
 }
 
