@@ -289,18 +289,23 @@ bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPack
         TomlRemarks remarks;
         const Entry root(document, "", remarks);
         ManifestReader manifest{root, package, root.has("feature")};
-        read_header(manifest);
-        read_relations(manifest);
-        read_features(manifest);
-        read_options(manifest);
-        read_resources(manifest);
-        read_constraints(manifest);
-        read_requirements(manifest);
-        read_patches(manifest);
-        read_overlays(manifest);
-        read_plugins(manifest);
-        read_derived_discs(manifest);
-        mark_host_only_features(package);
+        try {
+            read_header(manifest);
+            read_relations(manifest);
+            read_features(manifest);
+            read_options(manifest);
+            read_resources(manifest);
+            read_constraints(manifest);
+            read_requirements(manifest);
+            read_patches(manifest);
+            read_overlays(manifest);
+            read_plugins(manifest);
+            read_derived_discs(manifest);
+            mark_host_only_features(package);
+        } catch (const std::runtime_error&) { // ours
+            package.fault_line = remarks.last_line();
+            throw;
+        }
         package.remarks = remarks.of(document);
         return true;
     } catch (const std::exception& problem) {
