@@ -308,5 +308,5 @@ std::string pfx_pass_program(const PfxPass& pass) {
         const std::string declaration = std::string(TYPES[u.count - 1]) + " " + u.name + ";";
         if (pass.shader.find(declaration) == std::string::npos) text += "uniform " + declaration + "\n";
     }
-    return text + pass.shader;
+    return text + "#line 1\n" + pass.shader; // faults are told by the lines of its own file
 }
