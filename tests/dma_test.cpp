@@ -79,19 +79,22 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     EXPECT_EQ(psx_read_word(DICR), 0xC0FF0000u);
 }
 
-TEST(DmaChannels, StartOnlyWhenWrittenWhileEnabled) {
+TEST(DmaChannels, StartOnceTheyAreBothBegunAndEnabled) {
     power_up();
     psx_write_word(0x100010, 0x12345678);
     psx_write_word(DPCR, 0);
     start(OTC, 0x100010, 4, 2);
-    psx_write_word(DPCR, 0x08888888);
     EXPECT_EQ(psx_read_word(0x100010), 0x12345678u);
     EXPECT_EQ(chcr(OTC), START | 2);
-    psx_write_byte(reg(OTC, 8), 2); // doesn't touch the start bit
-    EXPECT_EQ(psx_read_word(0x100010), 0x12345678u);
-    psx_write_byte(reg(OTC, 11), 1);
+    psx_write_word(DPCR, 0x08888888);
     EXPECT_EQ(psx_read_word(0x100010), 0x0010000Cu);
     EXPECT_EQ(chcr(OTC), 2u);
+
+    psx_write_word(0x100010, 0x12345678);
+    psx_write_word(DPCR, 0);
+    psx_write_word(DPCR, 0x08888888); // nothing waits
+    psx_write_byte(reg(OTC, 8), 2);   // doesn't touch the start bit
+    EXPECT_EQ(psx_read_word(0x100010), 0x12345678u);
 }
 
 TEST(DmaOrderingTable, IsLinkedDownwards) {

@@ -172,6 +172,20 @@ void write_chcr(int ch, u32 value, u32 mask) {
     if (ch == GPU) dma_list_hold_processor();
 }
 
+bool is_under_way(int ch) {
+    return g_dma.countdown[ch].active || (ch <= CDROM && g_dma.paced[ch].active) || (ch == GPU && g_dma.list.active);
+}
+
+// A transfer that was begun while its channel was off starts with the channel.
+void write_dpcr(u32 value, u32 mask) {
+    const u32 before = g_dma.dpcr;
+    g_dma.dpcr = (before & ~mask) | (value & mask);
+    for (int ch = 0; ch < CHANNELS; ch++) {
+        const bool is_new = (g_dma.dpcr & ~before) >> (4 * ch + 3) & 1;
+        if (is_new && !is_under_way(ch)) write_chcr(ch, g_dma.channels[ch].chcr, g_dma.channels[ch].chcr & CHCR_BUSY);
+    }
+}
+
 u32 cycles_to_completion(int ch) {
     u32 next = ~0u;
     if (g_dma.countdown[ch].active) next = g_dma.countdown[ch].cycles;
@@ -231,7 +245,7 @@ void dma_write(u32 address, u32 value) { dma_write_masked(address, value, ~0u); 
 
 void dma_write_masked(u32 address, u32 value, u32 mask) {
     const auto merge = [&](u32& reg) { reg = (reg & ~mask) | (value & mask); };
-    if (address == DPCR) return merge(g_dma.dpcr); // doesn't start a channel that waits
+    if (address == DPCR) return write_dpcr(value, mask);
     if (address == DICR) return write_dicr(value, mask);
     const u32 ch = (address - CHANNEL_BASE) / 16;
     if (ch >= CHANNELS) {
