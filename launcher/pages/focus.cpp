@@ -22,6 +22,8 @@ bool focus_leads() { return context().NavDisableMouseHover && !context().NavDisa
 bool focus_is_here() { return ImGui::IsItemFocused() && focus_leads(); }
 
 bool focus_goes_right() { return ImGui::IsItemFocused() && moves(ImGuiDir_Right); }
+bool focus_goes_down() { return moves(ImGuiDir_Down); }
+bool focus_goes_down_from(float x) { return moves(ImGuiDir_Down) && context().NavScoringRect.Min.x >= x; }
 
 bool focus_is_in_list() {
     const ImGuiWindow* window = context().NavWindow;

@@ -7,7 +7,9 @@ void ring_in_dialog();   // that opens just now: one press answers it, also for 
 bool focus_leads();      // keys or a gamepad were used last, not the mouse
 bool focus_is_here();    // it leads, and is on the last item
 bool focus_goes_right(); // from the last item
-bool focus_is_in_list(); // of choices, or in a menu: Escape closes that first
+bool focus_goes_down();
+bool focus_goes_down_from(float x); // or from further right, on the screen
+bool focus_is_in_list();            // of choices, or in a menu: Escape closes that first
 
 // What stands between can't be reached, when that is so.
 void begin_out_of_reach(bool is_so);

@@ -133,9 +133,9 @@ void draw_questions(LauncherModel* model, const LauncherTheme& theme) {
         {Tone::text, launcher_settings_supported(&model->info)
                          ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
                            "set \"SkipLauncher = 0\" in config.ini to bring it back."
-                         : "The launcher will no longer appear - the game boots straight in. Press Escape in the game and "
-                           "choose \"Return to launcher\" to come back here. Or run with \"--launcher\", or set "
-                           "\"skip_launcher = false\" in settings.toml."}};
+                         : "The launcher will no longer appear - the game boots straight in. To come back here, press "
+                           "Escape in the game, or Select and the left stick on a gamepad, and choose \"Return to "
+                           "launcher\". Or run with \"--launcher\" or set \"skip_launcher = false\" in settings.toml."}};
     static constexpr Answer skip_answers[] = {{"Cancel", 120, launcher_model_skip_cancel},
                                               {"Skip on Boot", 140, launcher_model_skip_confirm}};
     ask("Skip the launcher on boot?", model->confirm_skip_launcher, model, theme, 420, skip, skip_answers);

@@ -47,8 +47,9 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     g_game_visible_h = ImGui::GetContentRegionAvail().y;
     if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
     begin_container("dash_l", {400, 0});
-    // Up from PLAY is the other column; without a disc it is the button that chooses one.
-    begin_out_of_reach(s_focus.on_play);
+    // Up from PLAY is the other column; without a disc it is the button that chooses one. Down from there is PLAY.
+    const float right = ImGui::GetCursorScreenPos().x + ImGui::GetContentRegionAvail().x;
+    begin_out_of_reach(s_focus.on_play || focus_goes_down_from(right));
     draw_panels(model, theme, {"game"});
     end_out_of_reach();
     ImGui::EndChild();
@@ -201,6 +202,9 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     if (draw_netplay_footer(model, theme)) return;
     ImGui::SetCursorPosY(top + 8);
     bool skips = model->settings.skip_launcher;
+    const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
+    // Down is PLAY, and from there Left is the others.
+    begin_out_of_reach(model->view == VIEW_DASHBOARD && enabled && focus_goes_down());
     if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
         launcher_model_request_skip_toggle(model);
     if (model->view == VIEW_SETTINGS && launcher_model_can_restore_defaults(model) &&
@@ -220,8 +224,8 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         launcher_model_set_view(model, VIEW_NETPLAY_MODE);
     if ((resumes || model->view == VIEW_DASHBOARD) && button(resumes ? "QUIT GAME" : "QUIT", resumes ? 170 : 120))
         model->action = ACTION_QUIT;
+    end_out_of_reach();
     ImGui::SetCursorPos({play_at, top});
-    const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
     if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true)) press_play(model);
     if (model->view == VIEW_DASHBOARD) {
         ImGui::SetItemDefaultFocus();
