@@ -184,7 +184,7 @@ static void draw_results(i32 age) {
         if (s_best && s_ticks % 40 < 30) text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);
         text_draw_centered("START (Enter): once more", MIDDLE, top + 112, SMALL, PLAIN);
-        text_draw_centered("TRIANGLE (key A): menu", MIDDLE, top + 127, SMALL, PLAIN);
+        text_draw_centered("TRIANGLE (keyboard: A): menu", MIDDLE, top + 127, SMALL, PLAIN);
     }
 }
 

@@ -198,13 +198,16 @@ static void announce(i32 before, i32 now) {
         if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
 }
 
+/* Gamepads name and place their buttons differently. */
+enum { HOP_BUTTONS = BUTTON_CROSS | BUTTON_CIRCLE | BUTTON_SQUARE | BUTTON_TRIANGLE };
+
 /* As many steps as frames have passed; the music says how far the river has carried the boat. */
 static u32 sail(u32 ticks, int steps) {
     i32 from = g_sailor.way, to = music_way();
     for (int step = 1; step <= steps; step++) {
         i32 before = g_sailor.way;
         g_sailor.way = from + (to - from) * step / steps;
-        int hop = step == 1 && g_pad.pressed & BUTTON_CROSS;
+        int hop = step == 1 && g_pad.pressed & HOP_BUTTONS;
         move(g_voyage.demo ? helm_by_itself() : (Helm){g_pad.steer, hop});
         banks_pass(START_Z + before, START_Z + g_sailor.way);
         tune_pass();
@@ -219,7 +222,7 @@ static u32 sail(u32 ticks, int steps) {
 static void draw_pause(void) {
     text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below what the panel says */
     text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 104, SMALL, PLAIN);
-    text_draw_centered("TRIANGLE (key A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
+    text_draw_centered("TRIANGLE (keyboard: A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
 }
 
 static Scene play(Scene scene) {
