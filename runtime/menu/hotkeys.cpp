@@ -23,6 +23,8 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
+#include <utility>
 
 int g_hotkey_pads[SHORTCUTS] = {1272, 2040, 1528, 0};
 double g_fast_forward_preference = 4;
@@ -191,10 +193,23 @@ static void tell_menu_chord() {
     host_osd_push("Menu: Select (Back) + press left stick", 6000);
 }
 
+// Who holds another one sees why it is silent.
+static void tell_change_of_gamepad() {
+    static SDL_JoystickID s_instance;
+    static bool s_had_one;
+    const PlayerInput& player = g_players[0];
+    if (player.instance == s_instance) return;
+    s_instance = player.instance;
+    const char* name = player.gamepad ? SDL_GetGamepadName(player.gamepad) : nullptr;
+    const std::string text = player.gamepad ? std::string("Gamepad: ") + (name ? name : "another one") : "Gamepad disconnected";
+    if (std::exchange(s_had_one, s_had_one || player.gamepad)) host_osd_push(text.c_str(), 3000);
+}
+
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
     tell_menu_chord();
+    tell_change_of_gamepad();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();
