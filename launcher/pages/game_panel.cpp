@@ -144,7 +144,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
                                 std::max(96.f, ImGui::CalcTextSize(tr("ISO header")).x + 18));
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
-        kv_row("File", elide_left(model->game.name, width - 140), theme);
+        kv_row("File", elide_left(model->game.name, width - 150), theme);
         // Discs without a serial are no worse where any will do.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
         const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // what is right there doesn't help

@@ -247,7 +247,8 @@ static void draw_list() {
     while (clipper.Step())
         for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; i++) {
             const PickerEntry& entry = g_picker.entries[size_t(i)];
-            const std::string label = (entry.is_folder ? "[Folder] " : "") + entry.name + "##entry";
+            const std::string whole = (entry.is_folder ? "[Folder] " : "") + entry.name;
+            const std::string label = elide_middle(whole, ImGui::GetContentRegionAvail().x) + "###" + whole;
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 chosen = &entry;
             if (is_new && i == 0) focus_last_item();

@@ -124,6 +124,12 @@ std::string elide_right(const std::string& text, float width) {
     return "…";
 }
 
+std::string elide_middle(const std::string& text, float width) {
+    if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
+    const std::string end = elide_left(text, width / 2), begin = elide_right(text, width - ImGui::CalcTextSize(end.c_str()).x);
+    return begin.substr(0, begin.size() - strlen("…")) + end;
+}
+
 // --- Rows -------------------------------------------------------------------------------------------------------------
 
 void row_label(const char* text, const LauncherTheme& theme) {

@@ -26,9 +26,10 @@ void gap(float height); // empty space
 void eyebrow_tracked(const char* text); // a heading: "DISPLAY"
 void muted_text(const char* text);
 void wrapped_text(const std::string& text, const ThemeColor& c, float width = 0); // 0: to the edge
-void tooltip(const char* text);                                // for the last item, also while it is disabled
-std::string elide_left(const std::string& text, float width);  // "…end of a path"
-std::string elide_right(const std::string& text, float width); // "Beginning of a name…"
+void tooltip(const char* text);                                 // for the last item, also while it is disabled
+std::string elide_left(const std::string& text, float width);   // "…end of a path"
+std::string elide_middle(const std::string& text, float width); // "Begin… (Disc 2).chd"
+std::string elide_right(const std::string& text, float width);  // "Beginning of a name…"
 
 // --- Rows ------------------------------------------------------------------------------------------------------------
 void row_label(const char* text, const LauncherTheme& theme);
