@@ -19,9 +19,10 @@ namespace {
 struct RateRing {
     RabState state = {};
 
-    explicit RateRing(double out_rate = 44100) {
+    explicit RateRing(double out_rate = 44100, double target_ms = 180) {
         RabConfig config;
         rab_config_defaults(&config);
+        config.target_ms = target_ms;
         config.in_rate = 44100;
         config.out_rate = out_rate;
         EXPECT_EQ(rab_init(&state, &config), RAB_OK);
@@ -173,6 +174,19 @@ TEST(RateRing, hurries_without_clicks_and_no_louder) {
     for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
     EXPECT_LE(*std::max_element(heard.begin(), heard.end()), 20100);
     EXPECT_LT(rab_fill_ms(&ring.state), 250);
+}
+
+TEST(RateRing, is_soon_on_time_again_after_the_guest_caught_up) {
+    RateRing ring(44100, 60);
+    ring.push_tone(9000);
+    std::vector<i16> heard;
+    for (int frame = 0; frame < 40; ++frame) {
+        ring.push_tone(735);
+        const std::vector<i16> out = ring.pull(735);
+        heard.insert(heard.end(), out.begin(), out.end());
+    }
+    EXPECT_LT(rab_fill_ms(&ring.state), 100);
+    for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
 }
 
 // --- the pump, with a file as the device

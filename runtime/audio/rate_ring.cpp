@@ -173,9 +173,23 @@ static bool next_frame(RabState& s, float fade) {
     return true;
 }
 
+// When the guest has stood still and caught up, the ring holds more than before. Steering would take half a minute to work
+// that off, and the sound would lag behind the picture all that time.
+static void cut_what_stays_late(RabState& s, int frames) {
+    constexpr double PATIENCE_MS = 250; // uneven batches come and go
+    const RabConfig& c = s.config;
+    const double taken_ms = frames * 1000 / c.out_rate;
+    const bool late = s.primed && rab_fill_ms(&s) - taken_ms > c.target_ms * (1 + c.max_adjust / c.kp);
+    s.late_ms = late ? s.late_ms + taken_ms : 0;
+    if (s.late_ms < PATIENCE_MS) return;
+    drop_oldest(s);
+    s.late_ms = 0;
+}
+
 int rab_pull(RabState* state, i16* out, int frames) {
     RabState& s = *state;
     const int channels = s.config.channels;
+    if (!s.paused) cut_what_stays_late(s, frames);
     s.stats.fill_ms = rab_fill_ms(state);
     if (s.stats.fill_ms >= s.config.target_ms) s.primed = true;
     if (!s.paused) steer(s, frames);

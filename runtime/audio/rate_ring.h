@@ -24,7 +24,7 @@ void rab_config_defaults(RabConfig* config);
 struct RabStats {
     u64 pushed, pulled;
     u64 underruns; // frames put out without input, after the first fill
-    u64 overflows; // frames of input dropped to make room
+    u64 overflows; // frames of input dropped to make room, or because they would have been late
     double fill_ms, correction;
 };
 
@@ -37,9 +37,10 @@ struct RabState {
     double read_pos; // of the next frame out, on the same count
     double step;
     double err_filtered, integral, adjust;
-    float gain;  // fades in and out
-    bool primed; // the fill level has reached its target
-    bool paused; // no input is expected
+    double late_ms; // for how long there has been more than steering needs
+    float gain;     // fades in and out
+    bool primed;    // the fill level has reached its target
+    bool paused;    // no input is expected
     float last[2];
     bool cut;                         // frames were dropped since the last one out
     float before_cut[2], before_gain; // the last frame before that, and how much of it is left in the sound
