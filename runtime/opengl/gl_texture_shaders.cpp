@@ -103,12 +103,12 @@ uniform int u_aniso;
 Texel bilinear(vec2 uv) {
     uv += u_shift;
     ivec2 p = ivec2(floor(uv));
-    uint own = fetch_texel(p);
+    uint own = stable_texel(p);
     if (own == 0u) discard;
     vec2 f = fract(uv) - 0.5;
     ivec2 to = ivec2(f.x < 0.0 ? -1 : 1, f.y < 0.0 ? -1 : 1);
     f = abs(f);
-    uint words[4] = uint[](own, fetch_texel(p + ivec2(to.x, 0)), fetch_texel(p + ivec2(0, to.y)), fetch_texel(p + to));
+    uint words[4] = uint[](own, stable_texel(p + ivec2(to.x, 0)), stable_texel(p + ivec2(0, to.y)), stable_texel(p + to));
     float weights[4] = float[]((1.0 - f.x) * (1.0 - f.y), f.x * (1.0 - f.y), (1.0 - f.x) * f.y, f.x * f.y);
     vec3 color = vec3(0.0);
     float sum = 0.0, masked = 0.0;

@@ -73,10 +73,12 @@ static TexelPair pair_at(float position, int lowest, int highest) {
     const int fraction = int((position - whole) * 256.0f), base = int(whole);
     TexelPair pair;
     pair.base = base & 255;
-    pair.neighbour = (fraction < 128 ? base - 1 : base + 1) & 255;
+    pair.neighbour = fraction < 128 ? pair.base - 1 : pair.base + 1;
     pair.weight = u32(std::min(std::abs(fraction - 128), 128));
-    // A window repeats its texels; there is no edge to keep to.
-    if (!g_soft.window_mask_x && !g_soft.window_mask_y) {
+    // A window repeats its texels; there is no edge to keep to. Else the neighbour must not be the page's other end.
+    if (g_soft.window_mask_x || g_soft.window_mask_y) {
+        pair.neighbour &= 255;
+    } else {
         pair.base = std::clamp(pair.base, lowest, highest);
         pair.neighbour = std::clamp(pair.neighbour, lowest, highest);
     }

@@ -16,9 +16,11 @@ layout(location = 8) flat in uint in_perspective;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y), 0).r; }
 
+bool windowed() { return (window & 1023u) != 0u; }
+
 uint texel_at(ivec2 t) {
     t &= 255;
-    if ((window & 1023u) != 0u) {
+    if (windowed()) {
         ivec2 mask = ivec2(window & 31u, window >> 5 & 31u) * 8, offset = ivec2(window >> 10 & 31u, window >> 15 & 31u) * 8;
         t = (t & ~mask) | (offset & mask);
     } else {
@@ -30,6 +32,9 @@ uint texel_at(ivec2 t) {
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
     return word_at(source.z + int(index), source.w);
 }
+
+// What the filter looks at beside the pixel's own texel must not wrap round to the page's other end.
+uint texel_near(ivec2 t, ivec2 own) { return texel_at(windowed() ? t : clamp(t - (own & ~255), limits.xy, limits.zw)); }
 
 void main() {
     vec2 at = in_perspective != 0u ? deep_texel : flat_texel;
@@ -62,7 +67,8 @@ void main() {
         ivec2 base = ivec2(floor(at));
         vec2 f = at - vec2(base) - 0.5, part = abs(f);
         ivec2 next = base + ivec2(f.x < 0 ? -1 : 1, f.y < 0 ? -1 : 1);
-        uint taps[4] = uint[](texel_at(base), texel_at(ivec2(next.x, base.y)), texel_at(ivec2(base.x, next.y)), texel_at(next));
+        uint taps[4] = uint[](texel_at(base), texel_near(ivec2(next.x, base.y), base), texel_near(ivec2(base.x, next.y), base),
+                              texel_near(next, base));
         if (taps[0] == 0u) discard;
         float weights[4] = float[]((1 - part.x) * (1 - part.y), part.x * (1 - part.y), (1 - part.x) * part.y, part.x * part.y);
         float sum = 0, bit = 0;
