@@ -173,7 +173,7 @@ def make_scenery(rows):
         for side in range(2):
             luck = lambda i: noise(number, i, 20 + side)
             if row % 12 == (3 if side else 9) and row > 0 and not sea:
-                plant(number, LAMP, side, 150, 0.5)
+                plant(number, LAMP, side, 150, 0.5, look=1)  # as high as the light in it
                 continue
             if sea:
                 continue

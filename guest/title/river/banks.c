@@ -26,7 +26,8 @@ void banks_begin(void) {
 
 static void light_lamp(const Thing* thing) {
     if (s_lit[thing->row]) return;
-    i32 z = thing->row * ROW + thing->way, x = course_middle(z) + thing->x, y = course_level(z) + thing->y;
+    const Row* row = course_row(thing->row);
+    i32 z = thing->row * ROW + thing->way, x = row->middle + thing->x, y = row->level + thing->y;
     s_lit[thing->row] = 1;
     g_voyage.lamps++;
     g_voyage.score += LAMP_POINTS;
@@ -75,11 +76,16 @@ i32 banks_next(ThingKind kind) {
     return 1 << 20;
 }
 
+/* Lamps stand where their row does, though the river may bend on the way to the next one. */
 static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
-    i32 x = course_middle(z) + thing->x, level = course_level(z), y = level + thing->y;
+    const Row* row = course_row(thing->row);
+    i32 x = row->middle + thing->x, level = row->level, y = level + thing->y;
     i32 flicker = 230 + (sine((i32)ticks * 83 + thing->row * 999) * 24 >> 12);
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 420, color_scale(0x3080E0, flicker));
-    glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker));
+    /* Closer than TOO_LARGE there is no shine; it has faded until then. */
+    enum { TOO_LARGE = 650 };
+    i32 shine = clamp((camera_project(x, y - LANTERN_HEIGHT, z - 30).depth - TOO_LARGE) / 2, 0, 256);
+    glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker * shine >> 8));
     glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330, color_scale(0x1848A0, flicker));
 }
 
