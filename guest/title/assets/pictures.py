@@ -216,7 +216,7 @@ def note_sign():
         canvas.fill(
             [
                 (
-                    7 + (6 + grow / 2) * math.cos(a / 4) + 1.6 * math.sin(a / 4),
+                    7.7 + (5 + grow / 2) * math.cos(a / 4) + 1.6 * math.sin(a / 4),
                     25 + (4 + grow / 2) * math.sin(a / 4),
                 )
                 for a in range(25)
