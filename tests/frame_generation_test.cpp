@@ -167,6 +167,7 @@ TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
     EXPECT_EQ(first_moves(signs({{98, 51, 21}, {113, 62, 29}}), 0), halfway);
     EXPECT_EQ(first_moves(signs({{160, 10, 4}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "far from them";
     EXPECT_EQ(first_moves(signs({{110, 40, 4}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "close to them";
+    EXPECT_EQ(first_moves(signs({{85, 45, 20}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "as large as they are";
 }
 
 // --- Pacing ---

@@ -253,29 +253,41 @@ float way_between(const FgPrim& a, const FgPrim& b) { // the farthest that a cor
 
 } // namespace
 
-// They are drawn in the same order in every frame, so the search goes on where the last one ended. What stands exactly where
-// something else stood has taken its place, like a digit of a score, and hasn't come from the next one that looks the same.
+// They are drawn in almost the same order in every frame: others may come or go in between, or change places. So the same thing
+// is the nearest of those that look alike around there, and has nobody nearer either. What stands exactly where something else
+// stood has taken its place, like a digit of a score, and hasn't come from the next one that looks the same.
 template <typename Found>
 static void match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance, Found found) {
-    constexpr int MOST_STEPS = 8;
-    FlatPlaces places(other);
-    size_t next = 0;
-    for (size_t i = 0; i < list.size(); i++) {
-        const FgPrim& own = list[i];
-        if (!own.is_flat()) continue;
-        int steps = 0;
-        for (size_t j = next; j < other.size() && steps < MOST_STEPS; j++) {
-            const FgPrim& match = other[j];
-            if (!match.is_flat()) continue;
-            if (match.match_key != own.match_key || match.view_key != own.view_key || !same_size(match, own) ||
-                way_between(match, own) > tolerance) {
-                steps++;
-                continue;
-            }
-            next = j + 1;
-            if (way_between(match, own) > 0 && !places.has(own)) found(i, match);
-            break;
+    constexpr size_t AROUND = 8;
+    const auto flat_ones = [](const FgPrimList& prims) {
+        std::vector<size_t> flat;
+        for (size_t i = 0; i < prims.size(); i++)
+            if (prims[i].is_flat()) flat.push_back(i);
+        return flat;
+    };
+    struct Match {
+        size_t at;
+        float way;
+    };
+    const std::vector<size_t> own = flat_ones(list), others = flat_ones(other);
+    const Match nobody = {others.size(), tolerance};
+    std::vector<Match> matches(own.size(), nobody), takers(others.size(), {own.size(), tolerance});
+    size_t middle = 0;
+    for (size_t i = 0; i < own.size(); i++) {
+        const FgPrim& prim = list[own[i]];
+        for (size_t j = middle - std::min(middle, AROUND); j < std::min(middle + AROUND, others.size()); j++) {
+            const FgPrim& match = other[others[j]];
+            if (match.match_key != prim.match_key || match.view_key != prim.view_key || !same_size(match, prim)) continue;
+            const float way = way_between(match, prim);
+            if (way < matches[i].way) matches[i] = {j, way};
+            if (way < takers[j].way) takers[j] = {i, way};
         }
+        if (matches[i].at < others.size()) middle = matches[i].at + 1;
+    }
+    FlatPlaces places(other);
+    for (size_t i = 0; i < own.size(); i++) {
+        const auto [at, way] = matches[i];
+        if (at < others.size() && takers[at].at == i && way > 0 && !places.has(list[own[i]])) found(own[i], other[others[at]]);
     }
 }
 
