@@ -365,7 +365,7 @@ struct Renderer {
     const char* name;
     int backend, scale;
     bool has_thread = false;     // of its own, as in the program
-    bool moves_smoothly = false; // pictures between frames are wanted, so all quads come as triangles
+    bool moves_smoothly = false; // as if pictures between frames were wanted: all quads come as triangles
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
 int g_first = 1, g_last = 0; // lists from the command line
@@ -415,7 +415,7 @@ INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
                          testing::Values(Renderer{"OpenGl", GR_OPENGL, 1}, Renderer{"OpenGlTwice", GR_OPENGL, 2, true},
                                          Renderer{"OpenGlFourTimes", GR_OPENGL, 4, false, true},
                                          Renderer{"Vulkan", GR_VULKAN, 1}, Renderer{"VulkanTwice", GR_VULKAN, 2},
-                                         Renderer{"VulkanFourTimes", GR_VULKAN, 4}),
+                                         Renderer{"VulkanFourTimes", GR_VULKAN, 4, false, true}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 } // namespace

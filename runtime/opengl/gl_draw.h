@@ -215,8 +215,8 @@ void rebuild_stencil(const Place& place, const VramRect& rect);
 
 // --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
 int backdrop_gate(const float x[3], bool textured);
-void wide_bring(const VramRect& rect);          // what VRAM's surface shows there now, though it wasn't drawn
-VramRect wide_drawn_over(const VramRect& rect); // where uploads have to be shown before that is drawn
+void wide_bring(const VramRect& rect);         // what VRAM's surface shows there now, though it wasn't drawn
+VramRect wide_drawn_over(const VramRect& box); // where uploads have to be shown before that is drawn
 void wide_stencil_ready();
 void rebuild_wide_stencils();
 void copy_between_tiles(const VramCopy& copy); // the source as VRAM's surface had it stands in the scratch

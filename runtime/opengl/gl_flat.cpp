@@ -12,8 +12,8 @@ static FlatVertex vertex_at(float x, float y, u16 color) {
 static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     flush_textured(SITE_BEFORE_FLAT);
     g_prims++;
-    const VramRect box = box_around(vertices, u32(count)).clipped(g_draw.area);
-    g_gl_uploads.before_drawing_over(wide_drawn_over(box));
+    const VramRect whole = box_around(vertices, u32(count)), box = whole.clipped(g_draw.area);
+    g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
     coh_record(COH_DRAW, box);
 

@@ -100,9 +100,9 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     }
     const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, limits, t.semi >= 0, out);
 
-    const VramRect box =
-        VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(g_draw.area);
-    g_gl_uploads.before_drawing_over(wide_drawn_over(box));
+    const VramRect whole = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
+    const VramRect box = whole.clipped(g_draw.area);
+    g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.
     if (!g_draw.mask_check && !g_draw.mask_set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));

@@ -245,9 +245,9 @@ void wide_bring(const VramRect& rect) {
         if (slot.fbo) bring_vram(slot, rect);
 }
 
-VramRect wide_drawn_over(const VramRect& rect) {
+VramRect wide_drawn_over(const VramRect& box) {
     const GlWide& w = g_targets->wide;
-    return w.current < 0 ? rect : layout_of(w.current_base).drawn_over(rect, wide_rules());
+    return w.current < 0 ? box.clipped(g_draw.area) : layout_of(w.current_base).drawn_over(box, g_draw.area, wide_rules());
 }
 
 // --- Reading back ---

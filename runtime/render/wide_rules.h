@@ -48,9 +48,12 @@ struct WideLayout {
             if (const VramRect part = shown.clipped(rect); part.valid()) piece(part, part.x0 + column);
         }
     }
-    // Where it matters what VRAM shows before something is drawn there: backdrops are stretched.
-    VramRect drawn_over(VramRect rect, const WideRules& rules) const {
-        if (rect.valid() && !shows_vram(rules)) rect.add({key, rect.y0, key + inner() - 1, rect.y1});
+    // Where it matters what VRAM shows before something is drawn there: backdrops are stretched, and only VRAM's own picture
+    // ends at the drawing area's sides.
+    VramRect drawn_over(const VramRect& box, const VramRect& area, const WideRules& rules) const {
+        VramRect rect = box.clipped(area);
+        const int top = std::max(box.y0, area.y0), bottom = std::min(box.y1, area.y1);
+        if (!shows_vram(rules)) rect.add({key, top, key + inner() - 1, bottom});
         return rect;
     }
 };

@@ -99,7 +99,7 @@ template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* v
 // Adds triangles that belong together.
 template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const Vertex* vertices, u32 count) {
     const VramRect box = box_around(vertices, count), drawn = box.clipped(g_vkdraw.area);
-    g_vk_uploads.before_drawing_over(vk_wide_drawn_over(drawn));
+    g_vk_uploads.before_drawing_over(vk_wide_drawn_over(box));
     need_room(batch, count);
     if (!key.goes_with(batch.key)) flush(batch);
     const auto keeps_order = [&] {
@@ -210,7 +210,7 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Show
 void add_textured_triangle(const Corner c[3], const Texture& t) {
     const int x[] = {c[0].x, c[1].x, c[2].x}, y[] = {c[0].y, c[1].y, c[2].y};
     const int u[] = {c[0].u, c[1].u, c[2].u}, v[] = {c[0].v, c[1].v, c[2].v};
-    add_textured(c, 3, t, triangle_texels(x, y, u, v, g_vkdraw.has_weight, texel_scale()));
+    add_textured(c, 3, t, triangle_texels(x, y, u, v, g_vkdraw.has_weight, texel_scale(), t.page & TEXPAGE_UPRIGHT));
     forget_precise();
 }
 

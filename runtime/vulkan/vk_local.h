@@ -223,7 +223,7 @@ bool vk_wide_covered_by(int x, int w); // reaches across the whole console pictu
 Surface* wide_surface_of(int base_x);
 Surface* wide_picture(int base_x, int y, int h);        // the same, with its middle
 void vk_wide_bring(const std::vector<VramRect>& rects); // what VRAM's surface shows there now, though it wasn't drawn
-VramRect vk_wide_drawn_over(const VramRect& rect);      // where uploads have to be shown before that is drawn
+VramRect vk_wide_drawn_over(const VramRect& box);       // where uploads have to be shown before that is drawn
 int wide_width();
 int wide_margin();
 void wide_free_all();

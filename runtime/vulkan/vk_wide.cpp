@@ -64,8 +64,9 @@ void vk_wide_bring(const std::vector<VramRect>& rects) {
         if (slot.used) bring_vram(slot.surface, slot.base, rects);
 }
 
-VramRect vk_wide_drawn_over(const VramRect& rect) {
-    return s_wide.current < 0 ? rect : layout_of(s_wide.current_base).drawn_over(rect, g_wide_rules);
+VramRect vk_wide_drawn_over(const VramRect& box) {
+    const VramRect& area = g_vkdraw.area;
+    return s_wide.current < 0 ? box.clipped(area) : layout_of(s_wide.current_base).drawn_over(box, area, g_wide_rules);
 }
 
 Surface* wide_picture(int base_x, int y, int h) {
