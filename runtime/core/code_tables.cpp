@@ -282,6 +282,11 @@ int psx_game_address_in_text(u32 address) {
     u32 p = physical_address(address);
     return s_program && p >= s_program->text_lo && p < s_program->text_hi;
 }
+u32 loaded_function(u32 function) {
+    const u32 p = physical_address(function);
+    const bool is_games = fntrace_is_game_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before that the shell is there
+    return is_games && !psx_game_address_in_text(function) ? function : 0;
+}
 bool program_code_covers(u32 address, CodeSegment segment) {
     if (!psx_game_address_in_text(address)) return false;
     const u32 p = physical_address(address);

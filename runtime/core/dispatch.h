@@ -70,6 +70,8 @@ struct GuestPlace {
     u32 loop;         // the watched address that a loop just went back to: no function is called there; 0: none
 };
 extern GuestPlace g_guest_place;
+// The function again if the game loaded it; 0 for one of its program's or the BIOS's.
+u32 loaded_function(u32 function);
 inline void note_odd_instruction(u32 pc) {
     enum : u32 { NEARBY = 256 }; // bytes: a loop that waits
     if (pc - g_guest_place.pc + NEARBY < 2 * NEARBY) return;

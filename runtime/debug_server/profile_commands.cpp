@@ -28,12 +28,7 @@ enum Phase { INTERPRETED, NATIVE, STATIC, GPU, PHASES, ANY_PHASE = PHASES };
 } // namespace
 
 // Native code is the translated code of what the game loaded later.
-static Phase phase_of(const CycleSample& s) {
-    constexpr u32 KERNEL_BYTES = 0x10000;
-    const u32 physical = physical_address(s.fn);
-    if (s.phase) return INTERPRETED;
-    return physical >= KERNEL_BYTES && physical < RAM_BYTES_MAX && !psx_game_address_in_text(s.fn) ? NATIVE : STATIC;
-}
+static Phase phase_of(const CycleSample& s) { return s.phase ? INTERPRETED : s.native ? NATIVE : STATIC; }
 
 struct SampleChoice {
     u32 first_frame, last_frame;

@@ -20,7 +20,8 @@ u32 guest_cycle_profile_period() { return s_period; }
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
     // Before each deadline the interpreter takes over from translated code: who ran last says nothing.
     const bool interpreted = g_guest_place.interpreted && !program_code_covers(pc, SAME_SEGMENT);
-    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], 0, periods,
+    const u32 native = interpreted ? 0 : loaded_function(g_guest_place.function);
+    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], native, periods,
                     interpreted, psx_get_in_exception() != 0});
 }
 

@@ -10,7 +10,7 @@ struct CycleSample {
     u32 block;  // where the guest went on
     u32 fn;     // the function, as the dispatcher knows it
     u32 ra;     // return register
-    u32 native; // overlay library that runs; 0: none
+    u32 native; // the same in an overlay library; 0: none runs
     u32 weight; // sample periods that it stands for
     u8 phase;   // 0 translated code, 1 interpreter
     u8 flags;   // 1 inside an interrupt's handler

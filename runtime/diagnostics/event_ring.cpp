@@ -21,19 +21,21 @@ void event_ring_clear() {
 }
 
 void event_ring_push(u32 kind, u32 detail, u32 aux) {
-    u8 mode = g_guest_place.interpreted ? 3 : 1;
-    g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc, g_guest_place.function, 0, i_stat, i_mask,
-                       aux, (u32)interrupts_vblank_count(), (u16)kind, mode, (u8)detail});
+    const u32 native = g_guest_place.interpreted ? 0 : loaded_function(g_guest_place.function);
+    const u8 mode = g_guest_place.interpreted ? 3 : native ? 2 : 1;
+    g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc, g_guest_place.function, native, i_stat,
+                       i_mask, aux, (u32)interrupts_vblank_count(), (u16)kind, mode, (u8)detail});
 }
 
 static int print_event(char* out, size_t size, const PsxEventRecord& e) {
+    static const char* const modes[] = {"UNKNOWN", "STATIC", "NATIVE_OVERLAY", "INTERP"};
     static const char* const kinds[] = {"NONE",     "IRQ_DELIVER", "IRQ_GATE", "ISTAT_RAISE", "ISTAT_CHANGE", "DMA_KICK",
                                         "DMA_DONE", "NONE",        "NONE",     "ENQ",         "DEQ"};
     return snprintf(out, size,
                     "{\"seq\":%llu,\"cycle\":%llu,\"kind\":\"%s\",\"mode\":\"%s\",\"pc\":\"0x%08X\",\"func\":\"0x%08X\","
                     "\"ovl\":\"0x%08X\",\"istat\":\"0x%08X\",\"imask\":\"0x%08X\",\"detail\":%u,\"aux\":\"0x%08X\"}",
-                    (unsigned long long)e.seq, (unsigned long long)e.cycle, kinds[e.kind], e.mode == 1 ? "STATIC" : "INTERP",
-                    e.pc, e.func, e.ovl, e.istat, e.imask, e.detail, e.aux);
+                    (unsigned long long)e.seq, (unsigned long long)e.cycle, kinds[e.kind], modes[e.mode], e.pc, e.func, e.ovl,
+                    e.istat, e.imask, e.detail, e.aux);
 }
 
 int event_ring_dump_file(const char* path) {

@@ -34,11 +34,11 @@ struct PsxEventRecord {
     u64 seq, cycle;
     u32 pc;   // of the latest store that took the bus
     u32 func; // translated BIOS function entered last
-    u32 ovl;  // overlay library that runs; 0: none
+    u32 ovl;  // the function in an overlay library that runs; 0: none
     u32 istat, imask, aux;
     u32 frame;
     u16 kind;
-    u8 mode; // what the guest runs: 1 translated code, 3 the interpreter
+    u8 mode; // what the guest runs: 1 translated code, 2 an overlay library, 3 the interpreter
     u8 detail;
 };
 enum : u32 { EVENT_RECORDS = 65536 };
