@@ -5,6 +5,7 @@
 #include "runtime/core/traps.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
+#include "runtime/present/screenshot_queue.h"
 
 #include <iterator>
 #include <utility>
@@ -64,7 +65,7 @@ static void watch_window_size() {
 // A picture that would look as the last one needn't be drawn.
 static bool is_news(PresentPath path, const VramRect& rect, bool dirty) {
     return dirty || s_present.forced > 0 || s_present.last != path || !is_same(rect, s_present.last_rect) ||
-           overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs();
+           overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs() || present_shot_wanted();
 }
 
 void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched) {

@@ -16,6 +16,11 @@ int present_shot_queue(const char* path) {
     return 1;
 }
 
+bool present_shot_wanted() {
+    std::lock_guard lock(s_present_shot_mtx);
+    return *s_present_shot_path != 0;
+}
+
 int present_shot_take(char* path, int size) {
     if (!path || size <= 0) return 0;
     std::lock_guard lock(s_present_shot_mtx);
