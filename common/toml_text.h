@@ -11,11 +11,21 @@
 // that isn't UTF-8, and more levels than anybody writes.
 toml::value parse_toml(const std::string& text, const std::string& name);
 
+inline size_t line_of(const toml::value& value) {
+    const auto line = [](const auto& place) -> size_t { // named otherwise in toml11 4 than in 3
+        if constexpr (requires { place.line(); })
+            return place.line();
+        else
+            return place.first_line_number();
+    };
+    return line(value.location());
+}
+
 // What in a document nobody understands: its reader goes on without that, and its author is told.
 class TomlRemarks {
 public:
     void know(const toml::value& value) { m_known.insert(m_last = &value); } // some reader asks for it
-    size_t last_line() const { return m_last ? m_last->location().line() : 0; } // of what was asked for last
+    size_t last_line() const { return m_last ? line_of(*m_last) : 0; }       // of what was asked for last
     void doubt(const std::string& key, const std::string& should_be);
     // A sentence each. Keys that nobody asked for are misspelt, mostly.
     std::vector<std::string> of(const toml::value& document) const;

@@ -95,20 +95,12 @@ static bool read_separator(const Row& row, const std::string&, TextTables& table
 
 // --- Files ---
 
-// The name that it has in toml11 3, or in 4.
-template <typename Place> static size_t line_of(const Place& place) {
-    if constexpr (requires { place.line(); })
-        return place.line();
-    else
-        return place.first_line_number();
-}
-
 static void read_rows(const Row& document, const char* key, const std::string& language, TextTables& tables,
                       bool (*read)(const Row&, const std::string&, TextTables&)) {
     if (!document.contains(key) || !document.at(key).is_array()) return;
     size_t left_out = 0, first = 0;
     for (const Row& row : document.at(key).as_array())
-        if (!(row.is_table() && read(row, language, tables)) && !left_out++) first = line_of(row.location());
+        if (!(row.is_table() && read(row, language, tables)) && !left_out++) first = line_of(row);
     if (left_out)
         log_warn("%s: %zu [[%s]] left out, as unfinished or wrong; the first in line %zu",
                  document.location().file_name().c_str(), left_out, key, first);
