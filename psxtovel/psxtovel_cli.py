@@ -194,7 +194,8 @@ def last_change():
     times = []
     for folder, folders, files in os.walk(ARGUMENTS.project_root):
         folders[:] = [name for name in folders if not name.startswith((".", "build")) and name not in NOT_SOURCES]
-        times += [(Path(folder) / file).stat().st_mtime for file in files if file.endswith(SOURCES)]
+        files = [file for file in files if file.endswith(SOURCES) and not file.startswith(".")]  # those are editors' own
+        times += [(Path(folder) / file).stat().st_mtime for file in files]
     return max(times, default=0)
 
 
