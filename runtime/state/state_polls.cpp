@@ -3,6 +3,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/memory/memory.h"
+#include "runtime/state/savestate.h"
 
 #include <initializer_list>
 
@@ -19,6 +20,13 @@ static bool s_saves_end_first;
 void state_let_saves_end(bool on) { s_saves_end_first = on; }
 
 bool state_guest_is_saving() { return s_saves_end_first && sio_card_is_being_written(); }
+
+bool state_has_to_wait() {
+    static bool s_told;
+    const bool waits = state_guest_is_saving();
+    if (waits && !s_told && g_state_hooks && g_state_hooks->waits) g_state_hooks->waits();
+    return s_told = waits;
+}
 
 bool state_can_resume_at(u32 pc) {
     for (u32 place : {0x80000000u, 0x80000080u, 0xBFC00180u})

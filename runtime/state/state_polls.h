@@ -14,6 +14,7 @@ void psx_selfcheck_poll(CPUState* cpu, u32 pc);
 // a state, it would go on saving once that is loaded, over whatever the card has got since.
 void state_let_saves_end(bool on);
 bool state_guest_is_saving();
+bool state_has_to_wait(); // the same for what the player asked for: he hears why nothing happens yet
 
 // Exception vectors and the like are entered by the processor alone.
 bool state_can_resume_at(u32 pc);
