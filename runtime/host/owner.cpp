@@ -52,6 +52,11 @@ bool is_disc_of_title(const GameConfig& title, const fs::path& disc) {
     return is_expected_disc(PSXTovelV4::identify_disc(disc, expected), disc);
 }
 
+const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
+    static const GameConfig UNDESCRIBED;
+    return disc.empty() || is_disc_of_title(title, disc) ? title : UNDESCRIBED;
+}
+
 // The player may begin with any of a game's discs; the first one gives the name.
 static fs::path disc_with_name(const GameConfig& title, const fs::path& disc) {
     const int index = roster_index_for_disc(title.discs, disc);

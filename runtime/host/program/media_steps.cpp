@@ -85,7 +85,7 @@ int choose_bios(Start& start) {
 
 // A player may put in another game's disc than the title's.
 BootProgram program_on(const Start& start, const fs::path& disc) {
-    return find_boot_program(disc, validate_disc_image(disc, start.title.id).id_matches ? start.title.exe_path : "");
+    return find_boot_program(disc, is_disc_of_title(start.title, disc) ? start.title.exe_path : "");
 }
 
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }

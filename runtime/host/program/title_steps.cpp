@@ -217,10 +217,7 @@ static void apply_code_sites(const GameConfig& title) {
 
 int apply_title(Start& start) {
     projection_set_fov_scale(start.settings.fov_scale);
-    // Speeds and places in the code are this game's own.
-    static const GameConfig UNDESCRIBED;
-    const bool is_other = !start.disc.empty() && !is_disc_of_title(start.title, start.disc);
-    const GameConfig& title = is_other ? UNDESCRIBED : start.title;
+    const GameConfig& title = title_for(start.title, start.disc);
     apply_region_floor(title.runtime);
     if (title.config_path.empty()) return GO_ON;
     apply_roster(title.discs, start.disc, start.settings.disc_selected);

@@ -146,7 +146,7 @@ static void apply_layers(const GameConfig& t) {
 }
 
 int describe_screen(Start& start) {
-    const GameConfig& t = start.title;
+    const GameConfig& t = title_for(start.title, start.disc);
     if (t.config_path.empty()) return GO_ON;
     projection_start(t.ws_sprite_anchor_addr, t.ws_hud_sprt_squash);
     psx_ws_set_native_wide(t.ws_native_wide);
