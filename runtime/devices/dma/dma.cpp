@@ -161,29 +161,32 @@ void cancel(int ch) {
     g_dma.countdown[ch] = {};
 }
 
-void write_chcr(int ch, u32 value, u32 mask) {
-    u32& chcr = g_dma.channels[ch].chcr;
-    chcr = (chcr & ~mask) | (value & mask);
-    if (!(mask & CHCR_BUSY)) return;
-    if (!(chcr & CHCR_BUSY)) return cancel(ch);
+void begin(int ch) {
     g_dma_exec_depth++;
     start(ch);
     g_dma_exec_depth--;
     if (ch == GPU) dma_list_hold_processor();
 }
 
+void write_chcr(int ch, u32 value, u32 mask) {
+    u32& chcr = g_dma.channels[ch].chcr;
+    chcr = (chcr & ~mask) | (value & mask);
+    if (!(mask & CHCR_BUSY)) return;
+    if (!(chcr & CHCR_BUSY)) return cancel(ch);
+    begin(ch);
+}
+
 bool is_under_way(int ch) {
     return g_dma.countdown[ch].active || (ch <= CDROM && g_dma.paced[ch].active) || (ch == GPU && g_dma.list.active);
 }
 
-// A transfer that was begun while its channel was off starts with the channel.
+// A transfer needs its start bit and its channel on, whichever comes last.
 void write_dpcr(u32 value, u32 mask) {
-    const u32 before = g_dma.dpcr;
-    g_dma.dpcr = (before & ~mask) | (value & mask);
-    for (int ch = 0; ch < CHANNELS; ch++) {
-        const bool is_new = (g_dma.dpcr & ~before) >> (4 * ch + 3) & 1;
-        if (is_new && !is_under_way(ch)) write_chcr(ch, g_dma.channels[ch].chcr, g_dma.channels[ch].chcr & CHCR_BUSY);
-    }
+    bool could_run[CHANNELS];
+    for (int ch = 0; ch < CHANNELS; ch++) could_run[ch] = dma_may_run(ch);
+    g_dma.dpcr = (g_dma.dpcr & ~mask) | (value & mask);
+    for (int ch = 0; ch < CHANNELS; ch++)
+        if (dma_may_run(ch) && !could_run[ch] && !is_under_way(ch)) begin(ch);
 }
 
 u32 cycles_to_completion(int ch) {

@@ -1,0 +1,45 @@
+/* The sound chip's memory. */
+#include "guest/lib/kernel.h"
+
+#include "guest/lib/hardware.h"
+
+#define SOUND(offset) REG16(0x1F801C00 + (offset))
+enum { TRANSFER_ADDRESS = 0x1A6, CONTROL = 0x1AA, TRANSFER_CONTROL = 0x1AC, STATUS = 0x1AE };
+enum { UNIT_ON = 0xC000, TRANSFER = 0x30, TRANSFER_OFF = 0, TO_CHIP = 0x20, FROM_CHIP = 0x30 };
+
+static void set_transfer(u32 mode) {
+    SOUND(CONTROL) = (SOUND(CONTROL) & ~TRANSFER) | mode;
+    while ((SOUND(STATUS) & TRANSFER) != mode) {
+    }
+}
+
+/* Many programs begin the transfer first, and switch its channel on then. */
+static void transfer(u32 mode, u32 address, const void* memory, u32 size) {
+    enum { CHANNEL = 4, CHANNEL_ON = 8 << 4 * CHANNEL, BLOCK = 64 };
+    set_transfer(TRANSFER_OFF);
+    SOUND(TRANSFER_CONTROL) = 4;
+    SOUND(TRANSFER_ADDRESS) = address / 8;
+    set_transfer(mode);
+    DMA_ENABLE &= ~CHANNEL_ON;
+    DMA_ADDRESS(CHANNEL) = (u32)memory;
+    DMA_BLOCKS(CHANNEL) = size / BLOCK << 16 | BLOCK / 4;
+    DMA_CONTROL(CHANNEL) = DMA_BUSY | DMA_SYNC_BLOCKS | (mode == TO_CHIP ? DMA_FROM_RAM : 0);
+    DMA_ENABLE |= CHANNEL_ON;
+    while (DMA_CONTROL(CHANNEL) & DMA_BUSY) {
+    }
+    set_transfer(TRANSFER_OFF);
+}
+
+static void check_memory(void) {
+    static u8 sent[1024], back[1024];
+    for (u32 i = 0; i < sizeof sent; i++) sent[i] = i * 7 + i / 256;
+    transfer(TO_CHIP, 0x1000, sent, sizeof sent);
+    transfer(FROM_CHIP, 0x1000, back, sizeof back);
+    printf("memory %d\n", memcmp(sent, back, sizeof back) == 0);
+}
+
+int main(void) {
+    SOUND(CONTROL) = UNIT_ON;
+    check_memory();
+    return 0;
+}
