@@ -1,10 +1,12 @@
-/* The sound chip's memory. */
+/* The sound chip's memory and registers. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
 
 #define SOUND(offset) REG16(0x1F801C00 + (offset))
-enum { TRANSFER_ADDRESS = 0x1A6, CONTROL = 0x1AA, TRANSFER_CONTROL = 0x1AC, STATUS = 0x1AE };
+#define VOICE(voice, reg) SOUND((voice)*16 + (reg))
+enum { PITCH = 4, START = 6, ATTACK_DECAY = 8, SUSTAIN_RELEASE = 10, LEVEL = 12 };
+enum { KEY_ON = 0x188, KEY_OFF = 0x18C, TRANSFER_ADDRESS = 0x1A6, CONTROL = 0x1AA, TRANSFER_CONTROL = 0x1AC, STATUS = 0x1AE };
 enum { UNIT_ON = 0xC000, TRANSFER = 0x30, TRANSFER_OFF = 0, TO_CHIP = 0x20, FROM_CHIP = 0x30 };
 
 static void set_transfer(u32 mode) {
@@ -38,8 +40,25 @@ static void check_memory(void) {
     printf("memory %d\n", memcmp(sent, back, sizeof back) == 0);
 }
 
+/* A word is stored into two registers, so all voices can begin with one store. */
+static void check_words(void) {
+    enum { LOW = 2, HIGH = 18, BOTH = 1 << LOW | 1 << HIGH };
+    const int voices[] = {LOW, HIGH};
+    for (int i = 0; i < 2; i++) {
+        REG32(&VOICE(voices[i], PITCH)) = 0x02001000;
+        REG32(&VOICE(voices[i], ATTACK_DECAY)) = 0x0000000F;
+    }
+    printf("pitch %x, start %x, both %x\n", VOICE(HIGH, PITCH), VOICE(HIGH, START), REG32(&VOICE(HIGH, PITCH)));
+    REG32(&SOUND(KEY_ON)) = BOTH;
+    while (!VOICE(LOW, LEVEL)) {
+    }
+    printf("sounding %d %d\n", VOICE(LOW, LEVEL) != 0, VOICE(HIGH, LEVEL) != 0);
+    REG32(&SOUND(KEY_OFF)) = BOTH;
+}
+
 int main(void) {
     SOUND(CONTROL) = UNIT_ON;
     check_memory();
+    check_words();
     return 0;
 }

@@ -95,6 +95,16 @@ constexpr RegisterAccess SERIAL = {sio_read, sio_write}, DISC = {cdrom_read, cdr
                                   [](u32 address, u32 value) { spu_write(address, u16(value)); }},
                          ZEROS = {[](u32) { return 0u; }, [](u32, u32) {}};
 
+// A word is two registers, the lower one first.
+constexpr RegisterAccess SOUND_PAIR = {[](u32 address) {
+                                           const u32 low = SOUND.read(address);
+                                           return low | SOUND.read(address + 2) << 16;
+                                       },
+                                       [](u32 address, u32 value) {
+                                           SOUND.write(address, value);
+                                           SOUND.write(address + 2, value >> 16);
+                                       }};
+
 // --- The rows ---
 
 struct Registers {
@@ -174,7 +184,7 @@ constexpr Device DEVICES[] = {
         .advance = psx_spu_sample_event_service,
         .cycles_to_event = psx_spu_sample_event_cycles_to_next,
         .cycles_to_irq = psx_spu_sample_event_cycles_to_irq,
-        .widths = {.half = SOUND, .word = SOUND},
+        .widths = {.half = SOUND, .word = SOUND_PAIR},
         .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // mixes up to now itself
     },
     {
