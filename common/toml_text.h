@@ -24,14 +24,12 @@ inline size_t line_of(const toml::value& value) {
 // What in a document nobody understands: its reader goes on without that, and its author is told.
 class TomlRemarks {
 public:
-    void know(const toml::value& value) { m_known.insert(m_last = &value); } // some reader asks for it
-    size_t last_line() const { return m_last ? line_of(*m_last) : 0; }       // of what was asked for last
+    void know(const toml::value& value) { m_known.insert(&value); } // some reader asks for it
     void doubt(const std::string& key, const std::string& should_be);
     // A sentence each. Keys that nobody asked for are misspelt, mostly.
     std::vector<std::string> of(const toml::value& document) const;
 
 private:
     std::unordered_set<const toml::value*> m_known;
-    const toml::value* m_last = nullptr;
     std::set<std::string> m_doubts;
 };

@@ -182,7 +182,7 @@ bool ModPackageManager::install_archive(const fs::path& archive_path, std::strin
     if (!read_manifest(staging.path / "manifest.toml", package, &why)) {
         const std::string place = staging.path.string() + "/"; // gone when the player reads this
         if (why.starts_with(place)) why.erase(0, place.size());
-        throw std::runtime_error(why);
+        throw std::runtime_error(why + package.fault_place);
     }
     require(developer_channel_available || strip_developer_features(package),
             "this package contains only developer-channel features, which are not available in this build");

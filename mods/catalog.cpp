@@ -61,8 +61,7 @@ void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin ori
     ModPackage package;
     std::string problem;
     if (!read_manifest(manifest, package, &problem)) {
-        const std::string line = package.fault_line ? " (noticed in line " + std::to_string(package.fault_line) + ")" : "";
-        warnings.push_back(problem + line);
+        warnings.push_back(problem + package.fault_place);
         return;
     }
     if (folder.parent_path().filename() != package.id || folder.filename() != package.version) {

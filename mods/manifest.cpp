@@ -20,6 +20,17 @@ std::string ManifestReader::owner(const Entry& entry, const char* message) const
     return feature;
 }
 
+void ManifestReader::each(const char* key, size_t most, const std::function<void(const Entry&)>& read) const {
+    for (const Entry& entry : root.rows(key, most)) {
+        try {
+            read(entry);
+        } catch (const std::runtime_error&) { // a rule of ours; toml11 says itself where it stopped
+            package.fault_place = std::string(" (the [[") + key + "]] in line " + std::to_string(entry.line()) + ')';
+            throw;
+        }
+    }
+}
+
 bool Entry::has(const char* key) const {
     const bool is_there = m_table.contains(key);
     if (is_there) m_remarks.know(m_table.at(key));
@@ -55,12 +66,12 @@ static bool fits_folder_name(const std::string& version) {
 
 static void read_author_links(ManifestReader& manifest) {
     std::set<std::string> names;
-    for (const Entry& entry : manifest.root.rows("author_link", MOST_FEATURES)) {
+    manifest.each("author_link", MOST_FEATURES, [&](const Entry& entry) {
         ModAuthorLink link{entry.get<std::string>("name"), entry.get<std::string>("url")};
         require(!link.name.empty() && names.insert(link.name).second, "empty or duplicate author link name");
         require(is_web_address(link.url), "author link URL must use http or https");
         manifest.package.author_links.push_back(link);
-    }
+    });
 }
 
 static void read_header(ManifestReader& manifest) {
@@ -101,17 +112,17 @@ static void read_header(ManifestReader& manifest) {
 
 static void read_relations(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
-    for (const Entry& entry : manifest.root.rows("target", MOST_FEATURES)) {
+    manifest.each("target", MOST_FEATURES, [&](const Entry& entry) {
         package.targets.push_back(
             {entry.get<std::string>("game_id"), entry.optional("exe_sha256"), entry.optional("disc_sha256")});
         require(!package.targets.back().game_id.empty(), "target game_id is empty");
-    }
+    });
     require(!package.targets.empty(), "package has no [[target]] entries");
 
-    for (const Entry& entry : manifest.root.rows("dependency", MOST_RULES)) {
+    manifest.each("dependency", MOST_RULES, [&](const Entry& entry) {
         package.dependencies.push_back({entry.get<std::string>("id"), entry.optional("version", "*")});
         require(valid_id(package.dependencies.back().id), "invalid dependency id");
-    }
+    });
     package.conflicts = manifest.root.optional<std::vector<std::string>>("conflicts", {});
     require(std::ranges::all_of(package.conflicts, valid_id), "invalid conflict id");
 }
@@ -149,8 +160,8 @@ static ModFeature read_feature(const ManifestReader& manifest, const Entry& entr
 static void read_features(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     if (manifest.has_features) {
-        for (const Entry& entry : manifest.root.rows("feature", MOST_FEATURES))
-            package.features.push_back(read_feature(manifest, entry));
+        manifest.each("feature", MOST_FEATURES,
+                      [&](const Entry& entry) { package.features.push_back(read_feature(manifest, entry)); });
         require(!package.features.empty(), "package has no [[feature]] entries");
         return;
     }
@@ -185,7 +196,7 @@ static void read_bounds(const Entry& entry, ModOption& option) {
 static void read_options(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     std::set<std::pair<std::string, std::string>> ids;
-    for (const Entry& entry : manifest.root.rows("option", MOST_OPTIONS)) {
+    manifest.each("option", MOST_OPTIONS, [&](const Entry& entry) {
         ModOption option;
         option.id = entry.get<std::string>("id");
         option.label = entry.get<std::string>("label");
@@ -208,14 +219,16 @@ static void read_options(ManifestReader& manifest) {
             require(false, "unknown option type");
         }
         package.options.push_back(std::move(option));
-    }
-    for (const ModOption& option : package.options) {
-        if (option.disabled_by.empty()) continue;
+    });
+    size_t at = 0;
+    manifest.each("option", MOST_OPTIONS, [&](const Entry&) { // now that all are known
+        const ModOption& option = package.options[at++];
+        if (option.disabled_by.empty()) return;
         require(option.disabled_by != option.id, "option disabled_by references itself");
         const ModOption* other = find_option(package, option.feature, option.disabled_by);
         require(other && other->type == ModOptionType::boolean,
                 "option disabled_by must name a boolean option in the same feature");
-    }
+    });
 }
 
 // --- Resources ---
@@ -249,7 +262,7 @@ static void check_source(const ManifestReader& manifest, const ModResource& reso
 static void read_resources(ManifestReader& manifest) {
     if (manifest.root.has("resource")) manifest.need_version(5, "resources require format_version 5");
     std::set<std::pair<std::string, std::string>> ids;
-    for (const Entry& entry : manifest.root.rows("resource", MOST_OPTIONS)) {
+    manifest.each("resource", MOST_OPTIONS, [&](const Entry& entry) {
         ModResource resource;
         resource.id = entry.get<std::string>("id");
         resource.label = entry.get<std::string>("label");
@@ -274,7 +287,7 @@ static void read_resources(ManifestReader& manifest) {
                     resource.format == "psx-disc",
                 "unsupported resource format");
         manifest.package.resources.push_back(std::move(resource));
-    }
+    });
 }
 
 // --- The whole ---
@@ -289,23 +302,18 @@ bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPack
         TomlRemarks remarks;
         const Entry root(document, "", remarks);
         ManifestReader manifest{root, package, root.has("feature")};
-        try {
-            read_header(manifest);
-            read_relations(manifest);
-            read_features(manifest);
-            read_options(manifest);
-            read_resources(manifest);
-            read_constraints(manifest);
-            read_requirements(manifest);
-            read_patches(manifest);
-            read_overlays(manifest);
-            read_plugins(manifest);
-            read_derived_discs(manifest);
-            mark_host_only_features(package);
-        } catch (const std::runtime_error&) { // ours
-            package.fault_line = remarks.last_line();
-            throw;
-        }
+        read_header(manifest);
+        read_relations(manifest);
+        read_features(manifest);
+        read_options(manifest);
+        read_resources(manifest);
+        read_constraints(manifest);
+        read_requirements(manifest);
+        read_patches(manifest);
+        read_overlays(manifest);
+        read_plugins(manifest);
+        read_derived_discs(manifest);
+        mark_host_only_features(package);
         package.remarks = remarks.of(document);
         return true;
     } catch (const std::exception& problem) {

@@ -52,7 +52,7 @@ void read_overlays(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     require(manifest.has_features, "disc overlays require explicit [[feature]] ownership");
     u64 total = 0;
-    for (const Entry& entry : manifest.root.rows("overlay", MOST_OVERLAYS)) {
+    manifest.each("overlay", MOST_OVERLAYS, [&](const Entry& entry) {
         ModOverlay overlay;
         overlay.feature = manifest.owner(entry, "overlay references unknown feature");
         const std::string target = entry.get<std::string>("target");
@@ -83,7 +83,7 @@ void read_overlays(ManifestReader& manifest) {
         read_conditions(entry, package.options, overlay.feature, overlay.when, "overlay");
         read_when_feature(manifest, entry, overlay);
         package.overlays.push_back(std::move(overlay));
-    }
+    });
     if (package.overlays.empty()) return;
     require(std::ranges::all_of(package.targets, [](const ModTarget& target) { return target.disc_sha256.size() == 64; }),
             "feature disc overlays require an exact disc_sha256 on every [[target]]");
@@ -108,7 +108,7 @@ void read_plugins(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     require(manifest.has_features, "plugins require explicit [[feature]] ownership");
     manifest.need_version(5, "plugins require format_version 5");
-    for (const Entry& entry : manifest.root.rows("plugin", MOST_RULES)) {
+    manifest.each("plugin", MOST_RULES, [&](const Entry& entry) {
         ModPlugin plugin;
         plugin.feature = manifest.owner(entry, "plugin references unknown feature");
         plugin.id = entry.get<std::string>("id");
@@ -117,7 +117,7 @@ void read_plugins(ManifestReader& manifest) {
         read_netplay_role(manifest, entry, plugin);
         read_conditions(entry, package.options, plugin.feature, plugin.when, "plugin");
         package.plugins.push_back(std::move(plugin));
-    }
+    });
 }
 
 // A host-only plugin is the machine's own business, so its feature may not touch what players have to agree on.
@@ -143,7 +143,7 @@ void read_derived_discs(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     require(!manifest.has_features, "derived_disc is a legacy conversion artifact and may not be used by "
                                     "feature-style packages");
-    for (const Entry& entry : manifest.root.rows("derived_disc", MOST_RULES)) {
+    manifest.each("derived_disc", MOST_RULES, [&](const Entry& entry) {
         ModDerivedDisc disc;
         disc.kind = entry.fallback("kind", "vcdiff");
         const std::string patch = entry.get<std::string>("patch");
@@ -159,7 +159,7 @@ void read_derived_discs(ManifestReader& manifest) {
         disc.patch = inside_folder(package.directory, patch);
         require(::file_exists(disc.patch), "derived_disc patch asset is missing: " + patch);
         package.derived_discs.push_back(std::move(disc));
-    }
+    });
 }
 
 } // namespace PSXTovelV4

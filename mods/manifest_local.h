@@ -15,6 +15,7 @@ public:
         m_table.as_table(); // throws unless it is one
     }
 
+    size_t line() const { return line_of(m_table); }
     bool has(const char* key) const;
     Entry table(const char* key) const { return has(key), inner(m_table.at(key), key); }
     // The tables of an array, none when the key is missing. Nobody means more than `most`.
@@ -58,6 +59,8 @@ struct ManifestReader {
     const bool has_features; // says which feature owns what; otherwise all belongs to "legacy"
 
     void need_version(int version, const char* message) const;
+    // Reads each [[key]]. When one breaks a rule, the package tells which.
+    void each(const char* key, size_t most, const std::function<void(const Entry&)>& read) const;
     // The feature that an entry names, which has to exist.
     std::string owner(const Entry& entry, const char* message) const;
 };

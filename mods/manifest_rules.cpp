@@ -45,7 +45,7 @@ static void read_requires_feature(const ModPackage& package, const Entry& entry,
 
 void read_constraints(ManifestReader& manifest) {
     if (manifest.root.has("constraint")) manifest.need_version(3, "constraints require format_version 3");
-    for (const Entry& entry : manifest.root.rows("constraint", MOST_RULES)) {
+    manifest.each("constraint", MOST_RULES, [&](const Entry& entry) {
         ModConstraint constraint;
         constraint.feature = entry.get<std::string>("feature");
         const std::string kind = entry.get<std::string>("kind");
@@ -58,7 +58,7 @@ void read_constraints(ManifestReader& manifest) {
             read_requires_feature(manifest.package, entry, constraint);
         }
         manifest.package.constraints.push_back(std::move(constraint));
-    }
+    });
 }
 
 void read_requirements(ManifestReader& manifest) {
@@ -66,7 +66,7 @@ void read_requirements(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     require(manifest.has_features, "requirements require explicit [[feature]] ownership");
     manifest.need_version(7, "requirements require format_version 7");
-    for (const Entry& entry : manifest.root.rows("requirement", MOST_RULES)) {
+    manifest.each("requirement", MOST_RULES, [&](const Entry& entry) {
         entry.require_known_keys({"feature", "package", "version", "requires_feature", "when", "when_option", "when_value"},
                                  "requirement has unknown field: ");
         ModFeatureRequirement requirement;
@@ -81,7 +81,7 @@ void read_requirements(ManifestReader& manifest) {
         require(!requirement.version.empty(), "requirement version is empty");
         read_conditions(entry, package.options, requirement.feature, requirement.when, "requirement");
         package.requirements.push_back(std::move(requirement));
-    }
+    });
 }
 
 // --- Conditions ---
@@ -280,7 +280,7 @@ static void check_range(const ModPatch& patch) {
 
 void read_patches(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
-    for (const Entry& entry : manifest.root.rows("patch", MOST_PATCHES)) {
+    manifest.each("patch", MOST_PATCHES, [&](const Entry& entry) {
         ModPatch patch;
         patch.feature = manifest.owner(entry, "patch references unknown feature");
         read_place(entry, patch);
@@ -301,7 +301,7 @@ void read_patches(ManifestReader& manifest) {
         read_conditions(entry, package.options, patch.feature, patch.when, "patch");
         read_when_integer(manifest, entry, patch);
         package.patches.push_back(std::move(patch));
-    }
+    });
 }
 
 } // namespace PSXTovelV4

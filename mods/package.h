@@ -179,7 +179,7 @@ struct ModPackage {
     std::vector<ModResource> resources;
     std::vector<ModDerivedDisc> derived_discs;
     std::vector<std::string> remarks; // on what nobody understands in the manifest
-    size_t fault_line = 0;            // as far as it was read when a rule was broken; 0: the message says where
+    std::string fault_place;          // comes behind the reason when the manifest was refused
 };
 
 // --- Looking things up: the first that fits, or null ---

@@ -177,7 +177,7 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
             ModPackage package;
             std::string error;
             if (!ModPackageManager::read_manifest(at->path(), package, &error)) {
-                audit.errors.push_back(error);
+                audit.errors.push_back(error + package.fault_place);
                 continue;
             }
             audit.manifests++;
