@@ -39,9 +39,10 @@ static CPUState* s_cpu;
 
 // --- One request ------------------------------------------------------------------------------------------------
 
-// The command's name, or a bare line that is nothing but the name.
+// The command's name, or a bare line that is nothing but the name. JSON within another line, such as a web page's request,
+// is no command.
 static void read_name(const char* line, char (&name)[64]) {
-    if (json_get_str(line, "cmd", name, sizeof name)) return;
+    if (*line == '{' && json_get_str(line, "cmd", name, sizeof name)) return;
     const size_t length = std::min(strcspn(line, " \r"), sizeof name - 1);
     memcpy(name, line, length);
     name[length] = 0;
