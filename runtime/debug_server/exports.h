@@ -11,6 +11,7 @@
 struct DebugPicture {
     u32 width = 0, height = 0;
     std::vector<u8> rgb;
+    int scale = 0; // its pixels for one of the console's; 0: not told
 };
 // What the console shows of such a VRAM.
 DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display);

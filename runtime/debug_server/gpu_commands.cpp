@@ -108,8 +108,8 @@ static void list_control_writes(const DebugRequest& request, DebugReply& reply) 
         [=](u64, const GpuControlRecord& r) { return frames.holds(r.frame); },
         [](DebugReply& to, u64 n, const GpuControlRecord& r) {
             to.object().number("seq", i64(n)).hex("val", r.word).hex("func", r.function).hex("pc", r.pc);
-            to.hex("ra", r.ra).hex("sp", r.sp).hex("a0", r.a0).hex("a1", r.a1).hex("sr", r.status);
-            to.hex("epc", r.epc).number("frame", r.frame).close();
+            to.hex("cpu_pc", r.cpu_pc).hex("ra", r.ra).hex("sp", r.sp).hex("a0", r.a0).hex("a1", r.a1);
+            to.hex("sr", r.status).hex("epc", r.epc).number("frame", r.frame).close();
         });
 }
 

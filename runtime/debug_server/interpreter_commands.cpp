@@ -24,6 +24,7 @@ static void tell_unsupported(const DebugRequest&, DebugReply& reply) {
     const UnsupportedInstruction& u = g_interpreter_unsupported;
     reply.number("aborts", i64(u.count)).hex("last_pc", u.pc).hex("last_insn", u.word);
     reply.text("reason", u.reason ? u.reason : "").hex("entry", u.pc);
+    reply.hex("entry_ra", u.ra).hex("entry_sp", u.sp);
     reply.zeros({"midblock", "entry_insns"}); // it is always where the interpreter begins
 }
 

@@ -25,8 +25,8 @@ DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display) {
     return picture;
 }
 
-static DebugPicture picture_of(const u32* argb, int width, int height) {
-    DebugPicture picture = {u32(width), u32(height), {}};
+static DebugPicture picture_of(const u32* argb, int width, int height, int scale = 0) {
+    DebugPicture picture = {u32(width), u32(height), {}, scale};
     picture.rgb.reserve(size_t(width) * size_t(height) * 3);
     for (const u32 pixel : std::span(argb, size_t(width) * size_t(height)))
         picture.rgb.insert(picture.rgb.end(), {u8(pixel >> 16), u8(pixel >> 8), u8(pixel)});
@@ -45,6 +45,7 @@ static void save(const DebugRequest& request, DebugReply& reply, const char* usu
     if (const char* reason = take(request, picture)) return reply.fail(reason);
     if (!write_picture(path, picture)) return reply.fail("cannot open file");
     reply.text("path", path).number("width", picture.width).number("height", picture.height);
+    if (picture.scale) reply.number("scale", picture.scale);
 }
 
 // --- The displayed picture --------------------------------------------------------------------------------------------
@@ -74,7 +75,7 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
         scale = 1;
         if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height)) return "no display surface";
     }
-    out = picture_of(pixels.data(), width * scale, height * scale);
+    out = picture_of(pixels.data(), width * scale, height * scale, scale);
     return nullptr;
 }
 
@@ -89,7 +90,7 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     const int key = request.number("base_x", wide_key(d));
     if (!gr_render_wide_display(pixels.data(), u32(width) * 4, key, d.y, d.height))
         return "no wide surface for displayed buffer";
-    out = picture_of(pixels.data(), width, height);
+    out = picture_of(pixels.data(), width, height, scale);
     return nullptr;
 }
 

@@ -178,7 +178,7 @@ static void set_scanlines(const DebugRequest& request, DebugReply& reply) {
 static void set_smooth_edges(const DebugRequest& request, DebugReply& reply) {
     if (const int mode = request.number("mode", -1); mode >= 0) gl_renderer_set_post_aa(mode);
     const PostEffects now = gl_renderer_post_effects();
-    reply.number("mode", now.aa).number("passes", i64(now.aa_runs));
+    reply.number("mode", now.aa).number("passes", i64(now.aa_runs)).zeros({"gpu_us"});
 }
 
 static void set_effect_chain(const DebugRequest& request, DebugReply& reply) {
@@ -202,6 +202,7 @@ static void set_glow(const DebugRequest& request, DebugReply& reply) {
     const PostEffects now = gl_renderer_post_effects();
     reply.real("strength", now.bloom, 3).real("threshold", now.bloom_threshold, 3);
     reply.number("passes", i64(now.bloom_runs)).number("reused", i64(now.reused));
+    reply.zeros({"timed", "us_mean", "gen_timed", "gen_us_mean"}); // nobody times them alone
 }
 
 static void set_smooth_movies(const DebugRequest& request, DebugReply& reply) {

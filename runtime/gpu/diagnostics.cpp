@@ -49,8 +49,8 @@ void gpu_note_control_write(u32 word) {
     static const CPUState s_none = {};
     const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : s_none;
     const u32* gpr = cpu.gpr;
-    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_guest_place.function, gpr[RA],
-                               gpr[SP], gpr[A0], gpr[A1], cpu.cop0[COP0_SR], cpu.cop0[COP0_EPC]});
+    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_guest_place.function, cpu.pc,
+                               gpr[RA], gpr[SP], gpr[A0], gpr[A1], cpu.cop0[COP0_SR], cpu.cop0[COP0_EPC]});
 }
 
 void gpu_note_command(const u32* words, int count, u32 source) {

@@ -24,6 +24,7 @@ struct GpuCommandRecord {
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
+    u32 cpu_pc;                      // where the guest was when the host last looked
     u32 ra, sp, a0, a1, status, epc; // the guest's registers then
 };
 enum : u32 { GPU_COMMAND_RECORDS = 65536, GPU_CONTROL_RECORDS = 65536 };

@@ -11,7 +11,8 @@ u64 g_interpreter_stays_until;
 UnsupportedInstruction g_interpreter_unsupported;
 
 // Reads the instruction. False when step.cpp can't run it, or its delay slot.
-static bool fetch(u32 pc, u32& word) {
+static bool fetch(const CPUState* ctx, u32 pc, u32& word) {
+    enum : u32 { SP = 29, RA = 31 };
     u32 slot = 0;
     const char* reason = nullptr;
     if (!psx_peek_code(pc, &word)) {
@@ -23,7 +24,7 @@ static bool fetch(u32 pc, u32& word) {
                  : !instruction_is_supported({slot}) ? "unknown instruction"
                                                      : nullptr;
     }
-    if (reason) g_interpreter_unsupported = {reason, pc, word, g_interpreter_unsupported.count + 1};
+    if (reason) g_interpreter_unsupported = {reason, pc, word, ctx->gpr[RA], ctx->gpr[SP], g_interpreter_unsupported.count + 1};
     return !reason;
 }
 
@@ -49,7 +50,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             continue;
         }
         u32 word = 0;
-        if (!fetch(pc, word)) {
+        if (!fetch(ctx, pc, word)) {
             if (!began) return 0;
             why = SLICE_UNSUPPORTED;
             break;
@@ -76,7 +77,7 @@ bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles) {
     const auto is_inside = [=](u32 address) { return address - start <= end - start; };
     const u64 limit = psx_cycle_count + most_cycles;
     u32 pc = start, word = 0;
-    while (pc != end && is_inside(pc) && psx_cycle_count < limit && fetch(pc, word)) {
+    while (pc != end && is_inside(pc) && psx_cycle_count < limit && fetch(ctx, pc, word)) {
         bool transferred;
         pc = interpreter_step_word(ctx, pc, word, &transferred);
         if (!transferred) continue;

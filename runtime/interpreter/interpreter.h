@@ -30,6 +30,7 @@ extern u64 g_dirty_ram_insns_run;  // instructions run one at a time: all but th
 struct UnsupportedInstruction {
     const char* reason; // null when none was met
     u32 pc, word;
+    u32 ra, sp; // the guest's registers then
     u64 count;
 };
 extern UnsupportedInstruction g_interpreter_unsupported;
