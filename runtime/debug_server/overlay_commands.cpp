@@ -208,7 +208,7 @@ static void block(const DebugRequest& request, DebugReply& reply) {
 // --- What there is to compile -----------------------------------------------------------------------------------------
 
 static void capture(const DebugRequest&, DebugReply& reply) {
-    reply.flag("written", overlay_capture_write_json()).number("capture_entries", overlay_capture_count());
+    reply.flag("written", overlay_capture_write_json()).number("capture_entries", overlay_capture_counts().windows);
 }
 
 static void compile(const DebugRequest&, DebugReply& reply) {
@@ -222,7 +222,7 @@ static void tell_compiler(const DebugRequest&, DebugReply& reply) {
     enum : u64 { LONGEST_PAUSE_MS = 30000 };
     const u64 pause = overlay_autocapture_ms_since_sample();
     const bool is_enabled = overlay_capture_is_enabled();
-    reply.flag("autocapture_enabled", is_enabled).number("triggers", overlay_capture_count());
+    reply.flag("autocapture_enabled", is_enabled).number("triggers", overlay_capture_counts().captures);
     reply.object("autocapture").flag("wedged", is_enabled && pause > LONGEST_PAUSE_MS);
     reply.number("ms_since_sample", i64(pause)).flag("capture_active", overlay_capture_is_writing()).close();
     reply.members((std::string("\"compile\":") + text).c_str());

@@ -135,15 +135,22 @@ static void take_input() {
     psx_selfcheck_finish_frame();
 }
 
+static void tend_native_code() {
+    const u64 start = monotonic_ns();
+    native_overlays_capture();
+    const u64 captured = monotonic_ns();
+    native_overlays_compile();
+    note_work(WORK_CAPTURE, captured - start);
+    note_work(WORK_COMPILE, monotonic_ns() - captured);
+}
+
 // The order is part of how the console feels. Returns whether a picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     work_reports_frame_begins();
     openxr_ready_report_tick(g_frame_count);
     fps_telemetry_tick();
-    const u64 capture_start = monotonic_ns();
-    if (!psx_netplay_is_resimulating()) native_overlays_frame();
-    note_work(WORK_CAPTURE, monotonic_ns() - capture_start);
+    if (!psx_netplay_is_resimulating()) tend_native_code();
     if (!g_headless) serve_disc_requests();
     tell_of_texture_dumps();
     tell_of_unsaved_cards();

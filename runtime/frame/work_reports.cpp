@@ -8,6 +8,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/overlay/capture.h"
+#include "runtime/overlay/evidence.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/render/features.h"
 #include "runtime/render/render_thread.h"
@@ -78,7 +79,8 @@ struct Work { // what only grows, but for the sound's state at the end
     u64 at, frames, ns[WORK_KINDS];
     u64 instructions, blocks; // interpreted
     OverlayCounters native;
-    u64 captures;
+    u64 unknown; // blocks of code that nobody had translated
+    OverlayCaptureCounts captures;
     u64 spu_frames, underruns, overflows;
     double audio_fill_ms, audio_correction;
     GlUploadCosts uploads;
@@ -92,7 +94,8 @@ Work read_work() {
     now.instructions = g_dirty_ram_insns_run;
     now.blocks = g_dirty_ram_blocks_run;
     now.native = overlay_loader_get_counters();
-    now.captures = overlay_capture_count();
+    now.unknown = code_evidence_learned();
+    now.captures = overlay_capture_counts();
     now.spu_frames = audio_trace_tap_total(AUDIO_TAP_SPU);
     double target_ms;
     i32 queued, rate;
@@ -148,15 +151,20 @@ static const Diagnostics& diagnostics() {
 }
 
 static void report_bench(const Work& from, const Work& to) {
+    const auto spent = [&](WorkKind kind) { return ms(to.ns[kind] - from.ns[kind]); };
     const auto native = [&](u64 OverlayCounters::*count) { return Count(to.native.*count - from.native.*count); };
+    const Count unknown = to.unknown - from.unknown, unfit = native(&OverlayCounters::unfit);
     log_plain_info("[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
-                   "autocapture_main_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu overlay_native=+%llu "
-                   "overlay_loads=+%llu overlay_invalidations=+%llu overlay_revalidations=+%llu capture_overlays=+%llu",
-                   Count(from.frames), Count(to.frames), Count(to.frames - from.frames), ms(to.at - from.at),
-                   ms(to.ns[WORK_GUEST] - from.ns[WORK_GUEST]), ms(to.ns[WORK_WAIT] - from.ns[WORK_WAIT]),
-                   ms(to.ns[WORK_CAPTURE] - from.ns[WORK_CAPTURE]), Count(to.instructions - from.instructions),
-                   Count(to.blocks - from.blocks), native(&OverlayCounters::found), native(&OverlayCounters::loaded),
-                   native(&OverlayCounters::replaced), native(&OverlayCounters::compared), Count(to.captures - from.captures));
+                   "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu "
+                   "overlay_native=+%llu overlay_interp=+%llu overlay_loads=+%llu overlay_invalidations=+%llu "
+                   "overlay_unregistered=+%llu overlay_stale=+%llu overlay_revalidations=+%llu capture_triggers=+%u "
+                   "capture_overlays=+%u capture_last_dispatch_delta=%llu",
+                   Count(from.frames), Count(to.frames), Count(to.frames - from.frames), ms(to.at - from.at), spent(WORK_GUEST),
+                   spent(WORK_WAIT), spent(WORK_CAPTURE), spent(WORK_COMPILE), Count(to.instructions - from.instructions),
+                   Count(to.blocks - from.blocks), native(&OverlayCounters::found), unknown + unfit,
+                   native(&OverlayCounters::loaded), native(&OverlayCounters::replaced), unknown, unfit,
+                   native(&OverlayCounters::compared), to.captures.captures - from.captures.captures,
+                   to.captures.windows - from.captures.windows, Count(to.captures.pace));
 }
 
 static void report_cadence(const Work& from, const Work& to) {
@@ -166,16 +174,16 @@ static void report_cadence(const Work& from, const Work& to) {
     const auto upload = [&](u64 GlUploadCosts::*count) { return each_second(from.uploads.*count, to.uploads.*count); };
     log_info("runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
              "corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f draw=%.1f ms/s; work "
-             "guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
-             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
+             "guest=%.1f pacer=%.1f autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
+             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%u",
              each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
              Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
              upload(&GlUploadCosts::flushes), upload(&GlUploadCosts::rects), upload(&GlUploadCosts::pixels) / 1e6,
              upload(&GlUploadCosts::convert_ns) / 1e6, upload(&GlUploadCosts::upload_ns) / 1e6,
              upload(&GlUploadCosts::blit_ns) / 1e6, share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE),
-             each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
+             share(WORK_COMPILE), each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
              Count(to.native.found - from.native.found), Count(to.native.loaded - from.native.loaded),
-             Count(to.native.compared - from.native.compared), Count(to.captures - from.captures));
+             Count(to.native.compared - from.native.compared), to.captures.captures - from.captures.captures);
 }
 
 static u64 s_frame_end;

@@ -5,7 +5,8 @@
 
 #include "common/types.h"
 
-enum WorkKind { WORK_GUEST, WORK_WAIT, WORK_CAPTURE, WORK_KINDS }; // capture: looking for code without a translation
+// Capture: looking for code without a translation. Compile: passing it on, and taking over what was made of it.
+enum WorkKind { WORK_GUEST, WORK_WAIT, WORK_CAPTURE, WORK_COMPILE, WORK_KINDS };
 void note_work(WorkKind kind, u64 ns);
 
 // Around the host's part of each frame.

@@ -6,6 +6,7 @@
 #include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/overlay/capture_file.h"
 
 #include <atomic>
@@ -14,6 +15,7 @@
 #include <mutex>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -86,12 +88,14 @@ struct Pause {
 };
 Pause s_between_looks = {120, 2000, 0, 0}, s_between_captures = {300, 5000, 0, 0};
 bool s_enabled;
-u32 s_count;
+OverlayCaptureCounts s_counts;
+u64 s_interpreted; // blocks, up to the last look
 
 bool take(const char* reason) {
     Capture capture = {code_evidence_capture(), reason};
     if (capture.windows.empty()) return false;
-    s_count++;
+    s_counts.captures++;
+    s_counts.windows += u32(capture.windows.size());
     std::lock_guard lock(s_lock);
     if (!s_writer.joinable()) start_thread(s_writer, write_all); // else the next capture tries it again, or the end writes
     s_waiting.push_back(std::move(capture));
@@ -136,6 +140,7 @@ bool overlay_autocapture_tick() {
     if (!g_code_evidence && fntrace_is_game_started()) code_evidence_start();
     if (s_between_looks.is_over()) {
         s_between_looks.begin();
+        s_counts.pace = g_dirty_ram_blocks_run - std::exchange(s_interpreted, g_dirty_ram_blocks_run);
         if (code_evidence_news() && s_between_captures.is_over() && !cdrom_load_in_progress() && has_room()) {
             s_between_captures.begin();
             take("autocap");
@@ -170,7 +175,7 @@ void overlay_capture_wait_pending() {
     s_stops = false;
 }
 
-u32 overlay_capture_count() { return s_count; }
+OverlayCaptureCounts overlay_capture_counts() { return s_counts; }
 bool overlay_capture_is_enabled() { return s_enabled; }
 u64 overlay_autocapture_ms_since_sample() {
     return s_between_looks.since_ms ? monotonic_ns() / 1'000'000 - s_between_looks.since_ms : 0;

@@ -25,6 +25,11 @@ bool overlay_capture_write_json();
 bool overlay_capture_is_writing();
 void overlay_capture_wait_pending(); // until the last one is written. Others that still wait are dropped
 
-u32 overlay_capture_count(); // captures taken in this run
+struct OverlayCaptureCounts {
+    u32 captures; // taken in this run
+    u32 windows;  // stretches of code in them
+    u64 pace;     // blocks that were interpreted between the last two looks for news
+};
+OverlayCaptureCounts overlay_capture_counts();
 bool overlay_capture_is_enabled();
 u64 overlay_autocapture_ms_since_sample(); // since it looked for news; 0 before the first time

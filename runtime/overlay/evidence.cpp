@@ -22,6 +22,7 @@ enum : u32 { KSEG0 = 0x80000000, BLOCK_WORDS = (1 << WATCH_SHIFT) / 4, RA = 31 }
 std::bitset<WORDS> s_seen, s_executed, s_called; // blocks that the guest came to; instructions; functions
 std::bitset<PAGES> s_new_pages;
 u32 s_news;
+u64 s_learned;
 
 // What was new once doesn't become so again when it is loaded once more: addresses and hashes of the blocks.
 enum : u32 { MOST_KNOWN = 1 << 16, SLOTS = 2 * MOST_KNOWN };
@@ -100,6 +101,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     if (s_executed.test(word) && !called) return true;
     if (learn(mark_block(word))) {
         s_news++;
+        s_learned++;
         s_new_pages.set(4 * word / PAGE);
     }
     return true;
@@ -131,6 +133,7 @@ void code_evidence_drop_all() {
 }
 
 u32 code_evidence_news() { return s_news; }
+u64 code_evidence_learned() { return s_learned; }
 
 // --- Capturing ---
 

@@ -31,5 +31,6 @@ struct CapturedWindow {
 };
 // Blocks of code that nobody captured since they were first seen to run.
 u32 code_evidence_news();
+u64 code_evidence_learned(); // all that were ever new
 // Everything that ran, in stretches of 4 KiB pages around the news. Then nothing is new any more.
 std::vector<CapturedWindow> code_evidence_capture();

@@ -208,7 +208,9 @@ FoundCode overlay_code_find(u32 address) {
             s_trace.push({f->address, f->crc, (u32)interrupts_vblank_count()});
             return {FoundCode::CAN_RUN, f->code};
         }
-    return {first == last ? FoundCode::NONE : FoundCode::NOT_NOW};
+    if (first == last) return {};
+    s_counters.unfit++;
+    return {FoundCode::NOT_NOW};
 }
 
 bool overlay_code_covers(u32 address) {

@@ -28,9 +28,10 @@ struct OverlayOptions {
 
 // --- A run ---
 void native_overlays_start(const OverlayOptions& options); // once the machine has power
-void native_overlays_frame();                              // at each vertical blank
+void native_overlays_capture();                            // at each vertical blank: notes what has to be translated,
+void native_overlays_compile();                            // and takes over what was
 void native_overlays_end();
-// Whether something is still being written or compiled; native_overlays_frame goes on with it.
+// Whether something is still being written or compiled; these two go on with it.
 bool native_overlays_are_busy();
 
 // --- The cache ---
@@ -91,6 +92,7 @@ struct OverlayCounters {
     u64 functions = 0; // that libraries have
     u64 loaded = 0;    // of these in memory now, as far as the guest has come there
     u64 found = 0;     // answers to the dispatcher
+    u64 unfit = 0;     // times that it asked, and memory held other code
     u64 compared = 0;  // times that code in memory was compared
     u64 replaced = 0;  // times that other code had taken a function's place
     u64 left_out = 0;  // functions without room in our tables

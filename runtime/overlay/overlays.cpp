@@ -50,11 +50,15 @@ void native_overlays_start(const OverlayOptions& options) {
     s_has_request = has_captures(captures);
 }
 
-void native_overlays_frame() {
+void native_overlays_capture() {
     if (!s_compiles) return;
     const u64 start = host_span_begin();
     if (overlay_autocapture_tick()) s_has_request = true;
     host_span_end(SPAN_AUTOCAPTURE_TICK, start, 0);
+}
+
+void native_overlays_compile() {
+    if (!s_compiles) return;
     if (s_has_request && autocompile_request()) s_has_request = false;
     if (autocompile_poll_main()) s_has_request = true;
 }

@@ -39,7 +39,8 @@ int start_translation(Start& start) {
 void translate_overlays() {
     while (native_overlays_are_busy()) {
         sleep_ns(1'000'000);
-        native_overlays_frame();
+        native_overlays_capture();
+        native_overlays_compile();
     }
 }
 
