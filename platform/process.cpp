@@ -64,6 +64,18 @@ static void reset_signals(const sigset_t& mask) {
     _exit(127);
 }
 
+static void end_group(int number) {
+    signal(number, SIG_DFL);
+    kill(0, number);
+}
+
+void process_end_all_with_starter() {
+    int number = 0; // none when it was started by hand
+    if (prctl(PR_GET_PDEATHSIG, &number) != 0 || !number || getpgrp() != getpid()) return;
+    signal(SIGTERM, end_group);
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+}
+
 std::string find_program(const std::string& name) {
     if (name.find('/') != name.npos) return file_exists(name) ? name : "";
     const std::string folders = env_text("PATH");

@@ -48,6 +48,10 @@ private:
     int exit_code_ = -1;
 };
 
+// For a tool of ours that starts compilers: when whoever started it as a Process is gone, all that the tool has started ends
+// as well. The kernel itself ends only the tool.
+void process_end_all_with_starter();
+
 // The program's file, looked for in PATH when the name has no slash; empty when there is none.
 std::string find_program(const std::string& name);
 

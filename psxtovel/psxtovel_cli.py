@@ -10,11 +10,13 @@ Run it from anywhere. With --json-progress each line of output is a JSON object 
 """
 import argparse
 import contextlib
+import ctypes
 import fcntl
 import json
 import os
 import re
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -245,6 +247,21 @@ def ensure_toolchain():
         raise Failure("cmake or a C++ compiler isn't installed")
 
 
+def end_all_with_starter():
+    """The launcher may be killed while it builds; the kernel then ends only this program, not the compilers."""
+    get_signal, set_signal, number = 2, 1, ctypes.c_int()  # what prctl knows as PR_GET_PDEATHSIG and PR_SET_PDEATHSIG
+    prctl = ctypes.CDLL(None).prctl
+    if prctl(get_signal, ctypes.byref(number)) or not number.value or os.getpgrp() != os.getpid():
+        return  # started by hand
+
+    def end_group(*_):
+        signal.signal(signal.SIGTERM, signal.SIG_DFL)
+        os.killpg(0, signal.SIGTERM)
+
+    signal.signal(signal.SIGTERM, end_group)
+    prctl(set_signal, signal.SIGTERM)
+
+
 def read_arguments():
     parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("command", choices=COMMANDS)
@@ -273,6 +290,7 @@ def read_arguments():
 
 COMMANDS = {"generate": generate, "rebuild": rebuild, "install": install, "ensure-toolchain": ensure_toolchain}
 ARGUMENTS = read_arguments()
+end_all_with_starter()
 try:
     COMMANDS[ARGUMENTS.command]()
 except (Failure, OSError, ValueError, subprocess.SubprocessError) as failure:
