@@ -1,4 +1,5 @@
 // The guest's program: its file, the way through the kernel to its first instruction, and its end.
+#include "common/log.h"
 #include "openbios_symbols.h"
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
@@ -107,6 +108,18 @@ static void program_has_ended(CPUState* cpu, void*) {
     kernel_fault_report(cpu);
     s_exit_code = int(cpu->gpr[2] & 0xFF);
     end_run(cpu, cpu->pc);
+}
+
+// Who has overwritten the kernel's handler never comes out of what stands there now.
+void tell_of_lost_guest() {
+    static u64 s_outside; // the cycle when it was seen there last
+    static bool s_told;
+    const u64 now = psx_get_cycle_count();
+    const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel
+    if (!psx_get_in_exception() && !is_at_vector) s_outside = now;
+    if (s_told || now - s_outside < CYCLES_A_SECOND) return;
+    s_told = true;
+    log_warn("the guest hangs: for a second it hasn't come out of its exception handler, at 0x%08X", g_guest_place.pc);
 }
 
 void end_when_time_is_up() {

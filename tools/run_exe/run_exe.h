@@ -47,6 +47,7 @@ int reach_program(Start& start);
 extern FILE* g_output; // the guest's console and the reports; what the program's steps tell goes to standard error
 void press_buttons();
 void translate_overlays(); // that were loaded since; the guest waits
+void tell_of_lost_guest();
 void end_when_time_is_up();
 
 // --- The run, and what is left of it ---
