@@ -20,7 +20,8 @@ int psx_keybinds_row(const std::string& name); // "cross", "ls_up"; -1: there is
 int psx_keybinds_control(int player, int row, bool alternate);
 void psx_keybinds_bind(int player, int row, bool alternate, int control); // nothing is bound twice to one row
 void psx_keybinds_reset_player(int player);
-std::string psx_keybinds_control_name(int control);      // "None" for 0
+std::string psx_keybinds_control_name(int control);      // as in the file: a key's on an American keyboard. "None" for 0
+std::string psx_keybinds_control_label(int control);     // for the player: what his own keyboard writes on that key
 int psx_keybinds_control_named(const std::string& name); // also "lshift", "RMB"; 0: there is none
 
 // --- For the length of a session: keys by the rows' order, in place of a player's own, with no alternates ---

@@ -30,7 +30,7 @@ TuiPadBindsStore& psx_pad_binds() {
 
 // --- Labels -----------------------------------------------------------------------------------------------------------
 
-static std::string key_label(u32 control) { return control ? psx_keybinds_control_name(int(control)) : "(unbound)"; }
+static std::string key_label(u32 control) { return control ? psx_keybinds_control_label(int(control)) : "(unbound)"; }
 
 void reload_player_display(LauncherModel* model, int player) {
     const int index = player - 1;

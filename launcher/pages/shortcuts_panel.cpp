@@ -74,7 +74,7 @@ static void draw_shortcut_hotkey(LauncherModel* model, const LauncherTheme& them
 
 static std::string shortcut_label(const LauncherModel* model, u32 i, bool pad) {
     const int code = model->settings.shortcut_pads[i], key = model->settings.shortcut_keys[i];
-    if (!pad) return key ? psx_keybinds_control_name(key) : "(unbound)";
+    if (!pad) return key ? psx_keybinds_control_label(key) : "(unbound)";
     return (code >= 1 && code < 1000 ? "select + " : "") + settings_pad_label(code);
 }
 

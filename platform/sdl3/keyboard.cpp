@@ -9,6 +9,9 @@ sdl3_Scancode sdl3_GetScancodeFromName(const char* name) { return static_cast<sd
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode) { return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode)); }
 sdl3_Keycode sdl3_GetKeyFromName(const char* name) { return sdl3_Keycode(SDL_GetKeyFromName(name)); }
 const char* sdl3_GetKeyName(sdl3_Keycode key) { return SDL_GetKeyName(SDL_Keycode(key)); }
+sdl3_Keycode sdl3_GetKeyFromScancode(sdl3_Scancode scancode, sdl3_Keymod, bool) {
+    return sdl3_Keycode(SDL_GetKeyFromScancode(SDL_Scancode(scancode)));
+}
 sdl3_Keymod sdl3_GetModState() { return sdl3_Keymod(SDL_GetModState()); }
 sdl3_MouseButtonFlags sdl3_GetMouseState(float* x, float* y) {
     int at_x, at_y;
