@@ -93,8 +93,7 @@ bool is_disc(const char* file) {
     constexpr i64 BIOS_BYTES = 512 << 10; // of every image
     for (const char* ending : {".cue", ".chd", ".iso"})
         if (PSXTovelV4::path_has_extension_ci(file, ending)) return true;
-    const i64 size = file_size(file);
-    return size >= 0 && size != BIOS_BYTES;
+    return names_something(file) && file_size(file) != BIOS_BYTES; // of a folder, the disc's check says what it is
 }
 
 void take_positional(StartArgs& args, const char* text) {
