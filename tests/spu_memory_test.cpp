@@ -146,7 +146,7 @@ TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
         for (int way = 0; way < 2; ++way) { // frame by frame, and from forecast to forecast
             random.seed(seed);
             power_on();
-            std::vector<u8> data(0x4000, 0);
+            std::vector<u8> data(0x4000, 0x10); // a loud buzz
             for (size_t i = 0; i < data.size(); i += 16) data[i + 1] = static_cast<u8>(any(20) ? 0 : any(8));
             upload(0x1000, data);
             spu_write(REVERB_START, 0xF000);
@@ -155,6 +155,7 @@ TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
                 set_up_voice(i, 0x1000 + any(0x400) * 16, any(0x3000));
                 spu_write(voice(i, REPEAT), any(0xA00));
             }
+            spu_write(PITCH_MODULATION, any(0x40));
             key(KEY_ON, 0x3F);
             static constexpr u32 AREAS[][2] = {{0, 0x1000}, {0x1000, 0x4000}, {0x78000, 0x8000}, {0x50000, 0x100}};
             const u32* area = AREAS[round % 4];

@@ -211,7 +211,8 @@ static Play play_everything(u32 seed, int pace) {
     spu_register_sample_bank(7, data.data(), 0x4000);
     for (u32 i = 0; i < 32; ++i) configure(i, i < 10 || i >= 30 ? any(0x10000) : any(0x1000));
     spu_write(REVERB_START, static_cast<u16>(0xF000 + any(0xF00)));
-    for (const u32 reg : {REVERB_LEFT, REVERB_RIGHT, CD_LEFT, CD_RIGHT, REVERB_VOICES, REVERB_VOICES + 2, NOISE})
+    for (const u32 reg :
+         {REVERB_LEFT, REVERB_RIGHT, CD_LEFT, CD_RIGHT, REVERB_VOICES, REVERB_VOICES + 2, NOISE, PITCH_MODULATION})
         spu_write(reg, any(0x10000));
     std::vector<i16> track(2 * 3000);
     for (i16& sample : track) sample = static_cast<i16>(random());
@@ -221,7 +222,7 @@ static Play play_everything(u32 seed, int pace) {
     for (int step = 0; step < 40; ++step) {
         const int number = any(24);
         for (const u32 reg : {VOLUME_LEFT, VOLUME_RIGHT, ADSR_LOW, ADSR_HIGH}) spu_write(voice(number, reg), any(0x10000));
-        spu_write(voice(number, PITCH), any(0x4000));
+        spu_write(voice(number, PITCH), any(any(4) ? 0x4000 : 0x10000));
         // Some play what the mix itself writes: the capture buffers and the reverb's work area.
         static constexpr u32 STARTS[] = {0x1000, 0x1000, 0x4000, 0xF00, 0x77F00, 0x7FF80, 0};
         for (const u32 reg : {START, REPEAT})

@@ -1,4 +1,4 @@
-/* The sound chip's memory and registers. */
+/* The sound chip's memory and registers, and voices that change each other's pitch. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -6,7 +6,16 @@
 #define SOUND(offset) REG16(0x1F801C00 + (offset))
 #define VOICE(voice, reg) SOUND((voice)*16 + (reg))
 enum { PITCH = 4, START = 6, ATTACK_DECAY = 8, SUSTAIN_RELEASE = 10, LEVEL = 12 };
-enum { KEY_ON = 0x188, KEY_OFF = 0x18C, TRANSFER_ADDRESS = 0x1A6, CONTROL = 0x1AA, TRANSFER_CONTROL = 0x1AC, STATUS = 0x1AE };
+enum {
+    KEY_ON = 0x188,
+    KEY_OFF = 0x18C,
+    MODULATION = 0x190,
+    ENDED = 0x19C,
+    TRANSFER_ADDRESS = 0x1A6,
+    CONTROL = 0x1AA,
+    TRANSFER_CONTROL = 0x1AC,
+    STATUS = 0x1AE
+};
 enum { UNIT_ON = 0xC000, TRANSFER = 0x30, TRANSFER_OFF = 0, TO_CHIP = 0x20, FROM_CHIP = 0x30 };
 
 static void set_transfer(u32 mode) {
@@ -56,9 +65,63 @@ static void check_words(void) {
     REG32(&SOUND(KEY_OFF)) = BOTH;
 }
 
+/* ---- One voice's output changes the pitch of the next ---- */
+
+enum { BLOCK = 16, BLOCKS = 8, HIGH = 0x1000, LOW = HIGH + BLOCK * BLOCKS, SILENCE = LOW + BLOCK * BLOCKS };
+
+/* A sample that stays at one level. */
+static void upload_level(u32 address, u8 two_samples) {
+    enum { LOOP = 3, LOOP_START = 4 };
+    u8 blocks[BLOCKS][BLOCK];
+    memset(blocks, two_samples, sizeof blocks);
+    for (int i = 0; i < BLOCKS; i++) {
+        blocks[i][0] = 0;
+        blocks[i][1] = i == 0 ? LOOP_START : i == BLOCKS - 1 ? LOOP : 0;
+    }
+    transfer(TO_CHIP, address, blocks, sizeof blocks);
+}
+
+static void start_voice(int voice, u32 address) {
+    REG32(&VOICE(voice, PITCH)) = address / 8 << 16 | 0x1000;
+    REG32(&VOICE(voice, ATTACK_DECAY)) = 0x0000000F;
+    SOUND(KEY_ON) = 1 << voice;
+}
+
+/* How long voice 1 needs for its sample while voice 0 is at a level, in 8 cycles. */
+static int time_beside(u32 level) {
+    enum { FULL = 0x7FFF };
+    start_voice(0, level);
+    while (VOICE(0, LEVEL) != FULL) {
+    }
+    TIMER_MODE(2) = TIMER_CLOCK_DIV8;
+    start_voice(1, SILENCE);
+    while (VOICE(1, LEVEL) != FULL) { /* until then it may still show its last end */
+    }
+    while (!(SOUND(ENDED) & 2)) {
+    }
+    return TIMER_COUNT(2) & 0xFFFF;
+}
+
+static int is_about(int value, int wanted) { return value > wanted - wanted / 32 && value < wanted + wanted / 32; }
+
+static void check_modulation(void) {
+    upload_level(HIGH, 0x44); /* half of the highest, and of the lowest */
+    upload_level(LOW, 0xCC);
+    upload_level(SILENCE, 0);
+    SOUND(MODULATION) = 0;
+    int plain = time_beside(HIGH);
+    SOUND(MODULATION) = 2;
+    int same = time_beside(SILENCE), shorter = time_beside(HIGH), longer = time_beside(LOW);
+    SOUND(MODULATION) = 0;
+    SOUND(KEY_OFF) = 3;
+    printf("modulated: same %d, shorter %d, longer %d\n", is_about(same, plain), is_about(shorter, plain * 2 / 3),
+           is_about(longer, plain * 2));
+}
+
 int main(void) {
     SOUND(CONTROL) = UNIT_ON;
     check_memory();
     check_words();
+    check_modulation();
     return 0;
 }

@@ -35,14 +35,19 @@ private:
 };
 
 static bool plays_from_ram(const SpuVoice& voice) { return voice.active && voice.bank == 0; }
-static u32 pitch_of(int voice) { return spu_voice_regs(voice)[PITCH] & 0x3FFF; }
+static u32 fastest_pitch_of(int voice) {
+    const u16 pitch = spu_voice_regs(voice)[PITCH];
+    if (!spu_is_modulated(voice)) return spu_voice_step(pitch);
+    return pitch > FASTEST_STEP / 2 ? FASTEST_STEP : 2 * pitch;
+}
 
 bool spu_voices_read_mixed_memory(int frames) {
     for (int number = 0; number < GUEST_VOICES; ++number) {
         const SpuVoice& voice = g_spu.voices[number];
         if (!plays_from_ram(voice)) continue;
         BlockPath path(voice);
-        for (u32 left = (voice.position + (frames - 1) * pitch_of(number)) / BLOCK_LENGTH; left > 0 && !path.last(); --left)
+        for (u32 left = (voice.position + (frames - 1) * fastest_pitch_of(number)) / BLOCK_LENGTH; left > 0 && !path.last();
+             --left)
             if (is_written_by_mix(path.step())) return true;
     }
     return false;
@@ -61,7 +66,7 @@ static u32 frames_to_fetch(const SpuVoice& voice, u32 pitch, u32 fetch) {
 static u32 voice_frames_to_touch(int number, u32 address) {
     const SpuVoice& voice = g_spu.voices[number];
     if (!plays_from_ram(voice)) return NEVER;
-    const u32 pitch = pitch_of(number);
+    const u32 pitch = fastest_pitch_of(number);
     BlockPath path(voice);
     for (u32 fetch = 1;; ++fetch) {
         const u32 block = path.step();

@@ -78,25 +78,30 @@ static bool feeds_reverb(int voice) {
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_REVERB;
 }
 
-static void mix_voice(int number, int frames, bool finely) {
+// Returns the voice's output before its volumes, null for silence. `before` is that of the voice before it, which its pitch
+// may follow.
+static const i16* mix_voice(int number, int frames, const i16* before, bool finely) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
     const bool sweeps = (regs[VOLUME_LEFT] | regs[VOLUME_RIGHT]) & SWEEP_MODE;
-    if (!voice.active && !sweeps) return;
+    if (!voice.active && !sweeps) return nullptr;
 
     i16 volumes[2][MIX_RUN];
     for (int side = 0; side < 2; ++side) spu_sweep_run(voice.volume[side], regs[side], volumes[side], frames);
-    if (!voice.active) return;
+    if (!voice.active) return nullptr;
 
-    i16 samples[MIX_RUN];
+    static i16 s_outputs[2][MIX_RUN];
+    i16* const samples = s_outputs[number % 2];
     float fine[MIX_RUN];
-    spu_voice_render(number, s_noise, samples, finely ? fine : nullptr, frames);
+    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
+    spu_voice_render(number, s_noise, modulator, samples, finely ? fine : nullptr, frames);
     for (int side = 0; side < 2; ++side) add_scaled(s_dry[side], samples, volumes[side], frames);
     for (int side = 0; side < 2 && finely; ++side)
         for (int i = 0; i < frames; ++i) s_fine[side][i] += fine[i] * volumes[side][i] / 32768.0f;
     if (feeds_reverb(number))
         for (int side = 0; side < 2; ++side) add_scaled(s_wet[side], samples, volumes[side], frames);
     if (number == 1 || number == 3) std::copy_n(samples, frames, s_captured[number / 2]);
+    return samples;
 }
 
 static void mix_cd(int frames) {
@@ -160,7 +165,8 @@ static void mix_run(i16* out, float* fine, int frames) {
         if (fine) std::fill_n(s_fine[side], frames, 0.0f);
     }
     step_noise(frames);
-    for (int voice = 0; voice < spu_voices_in_use(); ++voice) mix_voice(voice, frames, fine != nullptr);
+    const i16* output = nullptr;
+    for (int voice = 0; voice < spu_voices_in_use(); ++voice) output = mix_voice(voice, frames, output, fine != nullptr);
     mix_cd(frames);
     const float gain = spu_shadow_gain();
     for (int i = 0; i < frames; ++i) {

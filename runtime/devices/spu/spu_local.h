@@ -123,9 +123,20 @@ void spu_voice_start(int voice, u32 bank); // from its registers
 void spu_voice_release(int voice);
 void spu_set_volume(SpuSweep& sweep, u16 value);
 
-// Renders an active voice after its envelope, and silence from where it ends. `fine`, when not null, gets the same in
-// floating point with cubic interpolation.
-void spu_voice_render(int voice, const i16* noise, i16* out, float* fine, int frames);
+// How far a voice goes on in its sample with each frame. Where its pitch is modulated, the output of the voice before it
+// decides: from -0x8000, at which it stands still, to twice its pitch. Modulated pitches are signed, though none is negative.
+constexpr u32 FASTEST_STEP = 4 * ONE_SAMPLE;
+inline bool spu_is_modulated(int voice) {
+    return voice > 0 && voice < GUEST_VOICES && spu_reg_pair(REG_PITCH_MODULATION) >> voice & 1;
+}
+inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
+    const i32 step = static_cast<i16>(pitch) * (modulator + 0x8000) >> 15;
+    return std::min<u32>(step & 0xFFFF, FASTEST_STEP);
+}
+
+// Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
+// it, when that counts. `fine`, when not null, gets the same in floating point with cubic interpolation.
+void spu_voice_render(int voice, const i16* noise, const i16* modulator, i16* out, float* fine, int frames);
 
 // Writes the envelope's level for each frame. Returns fewer when the voice ended with the last one written.
 int spu_envelope_run(SpuVoice& voice, const u16* regs, i16* levels, int frames);

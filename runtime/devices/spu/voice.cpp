@@ -127,16 +127,16 @@ static bool plays_noise(int number) {
                                  : g_spu.private_modes[number - GUEST_VOICES] & SPU_PRIVATE_NOISE;
 }
 
-void spu_voice_render(int number, const i16* noise, i16* out, float* fine, int frames) {
+void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* out, float* fine, int frames) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
-    const u32 pitch = regs[PITCH] & 0x3FFF;
     const bool noisy = plays_noise(number);
     i16 levels[MIX_RUN];
     int done = 0;
     while (done < frames && voice.active) {
         if (voice.position >= BLOCK_LENGTH) next_block(number, voice);
-        int count = frames - done;
+        const u32 pitch = spu_voice_step(regs[PITCH], modulator ? modulator[done] : 0);
+        int count = modulator ? 1 : frames - done;
         if (pitch) count = std::min<int>(count, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch);
         if (noisy)
             std::copy_n(noise + done, count, out + done);
