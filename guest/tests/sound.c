@@ -1,4 +1,4 @@
-/* The sound chip's memory and registers, and voices that change each other's pitch. */
+/* The sound chip's memory and registers, voices that change each other's pitch, and noise. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -10,6 +10,7 @@ enum {
     KEY_ON = 0x188,
     KEY_OFF = 0x18C,
     MODULATION = 0x190,
+    NOISE = 0x194,
     ENDED = 0x19C,
     TRANSFER_ADDRESS = 0x1A6,
     CONTROL = 0x1AA,
@@ -118,10 +119,35 @@ static void check_modulation(void) {
            is_about(longer, plain * 2));
 }
 
+/* ---- Noise ---- */
+
+/* The chip keeps the latest samples of voice 1. With the fastest clock the noise takes in one bit with each, and it does so at
+ * once: that it stood nearly still before makes no difference. */
+static void check_noise(void) {
+    enum { KEPT = 0x800, SAMPLES = 512, FASTEST = 0x3C00, TIME_FOR_ALL = SAMPLES * 768 / 8 + 2000 };
+    static i16 kept[SAMPLES];
+    SOUND(NOISE) = 2;
+    start_voice(1, SILENCE);
+    SOUND(CONTROL) |= FASTEST;
+    TIMER_MODE(2) = TIMER_CLOCK_DIV8;
+    while ((TIMER_COUNT(2) & 0xFFFF) < TIME_FOR_ALL) {
+    }
+    transfer(FROM_CHIP, KEPT, kept, sizeof kept);
+    SOUND(CONTROL) &= ~FASTEST;
+    SOUND(NOISE) = 0;
+    int moved = 0;
+    for (int i = 1; i < SAMPLES; i++) {
+        i16 bit = kept[i] - 2 * kept[i - 1]; /* the envelope takes a little of it */
+        moved += kept[i] != kept[i - 1] && bit >= -1 && bit <= 3;
+    }
+    printf("noise %d\n", moved > SAMPLES - 8);
+}
+
 int main(void) {
     SOUND(CONTROL) = UNIT_ON;
     check_memory();
     check_words();
     check_modulation();
+    check_noise();
     return 0;
 }
