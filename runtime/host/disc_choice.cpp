@@ -171,9 +171,9 @@ bool mount_disc(const fs::path& disc) {
     cdrom_init(disc.c_str());
     if (cdrom_has_disc()) return true;
     const PSXTovelV4::DiscPathResolution resolved = PSXTovelV4::resolve_disc_path(disc);
-    std::string text = "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
-                       "would boot with an empty drive.\n\nSelected:\n" +
-                       disc.string();
+    std::string text =
+        std::string("The disc image was found") + (validate_disc_image(disc, "").header_readable ? " and verified" : "") +
+        ", but the CD-ROM drive could not mount it, so the game would boot with an empty drive.\n\nSelected:\n" + disc.string();
     if (resolved.mount_path != disc) text += "\nMounted as:\n" + resolved.mount_path.string();
     if (!resolved.note.empty()) text += "\n\n" + resolved.note;
     text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "
