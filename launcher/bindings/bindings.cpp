@@ -79,6 +79,11 @@ static void load_hotkey_labels(LauncherModel* model) {
     read_ini(text, IniComments::behind_blanks, enter_section, set_value);
 }
 
+static void write_hotkey(LauncherModel* model, u32 hotkey, const std::string& text) {
+    launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key, text.empty() ? "None" : text.c_str());
+    model->hotkey_labels[hotkey] = text.empty() ? "(unbound)" : text;
+}
+
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers) {
     if (hotkey >= LAUNCHER_HOTKEYS) return;
     std::string text = keycode ? SDL_GetKeyName(keycode) : "";
@@ -87,9 +92,10 @@ void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u3
         if (modifiers & SDL_KMOD_ALT) text = "Alt+" + text;
         if (modifiers & SDL_KMOD_CTRL) text = "Ctrl+" + text;
     }
-    launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key, text.empty() ? "None" : text.c_str());
-    model->hotkey_labels[hotkey] = text.empty() ? "(unbound)" : text;
+    write_hotkey(model, hotkey, text);
 }
+
+void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey) { write_hotkey(model, hotkey, HOTKEYS[hotkey].usual); }
 
 // --- Loading and changing ---------------------------------------------------------------------------------------------
 

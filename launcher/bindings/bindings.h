@@ -18,6 +18,7 @@ void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, in
 void launcher_binds_reset_player(LauncherModel* model, int player);
 void launcher_binds_save_psx_keyboard(LauncherModel* model, int player);
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers); // 0: none
+void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey);
 
 // --- Gamepads and their saved layouts --------------------------------------------------------------------------------
 int launcher_binds_psx_known_count();

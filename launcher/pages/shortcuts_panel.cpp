@@ -1,5 +1,6 @@
 // Keys and gamepad buttons for what the host does: fast-forward, savestates and the like; with them a title's assist tools.
 #include "config/keybinds.h"
+#include "launcher/bindings/bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/pages.h"
@@ -67,9 +68,19 @@ static bool first_player_has_pad(const LauncherModel* model) {
 }
 
 // Hosts without shortcut keys of their own have them among the hotkeys.
+static constexpr u32 SHORTCUT_HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
+static constexpr u32 OPEN_MENU = 16;
+
 static void draw_shortcut_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 i) {
-    constexpr u32 HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
-    if (i < std::size(HOTKEYS)) draw_hotkey(model, theme, HOTKEYS[i], "[ key... ]", -1);
+    if (i < std::size(SHORTCUT_HOTKEYS)) draw_hotkey(model, theme, SHORTCUT_HOTKEYS[i], "[ key... ]", -1);
+}
+
+static void draw_reset(LauncherModel* model) {
+    if (!ImGui::Button(tr(model->info.assist_offered ? "Reset Assist Controls" : "Reset Host Shortcuts"))) return;
+    launcher_model_reset_assist_bindings(model);
+    if (model->info.key_defaults) return;
+    for (const u32 hotkey : SHORTCUT_HOTKEYS) launcher_binds_reset_hotkey(model, hotkey);
+    launcher_binds_reset_hotkey(model, OPEN_MENU);
 }
 
 static std::string shortcut_label(const LauncherModel* model, u32 i, bool pad) {
@@ -96,7 +107,6 @@ static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 
 
 // The same on every gamepad, so that there is always a way out of the game.
 static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
-    constexpr u32 OPEN_MENU = 16;
     if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
     ImGui::TableNextRow();
     ImGui::TableNextColumn();
@@ -145,6 +155,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
     else if (any_single)
         muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord without Select.");
     draw_clearing_hint();
+    draw_reset(model);
 }
 
 static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) {
@@ -213,7 +224,6 @@ void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int) {
         eyebrow_tracked("ASSIST CONTROLS");
         muted_text("Global controls; they only operate while Assist Tools is enabled.");
         draw_shortcut_table(model, theme);
-        if (ImGui::Button(tr("Reset Assist Controls"))) launcher_model_reset_assist_bindings(model);
     }
     end_panel();
 }
