@@ -12,12 +12,15 @@
 
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 namespace fs = std::filesystem;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
     const PSXTovelV4::DiscPathResolution found = PSXTovelV4::resolve_disc_path(p);
+    static std::mutex s_lock;  // the launcher examines discs on a thread of its own
     static std::string s_told; // start-up asks several times
+    std::lock_guard lock(s_lock);
     if (found.cue_fallback && found.note != s_told) log_warn("%s", found.note.c_str());
     s_told = found.note;
     return found.mount_path;
