@@ -55,7 +55,8 @@ def main(manifest, title, out):
     stock = (title / "disc/PICTURES.BIN").read_bytes()
     pictures = recolour(stock)
     lights, at, _ = symbol(elf, "LIGHTS")
-    stars = 4 * 24  # the last colour of the first record, guest/title/light.h
+    colors = 25  # of a time of day, guest/title/light.h; the last one is the stars'
+    stars = 4 * (2 * colors - 1)  # at night: those of the evening are changed by the example in docs/mods.md
     digest = lambda data: hashlib.sha256(data).hexdigest()
     words = {
         "disc": digest(image),
