@@ -35,13 +35,14 @@ static void set_broken_file_aside(const fs::path& file) {
     fs::rename(file, aside, error);
     const std::string place =
         error ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside.string();
+    const bool is_games = file.parent_path().filename() == GAMES;
+    const std::string settings =
+        is_games ? "disc, memory cards, kind of pad and language" : "renderer, BIOS/disc paths, everything";
     launcher_warning(
         "Settings file ignored",
-        name +
-            " has a TOML syntax error, so ALL settings in it were ignored this run "
-            "(renderer, BIOS/disc paths, everything).\n\n" +
-            place + "\n\nFix the syntax error and restore the file, or set your options again from the launcher (a fresh " +
-            name + " will be written).");
+        name + " has a TOML syntax error, so ALL settings in it were ignored this run (" + settings + ").\n\n" + place +
+            "\n\nFix the syntax error and restore the file, or set your options again from the launcher (a fresh " + name +
+            " will be written).");
 }
 
 UserSettings read_settings_file(const fs::path& file, const UserSettings& usual) {
