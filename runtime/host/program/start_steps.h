@@ -52,7 +52,7 @@ int run_steps(Start& start, std::span<const StartStep> steps); // until one of t
 // All of them, the run, and its end; returns the exit code. `last` comes right before the run, for development tools.
 int run_program(int argc, char** argv, StartStep last = nullptr);
 
-// In their order.
+// In their order; use_mods_of_game once more when the disc is chosen.
 int read_environment_file(Start& start);
 int speak_utf8(Start& start);
 int start_another_region(Start& start);
@@ -71,10 +71,10 @@ int look_for_game_mode(Start& start);
 int choose_state_folder(Start& start);
 int use_mods_of_game(Start& start);
 int show_launcher(Start& start);
+int choose_disc(Start& start);
 int apply_choices(Start& start);
 int keep_game_options(Start& start);
 int translate_texts(Start& start);
-int choose_disc(Start& start);
 int choose_bios(Start& start);
 int translate_bios(Start& start);
 int activate_mods(Start& start);
