@@ -317,7 +317,7 @@ int g_frames; // since the last event
 u32 g_stamp, g_moved_before, g_unanswered_before, g_writes_seen;
 bool g_is_rewinding, g_is_state_disturbed;
 
-u32 frames_moved() { return sio_debug_stats().card_reads_done + memcard_frames_written(); }
+u32 frames_moved() { return sio_debug_stats().card_reads_done + sio_debug_stats().card_writes; }
 // A card that comes in while the game saves may take its time.
 u32 unanswered() { return sio_debug_stats().card_probes - sio_debug_stats().card_answers; }
 

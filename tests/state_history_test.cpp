@@ -57,9 +57,8 @@ TEST(StateHistory, GivesEveryStateBack) {
 
 class Rewind : public testing::Test {
 protected:
-    CPUState* cpu = busy::power_on();
+    CPUState* cpu = busy::power_on_without_card();
     Rewind() {
-        EXPECT_TRUE(busy::load(cpu, busy::first_state()));
         psx_rewind_configure(memory_get_bios_checksum(), 0x80010000);
         psx_rewind_set_interval(3);
         psx_rewind_set_enabled(true);

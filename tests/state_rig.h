@@ -64,6 +64,13 @@ inline bool load(CPUState* cpu, const StateBytes& state) {
     return boot_state_load_buffer(state.data(), state.size(), memory_get_bios_checksum(),
                                   boot_state_entry_pc(state.data(), state.size()), cpu);
 }
+// The guest in the midst of its work. It would save all the time, and who makes or loads states would wait for the end of that.
+inline CPUState* power_on_without_card() {
+    CPUState* cpu = power_on();
+    if (!load(cpu, first_state())) abort();
+    memcard_rebind_path(0, "");
+    return cpu;
+}
 inline StateBytes save(const CPUState* cpu) {
     StateBytes state;
     boot_state_save_raw(cpu, memory_get_bios_checksum(), 0x80010000, state);

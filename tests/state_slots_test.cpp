@@ -6,7 +6,6 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
-#include "runtime/state/state_polls.h"
 #include "textures/textures.h"
 
 #include <gtest/gtest.h>
@@ -18,11 +17,8 @@ namespace {
 class StateSlots : public testing::Test {
 protected:
     TempFolder folder;
-    CPUState* cpu = busy::power_on();
-    StateSlots() {
-        EXPECT_TRUE(busy::load(cpu, busy::first_state()));
-        configure();
-    }
+    CPUState* cpu = busy::power_on_without_card();
+    StateSlots() { configure(); }
     ~StateSlots() override {
         savestate_finish();
         savestate_set_disc_scope(0);
@@ -82,7 +78,9 @@ TEST_F(StateSlots, SaveAndLoad) {
 TEST_F(StateSlots, WaitUntilTheGameHasSavedOnItsCard) {
     savestate_request_save(4);
     play();
-    state_let_saves_end(true);
+    cpu = busy::power_on();
+    ASSERT_TRUE(busy::load(cpu, busy::first_state()));
+    busy::run_to_frame(cpu, interrupts_vblank_count() + 10);
     savestate_request_save(5);
     savestate_request_load(4);
     busy::run_to_frame(cpu, interrupts_vblank_count() + 90);
@@ -92,7 +90,6 @@ TEST_F(StateSlots, WaitUntilTheGameHasSavedOnItsCard) {
     play();
     EXPECT_TRUE(savestate_slot_exists(5));
     EXPECT_TRUE(savestate_take_load_completed());
-    state_let_saves_end(false);
 }
 
 TEST_F(StateSlots, CanBeSavedAfterTheirFolderWasDeleted) {

@@ -14,6 +14,7 @@
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "runtime/devices/dma/dma_debug.h"
 #include "runtime/devices/mdec/mdec_debug.h"
+#include "runtime/devices/sio/sio.h"
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/diagnostics/audio_trace.h"
@@ -102,7 +103,7 @@ static void look(CPUState* cpu, u32 pc) {
     serve(pc);
     wait_while_paused(pc);
     s_last_look = psx_get_cycle_count();
-    if (wants_quit()) quit();
+    if (wants_quit() && !sio_guest_is_saving()) quit();
 }
 
 // A guest that never leaves its interrupt handler is looked at here, within the device service.

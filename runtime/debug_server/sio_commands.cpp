@@ -15,6 +15,7 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     reply.hex("pad_buttons", u32(sio_get_pad_buttons_slot(0)), 4).number("mc_probes", stats.card_probes);
     reply.number("mc_acks", stats.card_answers).number("mc_cmds", stats.card_commands);
     reply.number("mc_reads", stats.card_reads).number("mc_read_done", stats.card_reads_done);
+    reply.number("mc_writes", stats.card_writes);
     reply.hex("mc_last_caller", stats.card_last_caller).number("mc_aborts", stats.card_aborts);
     reply.number("mc_abort_state", stats.card_abort_step).hex("mc_abort_ctrl", stats.card_abort_ctrl, 4);
     reply.number("mc_max_state", stats.card_furthest_step).number("tx_writes", stats.writes);

@@ -8,6 +8,7 @@
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/sio.h"
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame_pacer.h"
@@ -198,42 +199,16 @@ static void wait_for_session() {
 }
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
-// the end, unseen and as fast as it can, until its cards have been at rest for a while. That begins with its look at the card,
-// after which it may write. One that has written more than any save takes, or for long, doesn't stop by itself: it ends between
-// two saves. A savestate that the player has just asked for is made first, too.
+// the end, unseen and as fast as it can, until it has saved. A savestate that the player has just asked for is made first, too.
 static bool guest_may_end() {
-    constexpr u64 AT_REST = 60, LONGEST = 7200, LONGEST_SAVE = 1000, LONGEST_LOOK = 180, // frames of the guest's
-        PATIENCE = 500;
-    constexpr u64 PATIENCE_NS = 15'000'000'000;
-    constexpr u32 MOST_WRITTEN = 2 * CARD_FRAMES;
-    static u32 s_reads, s_writes, s_writes_before; // so far, and when the wish came
-    static u64 s_last_read, s_last_write, s_last_wanted, s_last_wanted_ns, s_latest_end;
-    static bool s_is_endless;
-    if (const u32 reads = memcard_frames_read(); reads != s_reads) {
-        s_reads = reads;
-        s_last_read = g_frame_count;
-    }
-    if (const u32 writes = memcard_frames_written(); writes != s_writes) {
-        s_writes = writes;
-        s_last_write = g_frame_count;
-    }
+    constexpr int LONGEST = 3600; // frames: a guest that hangs never comes to where a state can be made
+    static int s_frames;
     if (!session_quit_requested()) {
-        s_last_wanted = g_frame_count;
-        s_last_wanted_ns = monotonic_ns();
-        s_latest_end = g_frame_count + LONGEST;
-        s_writes_before = s_writes;
-        s_is_endless = false;
+        s_frames = 0;
         return false;
     }
-    const bool is_long = g_frame_count - s_last_wanted >= PATIENCE && monotonic_ns() - s_last_wanted_ns >= PATIENCE_NS;
-    if (!s_is_endless && (is_long || s_writes - s_writes_before >= MOST_WRITTEN)) {
-        s_is_endless = true;
-        s_latest_end = g_frame_count + LONGEST_SAVE;
-    }
-    const u64 quiet = g_frame_count - s_last_write;
-    const bool looks = s_reads && g_frame_count - s_last_read < AT_REST && g_frame_count - s_last_wanted < LONGEST_LOOK;
-    const bool is_at_rest = !looks && (!s_writes || quiet >= (s_is_endless ? 1 : AT_REST));
-    if ((is_at_rest && !savestate_pending()) || g_frame_count >= s_latest_end) return true;
+    const bool waits = sio_guest_is_saving() || savestate_pending() || psx_selfcheck_resim_active();
+    if (!waits || ++s_frames > LONGEST) return true;
     window_hide();
     return false;
 }

@@ -238,7 +238,7 @@ bool serve_requests(CPUState* cpu, u32 pc) {
     if (s_writer.active() && s_writer.done()) finish_save();
     if (s_requests.save == NONE && s_requests.load == NONE) return false;
     s_requests.polls++;
-    if (s_writer.active() || state_has_to_wait() || !can_go_on(pc)) return false;
+    if (s_writer.active() || state_has_to_wait(true) || !can_go_on(pc)) return false;
     if (s_requests.save != NONE) save(*cpu, pc);
     if (s_requests.load == NONE || s_requests.save != NONE) return false;
     if (s_writer.active()) finish_save();

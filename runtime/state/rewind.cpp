@@ -146,7 +146,7 @@ void psx_rewind_note_frame() {
 }
 
 void psx_rewind_poll(CPUState* cpu, u32 pc) {
-    if (s_browser.continue_there ? state_has_to_wait() : state_guest_is_saving()) return;
+    if (state_has_to_wait(s_browser.continue_there)) return;
     if (s_browser.continue_there) {
         s_browser.continue_there = false;
         if (restore(*cpu)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back

@@ -4,6 +4,7 @@
 #include "runtime/devices/sio/sio.h"
 #include "runtime/memory/memory.h"
 #include "runtime/state/savestate.h"
+#include "runtime/state/self_check.h"
 
 #include <initializer_list>
 
@@ -16,14 +17,10 @@ void state_polls_start() {
     psx_poll_add(psx_rewind_poll);
 }
 
-static bool s_saves_end_first;
-void state_let_saves_end(bool on) { s_saves_end_first = on; }
-
-bool state_guest_is_saving() { return s_saves_end_first && sio_card_is_being_written(); }
-
-bool state_has_to_wait() {
+bool state_has_to_wait(bool is_asked_for) {
     static bool s_told;
-    const bool waits = state_guest_is_saving();
+    const bool waits = sio_guest_is_saving() || psx_selfcheck_resim_active();
+    if (!is_asked_for) return waits;
     if (waits && !s_told && g_state_hooks && g_state_hooks->waits) g_state_hooks->waits();
     return s_told = waits;
 }

@@ -9,7 +9,6 @@
 #include <cstring>
 
 Card g_cards[CARD_SLOTS];
-static u32 s_frames_read, s_frames_written;
 static std::vector<u8> s_content; // of the file that is written, kept for the next
 
 static bool is_slot(int slot) { return slot >= 0 && slot < i32(CARD_SLOTS); }
@@ -150,7 +149,6 @@ bool memcard_is_present(int slot) { return has_card(slot); }
 
 int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]) {
     if (!has_card(slot) || frame >= CARD_FRAMES) return -1;
-    s_frames_read++;
     memcpy(out, g_cards[slot].image + frame * CARD_FRAME_BYTES, CARD_FRAME_BYTES);
     g_cards[slot].guest_knows.frames.set(frame);
     return 0;
@@ -158,7 +156,6 @@ int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]) {
 
 int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     if (!has_card(slot) || frame >= CARD_FRAMES) return -1;
-    s_frames_written++;
     Card& card = g_cards[slot];
     u8* const old = card.image + frame * CARD_FRAME_BYTES;
     card.guest_knows.frames.set(frame);
@@ -168,9 +165,6 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     card.dirty = true;
     return 0;
 }
-
-u32 memcard_frames_read() { return s_frames_read; }
-u32 memcard_frames_written() { return s_frames_written; }
 
 // --- Writing back ---------------------------------------------------------------------------------------------------
 

@@ -26,8 +26,6 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); //
 // To the file, if anything changed. It doesn't wait for the disk; memcard_flush_all does.
 void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
-u32 memcard_frames_read(); // so far, by the guest
-u32 memcard_frames_written();
 
 // --- Exchanged cards --------------------------------------------------------------------------------------------------
 // Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 
 enum : u8 { READ = 'R', WRITE = 'W', INFO = 'S' };
 enum : u8 { END_GOOD = 'G', END_BAD = 'N', END_NO_FRAME = 0xFF };
@@ -31,34 +30,10 @@ SioAnswer card_start(int slot) {
     return mc_process_byte(0x81);
 }
 
-// The guest's latest reads or writes without a pause, in its cycles.
-struct Series {
-    static constexpr u64 PAUSE = CYCLES_A_SECOND;
-    u64 begin, end;
-
-    void go_on() {
-        if (psx_cycle_count - end >= PAUSE) begin = psx_cycle_count;
-        end = psx_cycle_count;
-    }
-    bool lasts() const { return end && psx_cycle_count - end < PAUSE; }
-    bool lasts(u64 most_seconds) const { return lasts() && psx_cycle_count - begin < most_seconds * PAUSE; }
-};
-static Series s_reads, s_writes;
-
-bool sio_card_is_being_written() {
-    constexpr u64 LONGEST_LOOK = 3, LONGEST_SAVE = 30; // some games read or save all the time
-    return s_reads.lasts(LONGEST_LOOK) || s_writes.lasts(LONGEST_SAVE);
-}
-
 // --- Another card ---------------------------------------------------------------------------------------------
 
-// What the guest has written in its latest series, by frames' checksums, and when a card without that came in; 0: none did.
-using WrittenFrames = std::map<u32, u32>;
-static WrittenFrames s_written[CARD_SLOTS];
-static u64 s_exchanged_at[CARD_SLOTS];
-
 // The directory is everyone's, and so are blocks that the guest has freed in it.
-static void note_written(WrittenFrames& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
+static void note_written(std::map<u32, u32>& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
     constexpr u32 BLOCK = 64;
     constexpr u8 FREE = 0xA0;
     if (frame >= BLOCK)
@@ -68,7 +43,7 @@ static void note_written(WrittenFrames& written, u32 frame, const u8 data[CARD_F
 }
 
 static bool has_what_was_written(int slot) {
-    return std::ranges::all_of(s_written[slot], [slot](const auto& frame) {
+    return std::ranges::all_of(g_sio.latest_save[slot], [slot](const auto& frame) {
         u8 now[CARD_FRAME_BYTES];
         memcard_debug_read_buffer(slot, frame.first * CARD_FRAME_BYTES, sizeof now, now);
         return crc32_compute(now, sizeof now) == frame.second;
@@ -80,19 +55,15 @@ static bool has_what_was_written(int slot) {
 // while a player exchanges cards by hand: the save fails.
 static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot)) return false;
-    if (s_writes.lasts() && !has_what_was_written(card.slot)) s_exchanged_at[card.slot] = psx_cycle_count;
-    s_written[card.slot].clear();
+    if (g_sio.card_writes.lasts() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
+    g_sio.latest_save[card.slot].clear();
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
     return card.exchanged = true;
 }
 
 static bool is_slot_empty(int slot) {
-    const u64 since = s_exchanged_at[slot];
+    const u64 since = g_sio.card_exchanged_at[slot];
     return !memcard_is_present(slot) || (since && psx_cycle_count - since < u64(CYCLES_A_SECOND));
-}
-
-void card_guest_is_another() {
-    for (int slot = 0; slot < int(CARD_SLOTS); slot++) s_written[slot].clear(), s_exchanged_at[slot] = 0;
 }
 
 // --- Frames ---------------------------------------------------------------------------------------------------
@@ -104,15 +75,15 @@ static u8 frame_checksum(const SioCardExchange& card) {
 }
 
 static void read_frame(SioCardExchange& card) {
-    s_reads.go_on();
+    g_sio.card_reads.go_on();
     if (memcard_read_sector(card.slot, card.sector(), card.data) != 0) memset(card.data, 0xFF, sizeof card.data);
     card.checksum = frame_checksum(card);
 }
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
-    if (!s_writes.lasts()) s_written[card.slot].clear();
-    s_writes.go_on();
+    if (!g_sio.card_writes.lasts()) g_sio.latest_save[card.slot].clear();
+    g_sio.card_writes.go_on();
     if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];
     if (memcard_read_sector(card.slot, card.sector(), before) != 0) return END_BAD;
@@ -120,7 +91,7 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
     memcard_flush(card.slot);
     const i32 result = memcard_last_flush_result(card.slot);
     if (result == CARD_FLUSH_OK) {
-        note_written(s_written[card.slot], card.sector(), card.data);
+        note_written(g_sio.latest_save[card.slot], card.sector(), card.data);
         return END_GOOD;
     }
     // The game gives up here. Written later, this one frame would spoil the save that the card still has.
@@ -152,6 +123,7 @@ static SioAnswer take_command(SioCardExchange& card, u8 command) {
     card.command = command;
     g_sio_stats.card_commands++;
     g_sio_stats.card_reads += command == READ;
+    g_sio_stats.card_writes += command == WRITE;
     return command == READ || command == WRITE || command == INFO ? go_on(card.flag) : end(0xFF);
 }
 

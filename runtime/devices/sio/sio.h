@@ -22,8 +22,12 @@ void sio_snapshot_write(u8* out);
 bool sio_snapshot_validate(const u8* data, u32 size);
 bool sio_snapshot_read(const u8* data, u32 size);
 
+// --- The one question before the guest is ended, replaced or recorded ---
+// Whether it is in the midst of a save on a memory card. Cut short, that leaves half a save there. Recorded, the guest would go on
+// with that save whenever it comes back, over whatever the card has got since. It is over sooner or later, whatever the guest does.
+bool sio_guest_is_saving();
+
 // --- What others watch ---
 i32 sio_get_seq(); // rises with every exchanged byte
 int sio_card_protocol_active();
-bool sio_card_is_being_written();                           // by the guest, or read just now: that is how saves begin
 void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // told of every change of the interrupt mask

@@ -73,7 +73,7 @@ struct SioStats {
         writes_dropped; // gated: sending was off; dropped: both places taken
     u32 exchanges, acknowledges, buffered_exchanges;
     u16 last_write_ctrl;
-    u32 card_probes, card_answers, card_commands, card_reads, card_reads_done;
+    u32 card_probes, card_answers, card_commands, card_reads, card_reads_done, card_writes;
     u32 card_aborts, card_abort_step, card_abort_ctrl; // by a reset of the port
     u32 card_last_caller, card_furthest_step;
 };

@@ -5,6 +5,8 @@
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/sio/sio_debug.h"
 
+#include <map>
+
 enum SioStat : u16 {
     STAT_READY = 1 << 0, // for a byte
     STAT_RECEIVED = 1 << 1,
@@ -108,6 +110,15 @@ struct SioCardExchange {
 
 constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since it was put in
 
+// The guest's latest reads or writes on its cards, with no long pause between them. In its cycles.
+struct CardSeries {
+    u64 begin, end;
+
+    void go_on();
+    bool lasts() const;
+    u64 length() const;
+};
+
 struct SioState { // as after power-on
     u8 sent = 0, received = 0xFF;
     u16 stat = STAT_AT_REST, mode = 0, ctrl = 0, baud = 0;
@@ -124,6 +135,11 @@ struct SioState { // as after power-on
     SioPadPacket packet = {};
     SioCardExchange card = {};
     u8 card_flags[2] = {CARD_IS_NEW, CARD_IS_NEW};
+
+    // No savestate has these: they begin anew with its guest.
+    CardSeries card_reads = {}, card_writes = {};
+    std::map<u32, u32> latest_save[2]; // checksums of the frames written in that series
+    u64 card_exchanged_at[2] = {};     // for one without these; 0: never
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};
@@ -144,7 +160,6 @@ void pad_commit_type(SioPadPort& pad, u8 type);
 SioAnswer card_start(int slot); // the slot's first byte, 0x81
 SioAnswer mc_process_byte(u8 byte);
 void card_deselect();
-void card_guest_is_another(); // from a savestate
 
 // --- Records (trace.cpp) ---
 extern SioStats g_sio_stats;

@@ -182,6 +182,5 @@ bool sio_snapshot_read(const u8* data, u32 size) {
         pad.analog_type = now.analog_type;
     }
     g_sio = loaded;
-    card_guest_is_another();
     return true;
 }

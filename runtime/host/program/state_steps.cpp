@@ -12,7 +12,6 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
-#include "runtime/state/state_polls.h"
 
 #include <cstdlib>
 
@@ -51,7 +50,6 @@ int prepare_savestates(Start& start) {
     savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
                         psx_bios_bundled()->image->image_wordsum, start.owner.came_along ? "" : start.owner.name);
     psx_rewind_configure(bios, disc.program.entry);
-    state_let_saves_end(true);
     psx_selfcheck_init();
     const char* slot = env_text("PSX_LOAD_SLOT");
     if (!*slot) return GO_ON;
