@@ -261,14 +261,17 @@ static void write_bindings(std::string& text) {
     if (is_new) text += '\n';
 }
 
-void psx_keybinds_save() {
+bool psx_keybinds_save() {
     std::string text, error;
-    if (read_text_file(s_ini_path, text, LARGEST_FILE, &error) == FileRead::failed)
-        return log_warn("keys aren't kept: %s", error.c_str());
+    bool is_kept = read_text_file(s_ini_path, text, LARGEST_FILE, &error) != FileRead::failed;
     const std::string before = text;
     write_bindings(text);
-    if (text != before && write_file_atomic(s_ini_path, text.data(), text.size()))
-        log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
+    if (is_kept && text != before) {
+        is_kept = write_file_atomic(s_ini_path, text.data(), text.size(), &error);
+        if (is_kept) log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
+    }
+    if (!is_kept) log_warn("keys aren't kept: %s", error.c_str());
+    return is_kept;
 }
 
 // A player who could press nothing gets the usual keys back.
@@ -283,7 +286,7 @@ void psx_keybinds_init(const std::string& folder) {
     s_ini_path = folder + "/keybinds.ini";
     std::string text, error;
     switch (read_text_file(s_ini_path, text, LARGEST_FILE, &error)) {
-    case FileRead::missing: return psx_keybinds_save();
+    case FileRead::missing: psx_keybinds_save(); return;
     case FileRead::failed: return log_warn("keys stay as they are: %s", error.c_str());
     case FileRead::ok: break;
     }

@@ -6,7 +6,7 @@
 
 // Reads the file from the folder over what is bound already, or writes it when it is missing.
 void psx_keybinds_init(const std::string& folder);
-void psx_keybinds_save();
+bool psx_keybinds_save(); // false: the file can't be read or written
 
 // `keys` is SDL's keyboard state; players count from 1.
 u16 psx_keybinds_pad_word(const bool* keys, int player);              // active low

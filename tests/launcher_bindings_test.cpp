@@ -61,6 +61,20 @@ TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
     EXPECT_EQ(model.key_labels[6][CROSS], "(unbound)");
 }
 
+TEST_F(Bindings, TellWhetherTheyAreKept) {
+    start("PLAYSTATION");
+    EXPECT_TRUE(launcher_binds_save_psx_keyboard(&model, 1));
+    model.settings.source[0] = SOURCE_GAMEPAD;
+    strcpy(model.settings.guid[0], "0300");
+    EXPECT_TRUE(launcher_binds_save_psx_gamepad(&model, 1));
+    for (const char* name : {"keybinds.ini", "input.ini"}) {
+        fs::remove(path(name));
+        fs::create_directory(path(name)); // that can't be written
+    }
+    EXPECT_FALSE(launcher_binds_save_psx_keyboard(&model, 1));
+    EXPECT_FALSE(launcher_binds_save_psx_gamepad(&model, 1));
+}
+
 TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
     write("config.ini",
           "[Other]\nturbo = 1\n\n[keymap]\n; mine\n# Turbo = Tab\nRewind=F5 # back\nTurboToggle = F9\n\n[Last]\n");

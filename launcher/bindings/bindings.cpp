@@ -160,8 +160,8 @@ void launcher_binds_reset_player(LauncherModel* model, int player) {
     reload_player_display(model, player);
 }
 
-void launcher_binds_save_psx_keyboard(LauncherModel* model, int player) {
-    if (!is_player_number(player) || !is_playstation(model)) return;
-    psx_keybinds_save();
+bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player) {
+    if (!is_player_number(player) || !is_playstation(model)) return false;
     reload_player_display(model, player);
+    return psx_keybinds_save();
 }

@@ -146,14 +146,15 @@ static const char* guid_of(const LauncherModel* model, int player) { // "": that
     return has_one ? model->settings.guid[player - 1] : "";
 }
 
-void launcher_binds_save_psx_gamepad(LauncherModel* model, int player) {
+bool launcher_binds_save_psx_gamepad(LauncherModel* model, int player) {
     const char* guid = guid_of(model, player);
-    if (!has_text(guid)) return;
+    if (!has_text(guid)) return false;
     char(&name)[64] = model->settings.pad_name[player - 1];
     if (!is_usable_pad_name(name)) copy_text(name, pad_fallback_name(guid).c_str());
-    tui_pad_binds_save_profile(psx_pad_binds(), guid, name, launcher_binds_psx_name_is_custom(guid),
-                               std::clamp(model->settings.deadzone[player - 1], 0, 100));
+    const bool is_kept = tui_pad_binds_save_profile(psx_pad_binds(), guid, name, launcher_binds_psx_name_is_custom(guid),
+                                                    std::clamp(model->settings.deadzone[player - 1], 0, 100));
     reload_player_display(model, player);
+    return is_kept;
 }
 
 void launcher_binds_rename_psx_gamepad(LauncherModel* model, int player, const char* name) {

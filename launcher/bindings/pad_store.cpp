@@ -23,8 +23,8 @@ std::string sibling_path(const std::string& path, const char* name) {
 
 // --- The file ---------------------------------------------------------------------------------------------------------
 
-// Also takes over what its player has written into it meanwhile.
-template <typename Edit> static void change(TuiPadBindsStore& store, const Edit& edit) {
+// Also takes over what its player has written into it meanwhile. False: the change couldn't be kept.
+template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit& edit) {
     constexpr u64 LARGEST_FILE = 1 << 20;
     const TuiPadBindsSpec& spec = *store.spec;
     std::string text, error;
@@ -32,13 +32,14 @@ template <typename Edit> static void change(TuiPadBindsStore& store, const Edit&
     if (found != FileRead::failed && !store.is_unwritten)
         store.file = read_pad_file(spec.rows, text.empty() ? spec.first_text : text, spec.deadzone);
     edit(store.file);
-    if (found == FileRead::ok && store.file.text == text) return;
+    if (found == FileRead::ok && store.file.text == text) return true;
     if (found != FileRead::failed) {
         const std::string& changed = store.file.text;
         store.is_unwritten = !write_file_atomic(store.path, changed.data(), changed.size(), &error);
-        if (!store.is_unwritten) return;
+        if (!store.is_unwritten) return true;
     }
     log_warn("gamepads' layouts aren't kept: %s", error.c_str());
+    return false;
 }
 
 // Up bound to what is still down's: left over from files that had these crossed.
@@ -113,15 +114,18 @@ static std::string source_name(int kind, int index, int sign) {
 }
 
 // `edit` finds the gamepad among the known ones.
-template <typename Edit> static void change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
+template <typename Edit> static bool change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
     constexpr size_t MOST_PROFILES = 16; // a file that holds more keeps them
-    if (guid.empty()) return;
-    change(store, [&](PadFile& file) {
+    if (guid.empty()) return false;
+    bool has_room = true;
+    const bool is_kept = change(store, [&](PadFile& file) {
         const bool is_known = file.find(guid);
-        if (!is_known && file.profiles.size() >= MOST_PROFILES) return;
+        has_room = is_known || file.profiles.size() < MOST_PROFILES;
+        if (!has_room) return;
         if (!is_known) set_pad_deadzone(file, guid, store.spec->deadzone);
         edit(file, PadProfile(*file.find(guid))); // each change makes the profiles anew
     });
+    return is_kept && has_room;
 }
 
 void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign) {
@@ -149,10 +153,10 @@ void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, co
     });
 }
 
-void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
+bool tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
                                 int deadzone) {
     const int wanted = std::clamp(deadzone < 0 ? store.spec->deadzone : deadzone, 0, 100);
-    change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
+    return change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
         if (wanted != profile.deadzone) set_pad_deadzone(file, guid, wanted);
         set_pad_name(file, guid, name, name_is_custom);
     });

@@ -34,7 +34,8 @@ void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row
 void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
 // A gamepad was seen. A name that the player chose stays; a negative dead zone changes nothing.
 void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name, int deadzone);
-void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
+// False: it couldn't be kept.
+bool tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
                                 int deadzone);
 void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name);
 void tui_pad_binds_delete(TuiPadBindsStore& store, const std::string& guid);

@@ -12,7 +12,8 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-static double s_saved_until; // of the notice
+static bool s_is_saved; // the profile
+static double s_told_until;
 
 static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";
@@ -276,12 +277,14 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     const float save_width = button_width("Save Profile", 120);
     align_right(save_width);
     if (ImGui::Button(tr("Save Profile"), {save_width, 0})) {
-        (pad ? launcher_binds_save_psx_gamepad : launcher_binds_save_psx_keyboard)(model, number);
-        s_saved_until = ImGui::GetTime() + NOTICE_SECONDS;
+        s_is_saved = (pad ? launcher_binds_save_psx_gamepad : launcher_binds_save_psx_keyboard)(model, number);
+        s_told_until = ImGui::GetTime() + NOTICE_SECONDS;
     }
     draw_capture_hint(model, theme, pad);
     if (!model->capture.any()) draw_clearing_hint();
-    if (ImGui::GetTime() < s_saved_until) ImGui::TextColored(color(theme.accent), "%s", tr("Input Profile Saved!"));
+    if (ImGui::GetTime() < s_told_until)
+        ImGui::TextColored(color(s_is_saved ? theme.accent : theme.warning), "%s",
+                           tr(s_is_saved ? "Input Profile Saved!" : "The input profile can't be saved."));
     end_panel();
 }
 
