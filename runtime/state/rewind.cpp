@@ -3,10 +3,12 @@
 #include "common/log.h"
 #include "common/overlay_picture.h"
 #include "config/host_keymap.h"
+#include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/gpu/display.h"
+#include "runtime/include/console.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
 #include "runtime/state/savestate.h"
@@ -20,12 +22,11 @@ bool g_rewind_enabled;
 
 namespace {
 
-constexpr int FRAMES_A_SECOND = 60;
-
 // A film's frame in the browser.
 struct Thumbnail {
     static constexpr int WIDTH = 64, HEIGHT = 48;
     std::array<u32, WIDTH * HEIGHT> pixels;
+    u64 cycle; // the guest's time: while it saves, none is taken
 };
 
 struct {
@@ -63,6 +64,7 @@ void record(const CPUState& cpu, u32 pc) {
     s_recorder.states.end();
     Thumbnail& thumbnail = s_recorder.film.emplace_back();
     gpu_display_thumbnail(thumbnail.pixels.data(), thumbnail.WIDTH, thumbnail.HEIGHT);
+    thumbnail.cycle = psx_cycle_count;
     while (s_recorder.film.size() > s_recorder.states.count()) s_recorder.film.pop_front();
 }
 
@@ -110,7 +112,7 @@ void draw_browser(OverlayPicture& picture) {
 
     char position[64];
     snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count,
-             double(s_browser.steps) * s_recorder.interval / FRAMES_A_SECOND);
+             double(psx_cycle_count - s_recorder.film[size_t(chosen)].cycle) / CYCLES_A_SECOND);
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
