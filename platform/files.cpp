@@ -239,6 +239,14 @@ bool create_file_fast(const std::string& path, const void* data, size_t size, st
     return replace_file(path, data, size, false, error, rename_to_new);
 }
 
+std::string set_file_aside(const std::string& path) {
+    std::string aside = path + ".bad";
+    std::error_code problem;
+    for (int number = 2; std::filesystem::exists(aside, problem); number++) aside = path + ".bad" + std::to_string(number);
+    std::filesystem::rename(path, aside, problem);
+    return problem ? "" : aside;
+}
+
 bool write_report_file(const char* path, std::initializer_list<std::string_view> parts) {
     char resolved[PATH_MAX];
     return replace(resolve(path, resolved), parts, false, rename_over) == 0;

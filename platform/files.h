@@ -42,6 +42,10 @@ bool write_file_fast(const std::string& path, const void* data, size_t size, std
 // create_file_atomic in the same way, for files that can be made again.
 bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
+// Takes a broken file out of the way, to where who knows what it should say can mend it. It becomes PATH.bad, or .bad2 and so on:
+// older ones may hold more. Returns its new path; "": it couldn't be moved.
+std::string set_file_aside(const std::string& path);
+
 // write_file_fast for a program that may be dying: allocates nothing and takes no locks. The parts follow each other.
 bool write_report_file(const char* path, std::initializer_list<std::string_view> parts);
 

@@ -68,7 +68,8 @@ TEST(ProgramConfig, BrokenSettingsAreSetAside) {
               std::string::npos);
     EXPECT_NE(result.output.find("2 | dir = 'mine"), std::string::npos) << "where: " << result.output;
     EXPECT_FALSE(program.has("settings.toml") || program.has("mine"));
-    EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "[memcard]\ndir = 'mine");
+    EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad2"), "[memcard]\ndir = 'mine");
+    EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "older") << "it may hold more";
 }
 
 TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {

@@ -28,13 +28,9 @@ SettingsFiles settings_files(const Start& start) {
 // Out of the way, so that the next save doesn't write over what can still be mended.
 static void set_broken_file_aside(const fs::path& file) {
     const std::string name = file.filename().string();
-    fs::path aside = file;
-    aside += ".bad";
-    std::error_code error;
-    fs::remove(aside, error);
-    fs::rename(file, aside, error);
+    const std::string aside = set_file_aside(file);
     const std::string place =
-        error ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside.string();
+        aside.empty() ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside;
     const bool is_games = file.parent_path().filename() == GAMES;
     const std::string settings =
         is_games ? "disc, memory cards, kind of pad and language" : "renderer, BIOS/disc paths, everything";
