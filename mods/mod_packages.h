@@ -43,7 +43,7 @@ public:
     bool load_state(std::string* error); // false: nothing is chosen
     // Writes only what the file doesn't say already. A file that can't be read is set aside first.
     bool save_state(std::string* error) const;
-    std::filesystem::path set_state_aside() const; // gives its new place; empty: it couldn't be moved
+    std::string set_state_aside() const; // gives its new place; "": it couldn't be moved
     // Chosen versions that are gone, where others are there: the newest is chosen then. Gives the packages' ids.
     std::vector<std::string> clear_lost_pins();
     // Chosen values that the selected version doesn't offer: its defaults hold then. Gives "ID/FEATURE/OPTION".
@@ -113,6 +113,7 @@ private:
     bool may_leave_out(const ModPackage& package, const std::string& game_id) const;
 
     std::filesystem::path m_selection_file;
+    mutable ModSelections m_read; // as the file had it, or got it
 };
 
 } // namespace PSXTovelV4

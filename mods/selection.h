@@ -12,6 +12,7 @@ struct ModFeatureSelection {
     bool enabled_set = false;                     // else the manifest's default_enabled holds
     std::map<std::string, std::string> values;    // option id -> value
     std::map<std::string, std::string> resources; // resource id -> path
+    bool operator==(const ModFeatureSelection&) const = default;
 };
 
 struct ModSelection {                          // of one package
@@ -19,6 +20,7 @@ struct ModSelection {                          // of one package
     std::string version;                       // empty: the newest
     std::map<std::string, std::string> values; // as `enabled`
     std::map<std::string, ModFeatureSelection> features;
+    bool operator==(const ModSelection&) const = default;
 };
 
 struct ModSelections {

@@ -66,19 +66,39 @@ static std::string state_text(const ModPackageManager& manager, const ModPackage
     return text;
 }
 
+template <typename Choices> static void take_changes(const Choices& before, const Choices& now, Choices& stored) {
+    for (const auto& [key, value] : before)
+        if (!now.contains(key)) stored.erase(key);
+    for (const auto& [key, value] : now) {
+        const auto old = before.find(key);
+        if (old == before.end() || old->second != value) stored[key] = value;
+    }
+}
+
+// What others have chosen since, in another window of the launcher, stays.
 bool ModPackageManager::save_state(std::string* error) const {
-    const std::string path = m_selection_file, text = state_text(*this, *this);
     ModPackageManager stored;
     stored.m_selection_file = m_selection_file;
-    if (!stored.load_state(nullptr))
+    const bool is_broken = !stored.load_state(nullptr);
+    const std::string before = state_text(stored, *this);
+    if (is_broken) {
         set_state_aside();
-    else if (state_text(stored, *this) == text)
-        return true;
-    std::error_code problem;
-    std::filesystem::create_directories(m_selection_file.parent_path(), problem);
-    if (problem) return fail(error, "cannot create mods directory: " + problem.message());
-    std::string why;
-    return write_file_atomic(path, text.data(), text.size(), &why) || fail(error, "cannot publish state: " + why);
+        stored.chosen = chosen;
+    } else {
+        take_changes(m_read.packages, chosen.packages, stored.chosen.packages);
+        take_changes(m_read.quick_mods, chosen.quick_mods, stored.chosen.quick_mods);
+        take_changes(m_read.sources, chosen.sources, stored.chosen.sources);
+    }
+    const std::string path = m_selection_file, text = state_text(stored, *this);
+    if (text != before || is_broken) {
+        std::error_code problem;
+        std::filesystem::create_directories(m_selection_file.parent_path(), problem);
+        if (problem) return fail(error, "cannot create mods directory: " + problem.message());
+        std::string why;
+        if (!write_file_atomic(path, text.data(), text.size(), &why)) return fail(error, "cannot publish state: " + why);
+    }
+    m_read = chosen;
+    return true;
 }
 
 // --- Reading ---
@@ -136,7 +156,7 @@ static void read_feature_state(const toml::value& entry, std::map<std::string, M
 }
 
 bool ModPackageManager::load_state(std::string* error) {
-    chosen = {};
+    chosen = m_read = {};
     const std::string path = m_selection_file;
     try {
         std::string text, problem;
@@ -155,6 +175,7 @@ bool ModPackageManager::load_state(std::string* error) {
         for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, chosen.packages);
         if (format_version == 2)
             for (const toml::value& entry : tables_of(state, "feature")) read_feature_state(entry, chosen.packages);
+        m_read = chosen;
         return true;
     } catch (const std::exception& problem) {
         chosen = {};
@@ -162,15 +183,6 @@ bool ModPackageManager::load_state(std::string* error) {
     }
 }
 
-// Beside the new one, where those who know what it should say can mend it. Older ones stay: they may hold more.
-std::filesystem::path ModPackageManager::set_state_aside() const {
-    const std::filesystem::path& path = m_selection_file;
-    std::filesystem::path aside;
-    std::error_code problem;
-    for (int number = 1; aside.empty() || std::filesystem::exists(aside, problem); number++)
-        aside = path.string() + ".bad" + (number > 1 ? std::to_string(number) : "");
-    std::filesystem::rename(path, aside, problem);
-    return problem ? std::filesystem::path() : aside;
-}
+std::string ModPackageManager::set_state_aside() const { return set_file_aside(m_selection_file); }
 
 } // namespace PSXTovelV4

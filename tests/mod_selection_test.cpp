@@ -267,6 +267,22 @@ TEST_F(ModSelectionTest, StateIsWrittenOnlyWhenItSaysSomethingElse) {
     EXPECT_NE(state(), by_hand);
 }
 
+TEST_F(ModSelectionTest, StateKeepsWhatOthersHaveChosenMeanwhile) {
+    folder.write("mods/state.toml",
+                 "format_version = 2\n[[package]]\nid = 'a'\n[[package]]\nid = 'b'\n[[package]]\nid = 'c'\n");
+    ModPackageManager other(folder.path / "mods");
+    ASSERT_TRUE(manager.load_state(&error) && other.load_state(&error)) << error;
+    other.chosen.packages["a"].version = "2.0.0";
+    other.chosen.packages.erase("c");
+    EXPECT_TRUE(other.save_state(&error)) << error;
+    manager.chosen.packages["b"].version = "3.0.0";
+    EXPECT_TRUE(manager.save_state(&error)) << error;
+    ASSERT_TRUE(other.load_state(&error)) << error;
+    EXPECT_EQ(other.chosen.packages["a"].version, "2.0.0");
+    EXPECT_EQ(other.chosen.packages["b"].version, "3.0.0");
+    EXPECT_FALSE(other.chosen.packages.contains("c"));
+}
+
 TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
     const struct {
         const char *text, *message; // null: it can be read

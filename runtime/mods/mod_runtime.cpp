@@ -55,9 +55,9 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
     std::string fault;
     const bool is_read = catalog.load_state(&fault);
     if (!is_read) {
-        const fs::path aside = catalog.set_state_aside();
+        const std::string aside = catalog.set_state_aside();
         set_error(error, "The mods that were chosen can't be read, so the usual ones are on.\n\n" + fault +
-                             (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string()));
+                             (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside));
     }
     forget_lost_choices(catalog);
     for (const std::string& id : catalog.dormant_selections())
