@@ -14,7 +14,6 @@ import ctypes
 import fcntl
 import json
 import os
-import re
 import shutil
 import signal
 import subprocess
@@ -72,18 +71,21 @@ def find_compilers():
     return None
 
 
+def fresh(build):
+    return subprocess.run([HERE.parent / "tools/fresh", build], check=True, stdout=subprocess.PIPE, text=True).stdout.split()
+
+
 def configure(build, *settings):
     found = find_compilers()
     if not found:
         raise Failure("cmake or a C++ compiler isn't installed")
-    cache = build / "CMakeCache.txt"
-    known = dict(re.findall(r"^(\w+):\w+=(.*)$", cache.read_text(), re.MULTILINE)) if cache.exists() else {}
-    place, compiler = (Path(known.get(name, "/nowhere")) for name in ("CMAKE_CACHEFILE_DIR", "CMAKE_CXX_COMPILER"))
-    if place.resolve() != build.resolve() or not compiler.exists():  # a new or moved folder, or other build tools than before
-        settings += ("--fresh", f"-DCMAKE_C_COMPILER={found[0]}", f"-DCMAKE_CXX_COMPILER={found[1]}")
-        if shutil.which("ninja"):
-            settings += ("-G", "Ninja")
-    run("cmake", "-S", ARGUMENTS.project_root, "-B", build, "-DCMAKE_BUILD_TYPE=Release", *settings, stdout=subprocess.DEVNULL)
+    root = ARGUMENTS.project_root
+    sources = root / "generated" if any(root.glob("generated/*_dispatch.c")) else ""
+    tools = {"CC": found[0], "CXX": found[1]}  # they and the generator are for a new build folder alone
+    if shutil.which("ninja"):
+        tools["CMAKE_GENERATOR"] = "Ninja"
+    run("cmake", "-S", root, "-B", build, *fresh(build), "-DCMAKE_BUILD_TYPE=Release", f"-DGENERATED_SOURCES={sources}", *settings,
+        env={**os.environ, **tools}, stdout=subprocess.DEVNULL)
 
 
 def make(build, *targets):
@@ -143,18 +145,16 @@ def rebuild():
     if not ARGUMENTS.config.is_file():
         raise Failure(f"game config not found: {ARGUMENTS.config}")
     build, target = ARGUMENTS.build_dir, ARGUMENTS.target
-    generated = ARGUMENTS.project_root / "generated"
-    sources = f"-DGENERATED_SOURCES={generated if any(generated.glob('*_dispatch.c')) else ''}"
     if ARGUMENTS.force_pgo:
         profile = build / "profile"
         shutil.rmtree(profile, ignore_errors=True)
-        configure(build, sources, f"-DPROFILE=generate={profile}")
+        configure(build, f"-DPROFILE=generate={profile}")
         make(build, "run_exe")
         run(build / "bin/run_exe", "--disc", ARGUMENTS.disc, "--seconds", TRAINING_SECONDS, expected=TIME_IS_OVER,
             stdout=subprocess.DEVNULL, timeout=3600)
-        configure(build, sources, f"-DPROFILE=use={profile}")
+        configure(build, f"-DPROFILE=use={profile}")
     else:
-        configure(build, sources, "-DPROFILE=")
+        configure(build, "-DPROFILE=")
     make(build, target)
     (build / "bin" / target).touch()  # for install, also when it was up to date
     title = build / "bin" / TITLE_FILE
@@ -191,28 +191,23 @@ def copy_players_files(old, new):
             os.replace(f"{place}.part", place)
 
 
-def last_change():
-    """Of the project's sources."""
-    times = []
+def project_sources():
     for folder, folders, files in os.walk(ARGUMENTS.project_root):
         folders[:] = [name for name in folders if not name.startswith((".", "build")) and name not in NOT_SOURCES]
-        files = [file for file in files if file.endswith(SOURCES) and not file.startswith(".")]  # those are editors' own
-        times += [(Path(folder) / file).stat().st_mtime for file in files]
-    return max(times, default=0)
+        yield from (Path(folder) / file for file in files if file.endswith(SOURCES) and not file.startswith("."))  # editors' own
 
 
 def choose_build():
     """The one from the player's disc, until the sources change. When the other one was built doesn't matter: ./play does it
     whenever there is something to do, also after a rebuild."""
-    target = Path("bin") / ARGUMENTS.target
-    usual, players = ARGUMENTS.project_root / "build", ARGUMENTS.build_dir
-    if (players / target).exists() and (not (usual / target).exists() or (players / target).stat().st_mtime > last_change()):
-        return players
-    if not (usual / target).exists():
+    programs = [build / "bin" / ARGUMENTS.target for build in (ARGUMENTS.build_dir, ARGUMENTS.project_root / "build")]
+    built = [program for program in programs if program.exists()]
+    if not built:
         raise Failure("nothing was built yet")
-    if (players / target).exists():
+    if len(built) == 2 and any(source.stat().st_mtime > built[0].stat().st_mtime for source in project_sources()):
         print("The sources have changed since the program was made from your disc: generate and rebuild it again", file=sys.stderr)
-    return usual
+        del built[0]
+    return built[0].parent.parent
 
 
 def install():
@@ -228,6 +223,8 @@ def install():
     for left in folder.glob(".new*"):  # by an installation that was killed
         shutil.rmtree(left)
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new:
+        if fresh(build):
+            configure(build)  # or it would look for its files where they were
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
         title = build / "bin" / TITLE_FILE
         if title.exists():

@@ -138,7 +138,7 @@ TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
     EXPECT_EQ(process_run(start, 60000).exit_code, 1);
 }
 
-// With the real script, and builds that only know how to install a text as the program.
+// With the real script, and a project that only knows how to install a text as the program.
 struct Builds {
     Project project;
     fs::path home = project.root / "home/psxtovel";
@@ -150,7 +150,10 @@ struct Builds {
         project.write("home/psxtovel/card2.mcd", "a newer one");
         project.write("elsewhere/slot0.pst", "a state");
         fs::create_directory_symlink(project.root / "elsewhere", project.root / "build/bin/savestates");
-        fs::last_write_time(project.root / "tool.py", fs::file_time_type::clock::now() - std::chrono::hours(3));
+        project.write("CMakeLists.txt", "cmake_minimum_required(VERSION 3.25)\nproject(game LANGUAGES NONE)\n"
+                                        "install(PROGRAMS ${CMAKE_BINARY_DIR}/bin/psxtovel DESTINATION .)\n");
+        for (const char* source : {"tool.py", "CMakeLists.txt"})
+            fs::last_write_time(project.root / source, fs::file_time_type::clock::now() - std::chrono::hours(3));
         build("build", "the built-in game", 2);
         build("build-release", "the player's", 1);
     }
@@ -159,7 +162,8 @@ struct Builds {
     void build(const std::string& folder, const std::string& program, int hours_ago) const {
         const std::string file = folder + "/bin/psxtovel";
         project.write(file.c_str(), program);
-        project.write((folder + "/CMakeCache.txt").c_str(), "");
+        project.write((folder + "/CMakeCache.txt").c_str(),
+                      "CMAKE_CACHEFILE_DIR:INTERNAL=" + (project.root / folder).string() + "\nCMAKE_CXX_COMPILER:STRING=c++\n");
         project.write((folder + "/cmake_install.cmake").c_str(),
                       "file(INSTALL DESTINATION ${CMAKE_INSTALL_PREFIX} TYPE PROGRAM FILES "
                       "${CMAKE_CURRENT_LIST_DIR}/bin/psxtovel)\n");
@@ -206,6 +210,10 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(program), "for a disc of the player's own");
     const auto files = fs::directory_iterator(builds.home);
     EXPECT_EQ(std::distance(begin(files), end(files)), 5);
+
+    // A build that was moved with the project's folder finds its files again.
+    builds.project.write("build-release/CMakeCache.txt", "CMAKE_CACHEFILE_DIR:INTERNAL=/elsewhere/build-release\n");
+    EXPECT_EQ(builds.install(builds.home), program);
 
     // Nor does the old program lose what it is for when a file can't take its place.
     builds.project.write("runtime/main.cpp", "changed again");
