@@ -145,6 +145,29 @@ TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
     EXPECT_EQ(moved(number("00010", 14), number("00010", 17)), 5) << "the whole text moves";
 }
 
+TEST(Flat, TextsThatSlideKeepTheirLetters) {
+    const auto text = [](const char* letters, float left) { // 8 pixels a letter, two triangles each
+        FgPrimList list;
+        for (float x = left; *letters; letters++, x += 8)
+            for (const float right : {0.f, 8.f}) {
+                FgPrim prim = {};
+                prim.match_key = u32(*letters) * 2 + (right > 0);
+                std::copy_n(std::array{x, x + 8, x + right}.begin(), 3, prim.x);
+                std::copy_n(std::array{0.f, 0.f, 12.f}.begin(), 3, prim.y);
+                list.push_back(prim);
+            }
+        return list;
+    };
+    for (const char* letters : {"still", "banana", "balloon"})
+        for (const float way : {1.f, 5.f, 8.f, 11.f, 16.f, -7.f, -8.f}) {
+            const FgPrimList now = text(letters, 100 + way), halfway = text(letters, 100 + way / 2);
+            std::vector<float> x(3 * now.size()), y(x);
+            fg_hud_lerp(now, text(letters, 100), 0.5f, x.data(), y.data(), 24);
+            for (size_t i = 0; i < x.size(); i++)
+                ASSERT_EQ(x[i], halfway[i / 3].x[i % 3]) << letters << " by " << way << ", corner " << i;
+        }
+}
+
 TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
     const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // all alike: left, top, size
         FgPrimList list;

@@ -79,7 +79,7 @@ struct FgCamFit {
 bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
                 std::vector<FgVertexPlace>* places);
 
-// --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp) ---
+// --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp; flat_motion.cpp) ---
 
 // Of all corners, three a triangle. gaps, if wanted: what opens at each view's left, top, right and bottom, in pixels.
 void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x, float* y,

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 #include <unordered_map>
-#include <unordered_set>
 
 // --- The camera ---
 
@@ -76,35 +75,23 @@ static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit, cons
 
 // --- Corners that follow others ---
 
-// Shifts of all corners at one place of the screen, to a sixteenth of a pixel.
 namespace {
 
-class Meetings {
-public:
-    void add(float x, float y, int view, const Shift& shift) {
-        Sum& sum = m_sums[key(x, y, view)];
-        sum.x += shift.x, sum.y += shift.y, sum.count++;
-    }
-    bool mean(float x, float y, int view, Shift* out) const {
-        const auto found = m_sums.find(key(x, y, view));
-        if (found == m_sums.end()) return false;
-        const Sum& sum = found->second;
-        *out = {float(sum.x / sum.count), float(sum.y / sum.count)};
-        return true;
-    }
+struct Meeting { // shifts of all corners at one place of the screen
+    double x, y;
+    int count;
 
-private:
-    struct Sum {
-        double x, y;
-        int count;
-    };
-    static u64 key(float x, float y, int view) {
-        return u64(u32(std::lrintf(16 * x))) << 32 | (u32(std::lrintf(16 * y)) ^ u32(view) << 24);
-    }
-    std::unordered_map<u64, Sum> m_sums;
+    void add(const Shift& shift) { x += shift.x, y += shift.y, count++; }
+    Shift mean() const { return {float(x / count), float(y / count)}; }
 };
+using Meetings = std::unordered_map<u64, Meeting>;
 
 } // namespace
+
+// To a sixteenth of a pixel.
+static u64 meeting_place(const FgPrim& prim, size_t corner, int view) {
+    return u64(u32(std::lrintf(16 * prim.x[corner]))) << 32 | (u32(std::lrintf(16 * prim.y[corner])) ^ u32(view) << 24);
+}
 
 static bool is_known(const FgVertexPlace& place) { return place.state == FG_CAMERA || place.state == FG_OBJECT; }
 
@@ -162,23 +149,29 @@ static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::v
         }
         for (size_t k = 0; k < 3; k++) {
             if (!follows(3 * i + k)) continue;
-            meetings.add(list[i].x[k], list[i].y[k], 0, mean);
+            meetings[meeting_place(list[i], k, 0)].add(mean);
             fit.guessed += spread > 1;
         }
     }
     for (size_t i = 0; i < places.size(); i++)
-        if (follows(i)) meetings.mean(list[i / 3].x[i % 3], list[i / 3].y[i % 3], 0, &shifts[i]);
+        if (follows(i)) {
+            const auto met = meetings.find(meeting_place(list[i / 3], i % 3, 0));
+            if (met != meetings.end()) shifts[i] = met->second.mean();
+        }
 }
 
 // Corners that met still do.
 static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places, std::vector<Shift>& shifts) {
-    Meetings meetings;
-    const auto each = [&](auto visit) {
-        for (size_t i = 0; i < places.size(); i++)
-            if (places[i].state != FG_UNCHANGED) visit(list[i / 3].x[i % 3], list[i / 3].y[i % 3], places[i].view, shifts[i]);
-    };
-    each([&](float x, float y, int view, Shift& shift) { meetings.add(x, y, view, shift); });
-    each([&](float x, float y, int view, Shift& shift) { meetings.mean(x, y, view, &shift); });
+    Meetings meetings(places.size());
+    std::vector<const Meeting*> met(places.size());
+    for (size_t i = 0; i < places.size(); i++) {
+        if (places[i].state == FG_UNCHANGED) continue;
+        Meeting& meeting = meetings[meeting_place(list[i / 3], i % 3, places[i].view)];
+        meeting.add(shifts[i]);
+        met[i] = &meeting;
+    }
+    for (size_t i = 0; i < places.size(); i++)
+        if (met[i]) shifts[i] = met[i]->mean();
 }
 
 // --- All of them ---
@@ -207,106 +200,4 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
         if (old_x >= rect[2] - 1) gap[2] = std::max(gap[2], rect[2] - x[i]);
         if (old_y >= rect[3] - 1) gap[3] = std::max(gap[3], rect[3] - y[i]);
     }
-}
-
-// --- Texts and displays ---
-
-namespace {
-
-// Where flat things stand in a frame.
-class FlatPlaces {
-public:
-    explicit FlatPlaces(const FgPrimList& list) : m_list(list) {}
-    bool has(const FgPrim& prim) {
-        if (m_places.empty())
-            for (const FgPrim& flat : m_list)
-                if (flat.is_flat()) m_places.insert(place(flat));
-        return m_places.contains(place(prim));
-    }
-
-private:
-    static u32 place(const FgPrim& prim) {
-        u32 words[6];
-        memcpy(words, prim.x, sizeof prim.x);
-        memcpy(words + 3, prim.y, sizeof prim.y);
-        return fg_hash(prim.view_key, words, 6);
-    }
-    const FgPrimList& m_list;
-    std::unordered_set<u32> m_places;
-};
-
-// Whether it could be the same thing, somewhat nearer or turned. Others that look alike come along, nearer or farther away.
-bool same_size(const FgPrim& a, const FgPrim& b) {
-    for (int c = 0; c < 3; c++) {
-        const int d = (c + 1) % 3;
-        const float side = std::hypot(a.x[d] - a.x[c], a.y[d] - a.y[c]);
-        if (std::abs(std::hypot(b.x[d] - b.x[c], b.y[d] - b.y[c]) - side) > 1.5f + side / 8) return false;
-    }
-    return true;
-}
-
-float way_between(const FgPrim& a, const FgPrim& b) { // the farthest that a corner went
-    float most = 0;
-    for (int c = 0; c < 3; c++) most = std::max({most, std::abs(a.x[c] - b.x[c]), std::abs(a.y[c] - b.y[c])});
-    return most;
-}
-
-} // namespace
-
-// They are drawn in almost the same order in every frame: others may come or go in between, or change places. So the same thing
-// is the nearest of those that look alike around there, and has nobody nearer either. What stands exactly where something else
-// stood has taken its place, like a digit of a score, and hasn't come from the next one that looks the same.
-template <typename Found>
-static void match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance, Found found) {
-    constexpr size_t AROUND = 8;
-    const auto flat_ones = [](const FgPrimList& prims) {
-        std::vector<size_t> flat;
-        for (size_t i = 0; i < prims.size(); i++)
-            if (prims[i].is_flat()) flat.push_back(i);
-        return flat;
-    };
-    struct Match {
-        size_t at;
-        float way;
-    };
-    const std::vector<size_t> own = flat_ones(list), others = flat_ones(other);
-    const Match nobody = {others.size(), tolerance};
-    std::vector<Match> matches(own.size(), nobody), takers(others.size(), {own.size(), tolerance});
-    size_t middle = 0;
-    for (size_t i = 0; i < own.size(); i++) {
-        const FgPrim& prim = list[own[i]];
-        for (size_t j = middle - std::min(middle, AROUND); j < std::min(middle + AROUND, others.size()); j++) {
-            const FgPrim& match = other[others[j]];
-            if (match.match_key != prim.match_key || match.view_key != prim.view_key || !same_size(match, prim)) continue;
-            const float way = way_between(match, prim);
-            if (way < matches[i].way) matches[i] = {j, way};
-            if (way < takers[j].way) takers[j] = {i, way};
-        }
-        if (matches[i].at < others.size()) middle = matches[i].at + 1;
-    }
-    FlatPlaces places(other);
-    for (size_t i = 0; i < own.size(); i++) {
-        const auto [at, way] = matches[i];
-        if (at < others.size() && takers[at].at == i && way > 0 && !places.has(list[own[i]])) found(own[i], other[others[at]]);
-    }
-}
-
-void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
-    if (t <= 0 || t >= 1) return;
-    match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) {
-        for (size_t c = 0; c < 3; c++) {
-            x[3 * i + c] = list[i].x[c] + (match.x[c] - list[i].x[c]) * t;
-            y[3 * i + c] = list[i].y[c] + (match.y[c] - list[i].y[c]) * t;
-        }
-    });
-}
-
-std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance) {
-    constexpr float SMALL = 48;
-    std::vector<bool> flags(list.size());
-    match_flat(list, other, tolerance, [&](size_t i, const FgPrim&) {
-        const auto extent = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); };
-        flags[i] = extent(list[i].x) <= SMALL && extent(list[i].y) <= SMALL;
-    });
-    return flags;
 }

@@ -1,0 +1,185 @@
+// Texts and displays between two frames: which of one frame's flat things is which of the other's.
+#include "runtime/frame_generation/camera_fit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace {
+
+using Sides = std::array<float, 3>;
+
+struct Flat {
+    u32 at; // place in the list
+    Sides sides;
+};
+
+struct Look { // things that show the same
+    u32 key;
+    size_t first, end, middle; // the one in the middle follows the one that was found last
+};
+
+struct Flats { // for each look, in the order in which they are drawn
+    std::vector<Flat> all;
+    std::vector<Look> looks;
+};
+
+struct Pair { // that may be the same thing
+    u32 own, other;
+    float x, y, way;
+    bool is_near;
+    u32 row; // of pairs that follow one another in both frames, and go the same way
+
+    bool continues(const Pair& before) const {
+        return own == before.own + 1 && other == before.other + 1 && x == before.x && y == before.y;
+    }
+};
+
+struct Row {
+    int length;
+    int changes; // triangles that look different from those of the letter before; a letter has two
+
+    bool is_text() const { return changes >= 4; }
+};
+
+} // namespace
+
+static Sides sides(const FgPrim& prim) {
+    const auto side = [&](int a, int b) {
+        const float x = prim.x[b] - prim.x[a], y = prim.y[b] - prim.y[a];
+        return std::sqrt(x * x + y * y);
+    };
+    return {side(0, 1), side(1, 2), side(2, 0)};
+}
+
+static Flats find_flats(const FgPrimList& list) {
+    std::vector<u64> order; // look, place
+    for (size_t i = 0; i < list.size(); i++)
+        if (list[i].is_flat()) order.push_back(u64(list[i].match_key) << 32 | i);
+    std::sort(order.begin(), order.end());
+    Flats flats;
+    for (size_t i = 0; i < order.size(); i++) {
+        const u32 at = u32(order[i]), key = u32(order[i] >> 32);
+        if (flats.looks.empty() || flats.looks.back().key != key) flats.looks.push_back({key, i, i, i});
+        flats.looks.back().end = i + 1;
+        flats.all.push_back({at, sides(list[at])});
+    }
+    return flats;
+}
+
+// Whether it could be the same thing, somewhat nearer or turned. Others that look alike come along, nearer or farther away.
+static bool same_size(const Sides& a, const Sides& b) {
+    for (size_t i = 0; i < 3; i++)
+        if (std::abs(b[i] - a[i]) > 1.5f + a[i] / 8) return false;
+    return true;
+}
+
+static float way_between(const FgPrim& a, const FgPrim& b) { // the farthest that a corner went
+    float most = 0;
+    for (int c = 0; c < 3; c++) most = std::max({most, std::abs(a.x[c] - b.x[c]), std::abs(a.y[c] - b.y[c])});
+    return most;
+}
+
+// What looks alike is drawn in almost the same order in every frame, but some may come or go in between, or change places.
+static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& other, float tolerance) {
+    constexpr size_t AROUND = 8;
+    Flats flats = find_flats(other);
+    std::vector<Pair> pairs;
+    for (size_t i = 0; i < list.size(); i++) {
+        const FgPrim& prim = list[i];
+        if (!prim.is_flat()) continue;
+        const auto look = std::lower_bound(flats.looks.begin(), flats.looks.end(), prim.match_key,
+                                           [](const Look& l, u32 key) { return l.key < key; });
+        if (look == flats.looks.end() || look->key != prim.match_key) continue;
+        const Sides size = sides(prim);
+        const bool is_only_one = look->end - look->first == 1;
+        const float near = is_only_one ? tolerance : 2 + std::max({size[0], size[1], size[2]}) / 2;
+        const size_t first = std::max(look->middle, look->first + AROUND) - AROUND,
+                     end = std::min(look->middle + AROUND, look->end);
+        float nearest = tolerance;
+        for (size_t j = first; j < end; j++) {
+            const FgPrim& match = other[flats.all[j].at];
+            const float way = way_between(match, prim);
+            if (way >= tolerance || match.view_key != prim.view_key || !same_size(flats.all[j].sides, size)) continue;
+            pairs.push_back({u32(i), flats.all[j].at, match.x[0] - prim.x[0], match.y[0] - prim.y[0], way, way < near, 0});
+            if (way < nearest) nearest = way, look->middle = j + 1;
+        }
+    }
+    return pairs;
+}
+
+static std::vector<Row> find_rows(const FgPrimList& list, const FgPrimList& other, std::vector<Pair>& pairs) {
+    std::vector<Row> rows;
+    std::vector<u32> last(list.size() + other.size()); // pair with so many more before the one than before the other
+    for (Pair& pair : pairs) {
+        u32& before = last[list.size() + pair.other - pair.own];
+        if (pair.continues(pairs[before])) {
+            pair.row = pairs[before].row;
+            Row& row = rows[pair.row];
+            row.changes += ++row.length > 2 && list[pair.own - 2].match_key != list[pair.own].match_key;
+        } else {
+            pair.row = u32(rows.size());
+            rows.push_back({1, 0});
+        }
+        before = u32(&pair - pairs.data());
+    }
+    return rows;
+}
+
+static bool took_a_place(const FgPrim& prim, const FgPrimList& other, size_t around) {
+    constexpr size_t AROUND = 8;
+    for (size_t i = std::max(around, AROUND) - AROUND; i < std::min(around + AROUND, other.size()); i++)
+        if (std::equal(prim.x, prim.x + 3, other[i].x) && std::equal(prim.y, prim.y + 3, other[i].y)) return true;
+    return false;
+}
+
+// The same thing is the nearest of those that look alike, and has nobody nearer either. One of many doesn't go far, or it is
+// another one. What stands exactly where something else stood hasn't moved, but taken its place, like a digit of a score.
+//
+// All this doesn't hold for a text that slides, where the next "l" may be nearer. There different letters go the same way, one
+// after the other, and the more of them do, the less it matters how far.
+template <typename Found>
+static void match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance, Found found) {
+    constexpr float LETTER = 8; // pixels
+    struct Best {
+        float cost;
+        const Pair* pair;
+    };
+    std::vector<Pair> pairs = find_pairs(list, other, tolerance);
+    const std::vector<Row> rows = find_rows(list, other, pairs);
+    const Best nobody = {INFINITY, nullptr};
+    std::vector<Best> matches(list.size(), nobody), takers(other.size(), nobody);
+    for (const Pair& pair : pairs) {
+        const Row& row = rows[pair.row];
+        if (!row.is_text() && !pair.is_near) continue;
+        const float letters = row.is_text() ? float(row.changes) / 2 : 1;
+        const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024; // of equals, the longer row
+        for (Best* best : {&matches[pair.own], &takers[pair.other]})
+            if (cost < best->cost) *best = {cost, &pair};
+    }
+    for (const auto& [cost, pair] : matches) {
+        if (!pair || pair->way == 0 || takers[pair->other].pair != pair) continue;
+        if (rows[pair->row].is_text() || !took_a_place(list[pair->own], other, pair->other))
+            found(pair->own, other[pair->other]);
+    }
+}
+
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
+    if (t <= 0 || t >= 1) return;
+    match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) {
+        for (size_t c = 0; c < 3; c++) {
+            x[3 * i + c] = list[i].x[c] + (match.x[c] - list[i].x[c]) * t;
+            y[3 * i + c] = list[i].y[c] + (match.y[c] - list[i].y[c]) * t;
+        }
+    });
+}
+
+std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance) {
+    constexpr float SMALL = 48;
+    std::vector<bool> flags(list.size());
+    match_flat(list, other, tolerance, [&](size_t i, const FgPrim&) {
+        const auto extent = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); };
+        flags[i] = extent(list[i].x) <= SMALL && extent(list[i].y) <= SMALL;
+    });
+    return flags;
+}
