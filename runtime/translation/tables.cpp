@@ -5,6 +5,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/translation/text_xlate_local.h"
 
+#include <algorithm>
 #include <filesystem>
 
 using Row = toml::value;
@@ -95,15 +96,19 @@ static bool read_separator(const Row& row, const std::string&, TextTables& table
 
 // --- Files ---
 
-static void read_rows(const Row& document, const char* key, const std::string& language, TextTables& tables,
-                      bool (*read)(const Row&, const std::string&, TextTables&)) {
-    if (!document.contains(key) || !document.at(key).is_array()) return;
+static constexpr struct Kind {
+    const char* key;
+    bool (*read)(const Row&, const std::string&, TextTables&);
+} KINDS[] = {{"entry", read_entry}, {"glyph_label", read_label}, {"vram_patch", read_vram_patch}, {"msg_sep", read_separator}};
+
+static void read_rows(const Row& document, const Kind& kind, const std::string& language, TextTables& tables) {
+    if (!document.contains(kind.key) || !document.at(kind.key).is_array()) return;
     size_t left_out = 0, first = 0;
-    for (const Row& row : document.at(key).as_array())
-        if (!(row.is_table() && read(row, language, tables)) && !left_out++) first = line_of(row);
+    for (const Row& row : document.at(kind.key).as_array())
+        if (!(row.is_table() && kind.read(row, language, tables)) && !left_out++) first = line_of(row);
     if (left_out)
         log_warn("%s: %zu [[%s]] left out, as unfinished or wrong; the first in line %zu",
-                 document.location().file_name().c_str(), left_out, key, first);
+                 document.location().file_name().c_str(), left_out, kind.key, first);
 }
 
 static bool read_tables(const std::string& path, const std::string& language, bool applies, TextTables& tables) {
@@ -117,11 +122,13 @@ static bool read_tables(const std::string& path, const std::string& language, bo
         log_error("translation left out: %s", problem.what());
         return false;
     }
-    read_rows(document, "entry", language, tables, read_entry);
-    if (!applies) return true;
-    read_rows(document, "glyph_label", language, tables, read_label);
-    read_rows(document, "vram_patch", language, tables, read_vram_patch);
-    read_rows(document, "msg_sep", language, tables, read_separator);
+    for (const auto& [key, value] : document.as_table())
+        if (std::ranges::none_of(KINDS, [&](const auto& kind) { return key == kind.key; }))
+            log_warn("%s: %s means nothing here; is it misspelt?", path.c_str(), key.c_str());
+        else if (!value.is_array())
+            log_warn("%s: %s isn't what it should be: [[%s]]", path.c_str(), key.c_str(), key.c_str());
+    for (const Kind& kind : KINDS) // which texts there are is known in any language
+        if (applies || kind.read == read_entry) read_rows(document, kind, language, tables);
     return true;
 }
 
