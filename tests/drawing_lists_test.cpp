@@ -375,20 +375,30 @@ void send_quads_as_triangles(bool on) {
     gpu_pgxp_rederive_enable();
 }
 
-class DrawingLists : public testing::TestWithParam<Renderer> {};
+class DrawingLists : public testing::TestWithParam<Renderer> {
+protected:
+    void SetUp() override {
+        const Renderer& renderer = GetParam();
+        gr_set_backend(renderer.backend);
+        gr_set_scale(renderer.scale);
+        gpu_init();
+        SessionOptions options;
+        options.window.title = renderer.name;
+        ASSERT_TRUE(session_start(options));
+        ASSERT_EQ(gr_backend(), renderer.backend);
+        if (renderer.has_thread) {
+            EXPECT_TRUE(gl_renderer_render_thread_start(2));
+        }
+    }
+    void TearDown() override {
+        session_end();
+        gr_set_backend(GR_SOFTWARE);
+        gr_set_scale(1);
+    }
+};
 
 TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
     const Renderer& renderer = GetParam();
-    gr_set_backend(renderer.backend);
-    gr_set_scale(renderer.scale);
-    gpu_init();
-    SessionOptions options;
-    options.window.title = renderer.name;
-    ASSERT_TRUE(session_start(options));
-    ASSERT_EQ(gr_backend(), renderer.backend);
-    if (renderer.has_thread) {
-        EXPECT_TRUE(gl_renderer_render_thread_start(2));
-    }
     const int last = g_last ? g_last : 36 / renderer.scale;
     for (int seed = g_first; seed <= last && !HasFailure(); seed++) {
         const Wideness wideness = Wideness(seed % 3);
@@ -407,10 +417,37 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
         for (const Step& step : shortened(list, fails)) steps += step.name + "\n";
         ADD_FAILURE() << "list " << seed << ", wideness " << wideness << "\n" << steps;
     }
-    session_end();
-    gr_set_backend(GR_SOFTWARE);
-    gr_set_scale(1);
 }
+
+// Filters mix neighbouring texels, but none from beside the texture, nor from its other end. Here all that's shown is red, and
+// all beside it green.
+TEST_P(DrawingLists, FiltersKeepToTheTexture) {
+    constexpr int PAGE_X = 512, SHOWN = 62;
+    constexpr u32 RED = 0x0000F8, GREEN = 0x00F800;
+    for (const int backend : {int(GR_SOFTWARE), GetParam().backend}) {
+        gr_set_backend(backend);
+        gpu_init();
+        gr_set_texture_filter(1);
+        draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
+        fill(PAGE_X, 0, 256, 256, GREEN);
+        for (const int at : {0, 128, 240}) fill(PAGE_X + at, at, 16, 16, RED);
+        const u32 texpage = page(PAGE_X, 0, 2);
+        draw_mode(texpage);
+        gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(0, 0), xy(16, 16)});
+        gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(16, 0), uv(240, 240), xy(16, 16)});
+        gp0({command(POLYGON | QUAD | TEXTURED | RAW, 0), xy(32, 0), uv(15, 15), xy(47, 0), uv(0, 15, texpage), xy(32, 16),
+             uv(15, 0), xy(47, 16), uv(0, 0)}); // mirrored
+        texture_window(28, 28, 16, 16);         // 32 texels, the first half of them red
+        gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(47, 0), uv(0, 0), xy(32, 32)});
+
+        const u32 scale = u32(gr_scale());
+        std::vector<u32> seen(SHOWN * 15 * scale * scale);
+        gr_render_display_hires(seen.data(), SHOWN * scale * 4, 0, 0, SHOWN, 15);
+        EXPECT_EQ(std::ranges::count_if(seen, [](u32 pixel) { return pixel & 0xF8F8; }), 0) << backend;
+        gr_set_texture_filter(0);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
                          testing::Values(Renderer{"OpenGl", GR_OPENGL, 1}, Renderer{"OpenGlTwice", GR_OPENGL, 2, true},
                                          Renderer{"OpenGlFourTimes", GR_OPENGL, 4, false, true},

@@ -75,7 +75,7 @@ static void make_vertex_arrays() {
     add_attribute(3, 1, GL_FLOAT, false, sizeof(T), offsetof(T, sz));
     add_attribute(4, 3, GL_UNSIGNED_BYTE, true, sizeof(T), offsetof(T, r));
     add_integers(5, 4, GL_UNSIGNED_SHORT, sizeof(T), offsetof(T, page_x));
-    add_integers(6, 4, GL_UNSIGNED_BYTE, sizeof(T), offsetof(T, limits));
+    add_integers(6, 4, GL_SHORT, sizeof(T), offsetof(T, limits));
     add_integers(7, 4, GL_UNSIGNED_BYTE, sizeof(T), offsetof(T, colors));
     add_integers(8, 1, GL_UNSIGNED_INT, sizeof(T), offsetof(T, window));
     add_attribute(9, 4, GL_SHORT, false, sizeof(T), offsetof(T, hd_source));

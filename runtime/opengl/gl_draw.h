@@ -72,9 +72,9 @@ struct TexturedVertex {
     float x, y, u, v, q, sz;
     u8 r, g, b, unused;
     u16 page_x, page_y, clut_x, clut_y;
-    u8 limits[4]; // u0, v0, u1, v1
-    u8 colors;    // of the page: 0 4-bit, 1 8-bit, 2 15-bit
-    u8 semi;      // blending mode + 1, 0 opaque
+    i16 limits[4]; // u0, v0, u1, v1
+    u8 colors;     // of the page: 0 4-bit, 1 8-bit, 2 15-bit
+    u8 semi;       // blending mode + 1, 0 opaque
     u8 flags;
     u8 filter; // bits 0-3 tex_filter or 4: squeezed, bit 4 smaller textures at a distance, 5-7 how a texture is replaced
     u32 window;

@@ -95,11 +95,12 @@ static GLuint texture_of(GpuHdTextureImage& image) {
     return texture;
 }
 
-GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through, TexturedVertex v[3]) {
+GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const TextureLimits& limits, bool see_through, TexturedVertex v[3]) {
+    if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match) return 0;
+    const TextureLimits l = limits.in_page();
+    const u8 texels[] = {u8(l.u_min), u8(l.v_min), u8(l.u_max), u8(l.v_max)};
     GpuHdTextureImage image = {};
-    if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match ||
-        !s_source->match(texpage, clut_x, clut_y, limits, g_draw.window, see_through, &image))
-        return 0;
+    if (!s_source->match(texpage, clut_x, clut_y, texels, g_draw.window, see_through, &image)) return 0;
     const GLuint texture = texture_of(image);
     if (!texture) return 0;
     for (int i = 0; i < 3; i++) {

@@ -39,7 +39,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16
 
     int u[3], v[3];
     for (int i = 0; i < 3; i++) u[i] = int(triangle[i].u), v[i] = int(triangle[i].v);
-    const TextureLimits limits = sw_tri_uv_limits(u, v, u, v, true); // all that lies between the corners
+    const TextureLimits limits = triangle_texels(u, v, u, v, true, 0, 0, false).limits; // all that lies between the corners
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};
         draw_precise_texels(fan, limits, texpage, clut_x, clut_y, raw, semi, perspective);

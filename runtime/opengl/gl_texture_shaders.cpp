@@ -12,7 +12,7 @@ layout(location = 2) in float a_q;        // 1 / w for perspective; 0: none
 layout(location = 3) in float a_sz;       // the geometry engine's depth; 0: none
 layout(location = 4) in vec3 a_color;
 layout(location = 5) in uvec4 a_page;     // x and y of the page, of the palette
-layout(location = 6) in uvec4 a_limits;   // texels that belong to the primitive: u0, v0, u1, v1
+layout(location = 6) in ivec4 a_limits;   // texels that belong to the primitive: u0, v0, u1, v1
 layout(location = 7) in uvec4 a_draw;     // colours of the page, blending + 1 (0: opaque), flags, filter
 layout(location = 8) in uint a_window;    // texture window, as the console's command has it
 layout(location = 9) in vec4 a_hd_source; // what a replaced texture stands for: x, y, w, h in texels
@@ -22,7 +22,8 @@ noperspective out vec3 v_color;
 out vec2 v_native; // times w, see GLSL_DITHER
 out vec2 v_deep_uv;
 out vec3 v_deep_color;
-flat out uvec4 v_page, v_limits, v_draw;
+flat out uvec4 v_page, v_draw;
+flat out ivec4 v_limits;
 flat out uint v_window;
 flat out vec4 v_hd_source;
 flat out int v_deep, v_solid;
@@ -50,7 +51,6 @@ static constexpr char TEXELS[] = R"(
 uniform usampler2D u_vram, u_palette;
 
 #define windowed ((v_window & 1023u) != 0u)
-#define limits ivec4(v_limits)
 
 uint word_at(ivec2 p) {
     p.x &= 1023;
@@ -61,25 +61,22 @@ uint palette_at(int index) {
     return any(greaterThanEqual(p, textureSize(u_palette, 0))) ? 0u : texelFetch(u_palette, p, 0).r;
 }
 
-ivec2 within_texture(ivec2 t) {
+// Coordinates may run on beyond 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's
+// other end.
+ivec2 kept(ivec2 t) { return clamp(t, v_limits.xy, v_limits.zw); }
+ivec2 in_page(ivec2 t) {
     t &= 255;
-    if (!windowed) return clamp(t, limits.xy, limits.zw);
     ivec2 mask = ivec2(v_window & 31u, (v_window >> 5) & 31u) * 8;
     ivec2 offset = ivec2((v_window >> 10) & 31u, (v_window >> 15) & 31u) * 8;
     return (t & ~mask) | (offset & mask);
 }
 
 uint fetch_texel(ivec2 t) {
-    t = within_texture(t);
+    t = in_page(kept(t));
     int bits = 2 - int(v_draw.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
     uint word = word_at(ivec2(v_page.xy) + ivec2(t.x >> bits, t.y));
     return bits == 0 ? word : palette_at(int(word >> ((t.x & most) * size)) & ((1 << size) - 1));
 }
-
-// What a filter looks at beside the pixel's own texel must not wrap round to the page's other end. The own one may: a
-// rectangle's coordinates run on beyond 255.
-ivec2 own_page;
-uint stable_texel(ivec2 t) { return fetch_texel(windowed ? t : clamp(t - own_page, limits.xy, limits.zw)); }
 
 vec3 color_of(uint word) { return color_of(word, u_accurate != 0); }
 
@@ -103,12 +100,12 @@ uniform int u_aniso;
 Texel bilinear(vec2 uv) {
     uv += u_shift;
     ivec2 p = ivec2(floor(uv));
-    uint own = stable_texel(p);
+    uint own = fetch_texel(p);
     if (own == 0u) discard;
     vec2 f = fract(uv) - 0.5;
     ivec2 to = ivec2(f.x < 0.0 ? -1 : 1, f.y < 0.0 ? -1 : 1);
     f = abs(f);
-    uint words[4] = uint[](own, stable_texel(p + ivec2(to.x, 0)), stable_texel(p + ivec2(0, to.y)), stable_texel(p + to));
+    uint words[4] = uint[](own, fetch_texel(p + ivec2(to.x, 0)), fetch_texel(p + ivec2(0, to.y)), fetch_texel(p + to));
     float weights[4] = float[]((1.0 - f.x) * (1.0 - f.y), f.x * (1.0 - f.y), (1.0 - f.x) * f.y, f.x * f.y);
     vec3 color = vec3(0.0);
     float sum = 0.0, masked = 0.0;
@@ -126,7 +123,7 @@ vec2 shortened(vec2 d) { return d * min(1.0, 8.0 / max(length(d), 0.0001)); }
 // The mean over the pixel's footprint; texels of another kind than the middle one stay out.
 Texel stable_bilinear(vec2 uv, vec2 dx, vec2 dy) {
     uv += u_shift;
-    uint own = stable_texel(ivec2(floor(uv)));
+    uint own = fetch_texel(ivec2(floor(uv)));
     if (own == 0u) discard;
     dx = shortened(dx);
     dy = shortened(dy);
@@ -140,7 +137,7 @@ Texel stable_bilinear(vec2 uv, vec2 dx, vec2 dy) {
             vec2 f = fract(p);
             for (int k = 0; k < 4; k++) {
                 ivec2 step = ivec2(k & 1, k >> 1);
-                uint word = stable_texel(corner + step);
+                uint word = fetch_texel(corner + step);
                 if (word == 0u || ((word ^ own) & 0x8000u) != 0u) continue;
                 float weight = (step.x != 0 ? f.x : 1.0 - f.x) * (step.y != 0 ? f.y : 1.0 - f.y);
                 color += color_of(word) * weight;
@@ -179,14 +176,14 @@ Texel squeezed(vec2 uv, vec2 dx) {
 // Enlarged pixels keep hard edges, but these run diagonally where the picture does.
 Texel edge_directed(vec2 uv, vec2 dx, vec2 dy) {
     ivec2 p = ivec2(floor(uv));
-    uint e = stable_texel(p);
+    uint e = fetch_texel(p);
     if (e == 0u) discard;
     Texel own = plain(e);
     vec2 footprint = abs(dx) + abs(dy);
     if (max(footprint.x, footprint.y) >= 0.5) return own;
     vec2 from_middle = fract(uv) - 0.5;
     ivec2 s = ivec2(from_middle.x < 0.0 ? -1 : 1, from_middle.y < 0.0 ? -1 : 1);
-#define NEAR(x, y) stable_texel(p + s * ivec2(x, y))
+#define NEAR(x, y) fetch_texel(p + s * ivec2(x, y))
     uint f = NEAR(1, 0), h = NEAR(0, 1);
     if (e == f || e == h) return own;
     uint i = NEAR(1, 1);
@@ -213,7 +210,7 @@ Texel distant(Texel near, vec2 uv, vec2 dx, vec2 dy) {
     for (int tap = 0; tap < n; tap++) {
         ivec2 corner = ivec2(floor(uv + axis * ((float(tap) + 0.5) / float(n) - 0.5) - 0.5 * float(k - 1)));
         for (int j = 0; j < k * k; j++) {
-            uint word = stable_texel(corner + ivec2(j % k, j / k));
+            uint word = fetch_texel(corner + ivec2(j % k, j / k));
             if (word == 0u || ((word & 0x8000u) != 0u) != near.masked) continue;
             color += color_of(word);
             count += 1.0;
@@ -230,13 +227,12 @@ vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
     vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
     if ((v_draw.w & 15u) != 0u && !windowed && all(greaterThanEqual(uv, vec2(0.0))) && all(lessThan(uv, vec2(256.0)))) {
         vec2 half_texel = 0.5 * source / size;
-        vec2 p = clamp(uv, vec2(limits.xy) + half_texel, vec2(limits.zw) + 1.0 - half_texel);
+        vec2 p = clamp(uv, vec2(v_limits.xy) + half_texel, vec2(v_limits.zw) + 1.0 - half_texel);
         return textureGrad(u_hd_texture, (p - v_hd_source.xy) / source, dx / source, dy / source);
     }
-    ivec2 own = ivec2(floor(uv)) & 255, p = within_texture(own);
-    vec2 fraction = fract(uv);
-    if (!windowed) fraction = mix(fraction, mix(vec2(0.0), vec2(0.999), greaterThan(own, p)), notEqual(own, p));
-    vec2 t = (vec2(p) + fraction - v_hd_source.xy) / source;
+    ivec2 own = ivec2(floor(uv)), p = kept(own);
+    vec2 fraction = mix(fract(uv), mix(vec2(0.0), vec2(0.999), greaterThan(own, p)), notEqual(own, p));
+    vec2 t = (vec2(in_page(p)) + fraction - v_hd_source.xy) / source;
     return texelFetch(u_hd_texture, clamp(ivec2(floor(t * size)), ivec2(0), ivec2(size) - 1), 0);
 }
 
@@ -250,7 +246,7 @@ Texel indexed_replacement(vec2 uv, vec2 dx, vec2 dy) {
     for (int i = 0; i < n * n; i++) {
         vec2 at = (vec2(i % n, i / n) + 0.5) / float(n) - 0.5;
         vec2 p = uv + dx * at.x + dy * at.y;
-        ivec2 own = ivec2(floor(p)) & 255, inside = within_texture(own);
+        ivec2 inside = in_page(kept(ivec2(floor(p))));
         vec2 t = (vec2(inside) + fract(p) - v_hd_source.xy) / max(v_hd_source.zw, vec2(1.0));
         ivec2 size = textureSize(u_hd_texture, 0);
         vec4 texel = texelFetch(u_hd_texture, clamp(ivec2(floor(t * vec2(size))), ivec2(0), size - 1), 0);
@@ -291,7 +287,8 @@ noperspective in vec3 v_color;
 in vec2 v_native;
 in vec2 v_deep_uv;
 in vec3 v_deep_color;
-flat in uvec4 v_page, v_limits, v_draw;
+flat in uvec4 v_page, v_draw;
+flat in ivec4 v_limits;
 flat in uint v_window;
 flat in vec4 v_hd_source;
 flat in int v_deep, v_solid;
@@ -333,7 +330,6 @@ Texel sampled(vec2 uv) { return nearest(uv); }
 
 static constexpr char SAMPLE_ENHANCED[] = R"(
 Texel sampled(vec2 uv) {
-    own_page = ivec2(floor(uv)) & ~255;
     vec2 dx = dFdx(uv), dy = dFdy(uv);
     uint filtering = v_draw.w & 15u, replacing = v_draw.w >> 5;
     if (replacing != 0u) return replaced(replacing, uv, dx, dy);

@@ -26,6 +26,10 @@ struct Texturing {
 
 // As triangle_texels() wants it.
 static int texel_scale() { return g_draw.tex_filter || g_precise.has_position ? 0 : g_gl.out_scale; }
+static float filter_to_middle() {
+    const bool bilinear = g_draw.tex_filter == 1 || g_draw.tex_filter == 2;
+    return bilinear ? 0.5f / float(g_gl.out_scale) : 0;
+}
 
 // --- Adding ---
 
@@ -75,7 +79,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     TexturedVertex out[3] = {};
     const int filter = filter_of(t, given_limits);
     const bool dithered = g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF && !t.raw && !t.rectangle;
-    const u8 limits[] = {u8(shown.limits.u_min), u8(shown.limits.v_min), u8(shown.limits.u_max), u8(shown.limits.v_max)};
+    const TextureLimits& l = shown.limits;
     float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
     for (int i = 0; i < 3; i++) {
         const Corner& c = corners[i];
@@ -89,7 +93,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
         o.page_x = u16((t.texpage & 15) * 64 + moved.texels.right);
         o.page_y = u16((t.texpage >> 4 & 1) * 256 + moved.texels.down);
         o.clut_x = u16(t.clut_x + moved.palette.right), o.clut_y = u16(t.clut_y + moved.palette.down);
-        std::copy(limits, limits + 4, o.limits);
+        o.limits[0] = i16(l.u_min), o.limits[1] = i16(l.v_min), o.limits[2] = i16(l.u_max), o.limits[3] = i16(l.v_max);
         o.colors = u8(std::min(t.texpage >> 7 & 3, 2));
         o.semi = u8(t.semi + 1);
         o.flags = u8((t.raw ? VERTEX_RAW : 0) | (dithered ? VERTEX_DITHERED : 0));
@@ -98,7 +102,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
         x0 = std::min(x0, o.x), x1 = std::max(x1, o.x);
         y0 = std::min(y0, o.y), y1 = std::max(y1, o.y);
     }
-    const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, limits, t.semi >= 0, out);
+    const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, l, t.semi >= 0, out);
 
     const VramRect whole = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
     const VramRect box = whole.clipped(g_draw.area);
@@ -153,7 +157,8 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
 static void draw_triangle(const Corner corners[3], const Texturing& t) {
     const Corner &a = corners[0], &b = corners[1], &c = corners[2];
     const int x[] = {a.x, b.x, c.x}, y[] = {a.y, b.y, c.y}, u[] = {a.u, b.u, c.u}, v[] = {a.v, b.v, c.v};
-    const ShownTexels shown = triangle_texels(x, y, u, v, g_precise.has_weight, texel_scale(), t.texpage & TEXPAGE_UPRIGHT);
+    const ShownTexels shown =
+        triangle_texels(x, y, u, v, g_precise.has_weight, texel_scale(), filter_to_middle(), t.texpage & TEXPAGE_UPRIGHT);
     add_triangle(corners, t, prepare_texels(t, shown.limits), shown, false);
     g_precise = {};
 }
@@ -193,7 +198,7 @@ void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
             const Corner corners[] = {{x, y, u0, v0, color},     {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color},
                                       {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color}, {x + w, y + h, u1, v1, color}};
             const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
-            const ShownTexels shown = rect_texels(w, h, u0, v0, u1, v1, texel_scale());
+            const ShownTexels shown = rect_texels(w, h, u0, v0, u1, v1, texel_scale(), filter_to_middle());
             // Once: a rectangle that is its own texture doesn't see its first half.
             const TexelsMoved moved = prepare_texels(t, shown.limits);
             add_triangle(corners, t, moved, shown, true);

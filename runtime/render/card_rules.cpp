@@ -88,7 +88,7 @@ VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window) {
         low = int((mask & offset) * 8);
         high = low | (~int(mask * 8) & 255);
     };
-    TextureLimits l = limits;
+    TextureLimits l = limits.in_page();
     windowed(l.u_min, l.u_max, window & 31, window >> 10 & 31);
     windowed(l.v_min, l.v_max, window >> 5 & 31, window >> 15 & 31);
     const int x = (texpage & 15) * PAGE_W, y = (texpage >> 4 & 1) * PAGE_H, words = 2 - colors_of(texpage);
@@ -146,7 +146,7 @@ struct TexelAxis {
 // At the corners of the surface's pixels a coordinate is a multiple of `part` / `scale`. Cards get the middle between two of
 // those. Where it runs backwards, a texel still fills all of the console's pixels that show it. `by_x` and `by_y`: the change
 // from one of those to the next, times `area`.
-static TexelAxis texel_axis(int low, int high, i64 by_x, i64 by_y, i64 area, int scale, bool is_rect) {
+static TexelAxis texel_axis(int low, int high, i64 by_x, i64 by_y, i64 area, int scale, float to_middle, bool is_rect) {
     constexpr double HAIR = 1.0 / 4096;
     const double right = double(by_x) / double(area), down = double(by_y) / double(area);
     const double corner = right * CORNER_X + down * CORNER_Y;
@@ -154,7 +154,7 @@ static TexelAxis texel_axis(int low, int high, i64 by_x, i64 by_y, i64 area, int
     const int direction = backwards ? -1 : one_way && by_x + by_y != 0;
     const bool whole = right == double(i64(right)) && down == double(i64(down));
     if (!scale || (!one_way && !whole))
-        return {sw_texel_range(low, high, direction), float((backwards ? 1 - HAIR : HAIR) - corner)};
+        return {sw_texel_range(low, high, direction), float((backwards ? 1 - HAIR - 2 * to_middle : HAIR) - corner)};
     const double part = whole ? 1 : double(std::gcd(area, by_x + by_y)) / double(std::abs(area));
     const double middle = std::max(part / 2 / scale, HAIR);
     if (!backwards) return {sw_texel_range(low, high, direction), float(middle - corner)};
@@ -167,21 +167,21 @@ static ShownTexels both(const TexelAxis& u, const TexelAxis& v) {
 }
 
 ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale,
-                            bool upright) {
+                            float to_middle, bool upright) {
     const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
     const auto axis = [&](const int* t) {
         const int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});
-        if (area == 0 || perspective) return texel_axis(low, high, 0, 0, 1, 0, false);
+        if (area == 0 || perspective) return texel_axis(low, high, 0, 0, 1, 0, 0, false);
         const i64 by_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
         const i64 by_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-        return texel_axis(low, high, by_x, by_y, area, scale, upright);
+        return texel_axis(low, high, by_x, by_y, area, scale, to_middle, upright);
     };
     return both(axis(u), axis(v));
 }
 
-ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale) {
-    return both(texel_axis(std::min(u0, u1), std::max(u0, u1), u1 - u0, 0, w, scale, true),
-                texel_axis(std::min(v0, v1), std::max(v0, v1), 0, v1 - v0, h, scale, true));
+ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale, float to_middle) {
+    return both(texel_axis(std::min(u0, u1), std::max(u0, u1), u1 - u0, 0, w, scale, to_middle, true),
+                texel_axis(std::min(v0, v1), std::max(v0, v1), 0, v1 - v0, h, scale, to_middle, true));
 }
 
 // --- Copies ---

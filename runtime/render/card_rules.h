@@ -114,10 +114,11 @@ struct ShownTexels {
     float shift_u, shift_v;
 };
 // `scale`: the surface's pixels for one of the console's. 0: the corners lie anywhere between those, or a filter wants to know
-// exactly where in a texel it is.
+// exactly where in a texel it is. `to_middle`: what that filter adds to come from the console's pixel to the middle of its own;
+// in mirrored textures that lies the other way.
 ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale,
-                            bool upright = false); // see TEXPAGE_UPRIGHT
-ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale);
+                            float to_middle, bool upright); // see TEXPAGE_UPRIGHT
+ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale, float to_middle);
 
 // --- Batches ---
 

@@ -172,11 +172,15 @@ struct Texture {
     int clut_x;
     int colors; // 0 4-bit, 1 8-bit, 2 direct
     u8 window_and_x, window_or_x, window_and_y, window_or_y;
-    TextureLimits limits; // the filter doesn't look beyond them
+    // For the filter alone.
+    TextureLimits limits; // it doesn't look beyond them
+    bool u_mirrored, v_mirrored;
 };
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
 // Which way a texel coordinate runs over a triangle, 1 or -1; 0: both ways.
 int soft_texel_direction(const int x[3], const int y[3], const int t[3]);
+void soft_filter_triangle(Texture& texture, const int x[3], const int y[3], const int u[3], const int v[3]);
+void soft_filter_rect(Texture& texture, int u0, int v0, int u1, int v1);
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);

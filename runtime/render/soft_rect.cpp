@@ -47,7 +47,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
                                   u16 texpage) {
     if (w <= 0 || h <= 0) return;
     Texture texture = soft_texture(texpage, clut_x, clut_y);
-    if (g_soft.filter) texture.limits = sw_rect_uv_limits(u0, v0, u1, v1);
+    if (g_soft.filter) soft_filter_rect(texture, u0, v0, u1, v1);
     Painter painter = painter_for_texels(texture, g_soft.raw_texture);
     painter.upright = true;
     if (texpage & TEXPAGE_SQUEEZED && !g_soft.filter) painter.sample = soft_sample_squeezed;

@@ -71,18 +71,8 @@ static TexelPair pair_at(float position, int lowest, int highest) {
     position = std::clamp(position, -FARTHEST, FARTHEST);
     const float whole = std::floor(position);
     const int fraction = int((position - whole) * 256.0f), base = int(whole);
-    TexelPair pair;
-    pair.base = base & 255;
-    pair.neighbour = fraction < 128 ? pair.base - 1 : pair.base + 1;
-    pair.weight = u32(std::min(std::abs(fraction - 128), 128));
-    // A window repeats its texels; there is no edge to keep to. Else the neighbour must not be the page's other end.
-    if (g_soft.window_mask_x || g_soft.window_mask_y) {
-        pair.neighbour &= 255;
-    } else {
-        pair.base = std::clamp(pair.base, lowest, highest);
-        pair.neighbour = std::clamp(pair.neighbour, lowest, highest);
-    }
-    return pair;
+    const auto kept = [&](int texel) { return std::clamp(texel, lowest, highest) & 255; };
+    return {kept(base), kept(fraction < 128 ? base - 1 : base + 1), u32(std::min(std::abs(fraction - 128), 128))};
 }
 
 // Weighted mean of the four texels around a position; texel n's centre lies at n + 0.5.
@@ -111,14 +101,16 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
 
 void soft_sample_filtered(const Painter& painter) {
     const Planes& planes = painter.planes;
-    const float bias = 0.5f / float(painter.canvas->scale) - 1.0f / 64.0f; // a texel keeps its own colour at its middle pixel
+    // A texel keeps its own colour at its middle pixel.
+    const float bias = 0.5f / float(painter.canvas->scale) - 1.0f / 64.0f;
+    const float to_u = painter.texture.u_mirrored ? 1 - bias : bias, to_v = painter.texture.v_mirrored ? 1 - bias : bias;
     for (const Span& span : painter.spans) {
         const int y = painter.canvas->y_of(span.row);
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
             const Pair weight = painter.perspective ? planes.at(WEIGHT, x, y) : Pair{};
             const Pair uv = weight[0] > 1e-12 ? planes.at(WEIGHTED_UV, x, y) / weight : planes.at(UV, x, y);
-            *out++ = filtered_texel(painter.texture, float(uv[0]) + bias, float(uv[1]) + bias);
+            *out++ = filtered_texel(painter.texture, float(uv[0]) + to_u, float(uv[1]) + to_v);
         }
     }
 }
@@ -155,7 +147,7 @@ void soft_sample_squeezed(const Painter& painter) {
 
 static TextureLimits limits_of(const TexelRange& u, const TexelRange& v) { return {u.low, v.low, u.high, v.high}; }
 
-TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
+static TextureLimits rect_limits(int u0, int v0, int u1, int v1) {
     return limits_of(sw_texel_range(std::min(u0, u1), std::max(u0, u1), u1 - u0),
                      sw_texel_range(std::min(v0, v1), std::max(v0, v1), v1 - v0));
 }
@@ -170,10 +162,27 @@ int soft_texel_direction(const int x[3], const int y[3], const int t[3]) {
     return along_x == 0 || along_y == 0 ? sign(along_x + along_y) * sign(area) : 0;
 }
 
-TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
+static TextureLimits triangle_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
     const auto range = [&](const int t[3]) {
         const int direction = perspective ? 0 : soft_texel_direction(x, y, t);
         return sw_texel_range(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}), direction);
     };
     return limits_of(range(u), range(v));
+}
+
+TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) { return rect_limits(u0, v0, u1, v1).in_page(); }
+TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
+    return triangle_limits(x, y, u, v, perspective).in_page();
+}
+
+void soft_filter_rect(Texture& texture, int u0, int v0, int u1, int v1) {
+    texture.limits = rect_limits(u0, v0, u1, v1);
+    texture.u_mirrored = u1 < u0;
+    texture.v_mirrored = v1 < v0;
+}
+
+void soft_filter_triangle(Texture& texture, const int x[3], const int y[3], const int u[3], const int v[3]) {
+    texture.limits = triangle_limits(x, y, u, v, g_soft.perspective);
+    texture.u_mirrored = !g_soft.perspective && soft_texel_direction(x, y, u) < 0;
+    texture.v_mirrored = !g_soft.perspective && soft_texel_direction(x, y, v) < 0;
 }

@@ -79,7 +79,7 @@ static int round_precise(i32 position, int scale) {
     return int(scaled >= 0 ? (scaled + 32768) >> 16 : -((32768 - scaled) >> 16));
 }
 
-static TextureLimits limits_of(const Corner corners[3]) {
+static void prepare_filter(const Corner corners[3], Texture& texture) {
     int x[3], y[3], u[3], v[3];
     for (int i = 0; i < 3; i++) {
         x[i] = corners[i].x;
@@ -87,12 +87,12 @@ static TextureLimits limits_of(const Corner corners[3]) {
         u[i] = int(corners[i].at[UV][0]);
         v[i] = int(corners[i].at[UV][1]);
     }
-    return sw_tri_uv_limits(x, y, u, v, g_soft.perspective);
+    soft_filter_triangle(texture, x, y, u, v);
 }
 
 template <int FIRST, int END> static void draw(const Corner corners[3], Painter&& painter) {
     constexpr bool TEXTURED = FIRST == UV && END > UV;
-    if (TEXTURED && g_soft.filter) painter.texture.limits = limits_of(corners);
+    if (TEXTURED && g_soft.filter) prepare_filter(corners, painter.texture);
     if (TEXTURED) painter.perspective = g_soft.perspective;
     for (const Canvas& canvas : soft_canvases()) {
         Corner mapped[3];
@@ -139,10 +139,10 @@ void sw_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, in
     draw<RED_GREEN, WALKS>(corners, painter_for_colors());
 }
 
-// How far the plane is moved: a rectangle shows a texel until the next one is reached.
+// How far the plane is moved: a rectangle shows a texel until the next one is reached. The filter sees to that itself.
 static Pair texels_moved(const Corner corners[3], const int u[3], const int v[3], u16 texpage) {
     constexpr double ALMOST_ONE = 1 - 1.0 / 4096;
-    if (!(texpage & TEXPAGE_UPRIGHT) || g_soft.perspective) return Pair{};
+    if (!(texpage & TEXPAGE_UPRIGHT) || g_soft.perspective || g_soft.filter) return Pair{};
     const int x[] = {corners[0].x, corners[1].x, corners[2].x}, y[] = {corners[0].y, corners[1].y, corners[2].y};
     const auto moved = [&](const int t[3]) { return soft_texel_direction(x, y, t) < 0 ? ALMOST_ONE : 0; };
     return Pair{moved(u), moved(v)};

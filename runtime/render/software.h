@@ -63,20 +63,28 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key);
 void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode);
 int sw_wide_width();
 
-// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within.
-struct TextureLimits {
-    int u_min, v_min, u_max, v_max;
-};
 struct TexelRange {
     int low, high;
+
+    // Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be reached.
+    TexelRange in_page() const { return low >> 8 == high >> 8 ? TexelRange{low & 255, high & 255} : TexelRange{0, 255}; }
+};
+// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within. Its coordinates may run on beyond
+// 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's other end.
+struct TextureLimits {
+    int u_min, v_min, u_max, v_max;
+
+    TextureLimits in_page() const {
+        const TexelRange u = TexelRange{u_min, u_max}.in_page(), v = TexelRange{v_min, v_max}.in_page();
+        return {u.low, v.low, u.high, v.high};
+    }
 };
 inline TexelRange sw_texel_range(int low, int high, int direction) { // of one axis; 0: it runs both ways
     // The last texel towards which a coordinate runs is where the neighbouring primitive starts: never drawn.
     if (low < high && direction > 0) high--;
     if (low < high && direction < 0) low++;
-    // Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be reached.
-    if (low >> 8 != high >> 8) return {0, 255};
-    return {low & 255, high & 255};
+    return {low, high};
 }
+// In their page.
 TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective);
 TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1);

@@ -176,6 +176,7 @@ struct Texture {
 
 // As triangle_texels() wants it.
 int texel_scale() { return g_vkdraw.filter || g_vkdraw.has_position ? 0 : g_vk.scale; }
+float filter_to_middle() { return g_vkdraw.filter ? 0.5f / float(g_vk.scale) : 0; }
 
 void add_textured(const Corner* corners, u32 count, const Texture& t, const ShownTexels& shown) {
     flush(s_flat);
@@ -197,7 +198,7 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Show
             float(c.v) + shown.shift_v,
             {u8(c.color), u8(c.color >> 8), u8(c.color >> 16), 255},
             {source[0], source[1], source[2], source[3]},
-            {u8(limits.u_min), u8(limits.v_min), u8(limits.u_max), u8(limits.v_max)},
+            {i16(limits.u_min), i16(limits.v_min), i16(limits.u_max), i16(limits.v_max)},
             {u8(std::min(t.page >> 7 & 3, 2)), t.raw, semi_now(), u8((d.dither && !t.raw && count == 3) | (squeezed ? 2 : 0))},
             d.window,
             d.has_weight && count == 3 ? d.weight[i] : 0};
@@ -210,7 +211,8 @@ void add_textured(const Corner* corners, u32 count, const Texture& t, const Show
 void add_textured_triangle(const Corner c[3], const Texture& t) {
     const int x[] = {c[0].x, c[1].x, c[2].x}, y[] = {c[0].y, c[1].y, c[2].y};
     const int u[] = {c[0].u, c[1].u, c[2].u}, v[] = {c[0].v, c[1].v, c[2].v};
-    add_textured(c, 3, t, triangle_texels(x, y, u, v, g_vkdraw.has_weight, texel_scale(), t.page & TEXPAGE_UPRIGHT));
+    add_textured(c, 3, t,
+                 triangle_texels(x, y, u, v, g_vkdraw.has_weight, texel_scale(), filter_to_middle(), t.page & TEXPAGE_UPRIGHT));
     forget_precise();
 }
 
@@ -378,7 +380,7 @@ void vkb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
                          f = {x + w, y + h, u1, v1, c};
             const Corner corners[] = {a, b, e, b, e, f};
             add_textured(corners, 6, {clut_x, clut_y, texpage, g_vkdraw.raw_texture},
-                         rect_texels(w, h, u0, v0, u1, v1, texel_scale()));
+                         rect_texels(w, h, u0, v0, u1, v1, texel_scale(), filter_to_middle()));
         },
         [&] { sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage); });
 }

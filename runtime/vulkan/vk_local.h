@@ -114,7 +114,7 @@ struct VulkanTexturedVertex {
     float x, y, u, v;
     u8 color[4];
     u16 source[4]; // page and palette
-    u8 limits[4];  // lowest and highest texel
+    i16 limits[4]; // lowest and highest texel
     u8 kind[4];    // colours of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
     u32 window;    // texture window, as the console's command has it
     float weight;  // 0: no perspective

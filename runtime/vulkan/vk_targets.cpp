@@ -350,7 +350,7 @@ static const VkVertexInputAttributeDescription TEXTURED_INPUT[] = {
     {1, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(VulkanTexturedVertex, u)},
     {2, 0, VK_FORMAT_R8G8B8A8_UNORM, offsetof(VulkanTexturedVertex, color)},
     {3, 0, VK_FORMAT_R16G16B16A16_UINT, offsetof(VulkanTexturedVertex, source)},
-    {4, 0, VK_FORMAT_R8G8B8A8_UINT, offsetof(VulkanTexturedVertex, limits)},
+    {4, 0, VK_FORMAT_R16G16B16A16_SINT, offsetof(VulkanTexturedVertex, limits)},
     {5, 0, VK_FORMAT_R8G8B8A8_UINT, offsetof(VulkanTexturedVertex, kind)},
     {6, 0, VK_FORMAT_R32_UINT, offsetof(VulkanTexturedVertex, window)},
     {7, 0, VK_FORMAT_R32_SFLOAT, offsetof(VulkanTexturedVertex, weight)}};

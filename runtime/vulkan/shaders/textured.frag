@@ -16,25 +16,23 @@ layout(location = 8) flat in uint in_perspective;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y), 0).r; }
 
-bool windowed() { return (window & 1023u) != 0u; }
+// Coordinates may run on beyond 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's
+// other end.
+ivec2 kept(ivec2 t) { return clamp(t, limits.xy, limits.zw); }
+ivec2 in_page(ivec2 t) {
+    t &= 255;
+    ivec2 mask = ivec2(window & 31u, window >> 5 & 31u) * 8, offset = ivec2(window >> 10 & 31u, window >> 15 & 31u) * 8;
+    return (t & ~mask) | (offset & mask);
+}
 
 uint texel_at(ivec2 t) {
-    t &= 255;
-    if (windowed()) {
-        ivec2 mask = ivec2(window & 31u, window >> 5 & 31u) * 8, offset = ivec2(window >> 10 & 31u, window >> 15 & 31u) * 8;
-        t = (t & ~mask) | (offset & mask);
-    } else {
-        t = clamp(t, limits.xy, limits.zw);
-    }
+    t = in_page(kept(t));
     int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
     uint word = word_at(source.x + (t.x >> bits), source.y + t.y);
     if (bits == 0) return word;
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
     return word_at(source.z + int(index), source.w);
 }
-
-// What the filter looks at beside the pixel's own texel must not wrap round to the page's other end.
-uint texel_near(ivec2 t, ivec2 own) { return texel_at(windowed() ? t : clamp(t - (own & ~255), limits.xy, limits.zw)); }
 
 void main() {
     vec2 at = in_perspective != 0u ? deep_texel : flat_texel;
@@ -67,8 +65,7 @@ void main() {
         ivec2 base = ivec2(floor(at));
         vec2 f = at - vec2(base) - 0.5, part = abs(f);
         ivec2 next = base + ivec2(f.x < 0 ? -1 : 1, f.y < 0 ? -1 : 1);
-        uint taps[4] = uint[](texel_at(base), texel_near(ivec2(next.x, base.y), base), texel_near(ivec2(base.x, next.y), base),
-                              texel_near(next, base));
+        uint taps[4] = uint[](texel_at(base), texel_at(ivec2(next.x, base.y)), texel_at(ivec2(base.x, next.y)), texel_at(next));
         if (taps[0] == 0u) discard;
         float weights[4] = float[]((1 - part.x) * (1 - part.y), part.x * (1 - part.y), (1 - part.x) * part.y, part.x * part.y);
         float sum = 0, bit = 0;

@@ -5,7 +5,7 @@ layout(location = 0) in vec2 at;
 layout(location = 1) in vec2 texel;
 layout(location = 2) in vec4 color;
 layout(location = 3) in uvec4 source; // page, palette
-layout(location = 4) in uvec4 limits;
+layout(location = 4) in ivec4 limits;
 layout(location = 5) in uvec4 kind;   // colours, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
 layout(location = 6) in uint window;  // texture window, as the console's command has it
 layout(location = 7) in float weight; // 0: no perspective
@@ -26,7 +26,7 @@ void main() {
     deep_color = color * w;
     out_source = ivec4(source);
     out_kind = kind;
-    out_limits = ivec4(limits);
+    out_limits = limits;
     out_window = window;
     in_perspective = uint(weight > 0);
 }
