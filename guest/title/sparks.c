@@ -7,10 +7,8 @@
 static void draw_standing(int picture, i32 x, i32 y, i32 z, i32 width, i32 height, u32 color, int layer) {
     ScreenPoint point = camera_project(x, y, z);
     if (!point.depth) return;
-    int w = camera_scale(width, point.depth), h = camera_scale(height, point.depth);
-    if (w < 1) w = 1;
-    if (h < 1) h = 1;
-    if (w > 500 || h > 500) return;
+    enum { LARGEST = 500 }; /* the picture chip leaves out what is larger; it would go out at once */
+    i32 w = clamp(camera_scale(width, point.depth), 1, LARGEST), h = clamp(camera_scale(height, point.depth), 1, LARGEST);
     draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2, point.y - h / 2, w,
                    h, color, BLEND_ADD);
 }

@@ -9,7 +9,7 @@
 
 enum { ROCK_WIDTH = 225, ROCK_HEIGHT = 170, LOG_HEIGHT = 80 };
 enum { LAMP_REACH = 640, LAMP_AHEAD = 1300, LANTERN_HEIGHT = 370, LAMP_POINTS = 25 };
-enum { SIGHT = 20, NOTICE = 10, ROWS = 600 };
+enum { SIGHT = 22, NOTICE = 10, ROWS = 600 };
 
 enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
 
@@ -82,10 +82,7 @@ static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
     i32 x = row->middle + thing->x, level = row->level, y = level + thing->y;
     i32 flicker = 230 + (sine((i32)ticks * 83 + thing->row * 999) * 24 >> 12);
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 420, color_scale(0x3080E0, flicker));
-    /* Closer than TOO_LARGE there is no shine; it has faded until then. */
-    enum { TOO_LARGE = 650 };
-    i32 shine = clamp((camera_project(x, y - LANTERN_HEIGHT, z - 30).depth - TOO_LARGE) / 2, 0, 256);
-    glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker * shine >> 8));
+    glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker));
     glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330, color_scale(0x1848A0, flicker));
 }
 
@@ -125,13 +122,13 @@ static void draw_fish(u32 ticks) {
 void banks_draw(u32 ticks) {
     enum { FALL = 150 };
     draw_fish(ticks);
-    int first = (g_sailor.boat.z - 1200) / ROW;
+    int first = (g_sailor.boat.z - 2000) / ROW; /* mist hangs behind its row, and is in sight until the camera has passed it */
     for (int row = first; row < first + SIGHT; row++) {
         if (course_row(row + 1)->level - course_row(row)->level > FALL) draw_fall(row, ticks);
         for (const Thing* thing = course_things(row); thing->row == row; thing++) {
             i32 z = row * ROW + thing->way;
             if (thing->kind == LAMP && s_lit[row]) draw_lamp(thing, z, ticks);
-            if (thing->kind == ROCK && row < first + 12) {
+            if (thing->kind == ROCK && row < first + 14) {
                 u32 foam = color_scale(g_light.water_far, 190 + (sine((i32)ticks * 60 + row * 500) * 50 >> 12));
                 flat_draw(PICTURE_RING, course_middle(z) + thing->x, course_level(z) - 6, z, 560, 0, foam);
             }
