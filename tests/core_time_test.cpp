@@ -3,6 +3,7 @@
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/latency.h"
@@ -297,6 +298,39 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeNames) {
     }
 }
 
+TEST_F(CoreTime, TimersFollowTheBlanksThatTheirModeNames) {
+    enum : u32 { LINE = 2146, FRAME = 564480, PAUSE = 1, RESTART = 3, ONLY = 5, START = 7, LINES = 0x100 };
+    const struct {
+        u32 timer, mode, since_vblank, cycles, count;
+    } cases[] = {
+        {0, PAUSE, 0, LINE, LINE - LINE / 4},
+        {0, PAUSE, 262 * LINE, 2 * LINE, 2 * (LINE - LINE / 4) - FRAME % LINE}, // the last blank is a little longer
+        {0, RESTART, 700, 5 * LINE, 700},
+        {0, ONLY, 700, 2 * LINE, LINE / 4},
+        {0, START, 700, 5 * LINE, 4 * LINE + 700},
+        {1, PAUSE | LINES, 0, FRAME, 240},
+        {1, RESTART | LINES, FRAME - 10, 3 * LINE + 10, 3},
+        {1, ONLY | LINES, FRAME / 2, FRAME, 23},
+        {1, START, FRAME - 1000, 1009, 9},
+        {2, PAUSE, 0, 3000, 0},
+        {2, RESTART, 0, 3000, 3000},
+        {2, ONLY, 0, 3000, 3000},
+        {2, START, 0, FRAME, 0},
+    };
+    for (const auto& c : cases) {
+        for (const u32 longest_step : {~0u, 777u}) {
+            interrupts_set_cycles_since_vblank(c.since_vblank);
+            psx_write_word(MODE + EACH * c.timer, c.mode);
+            for (u32 left = c.cycles, step; left; left -= step) {
+                step = std::min(left, longest_step);
+                psx_cyc_charge(step);
+                psx_devices_service_to_now();
+            }
+            EXPECT_EQ(psx_read_word(COUNT + EACH * c.timer), c.count) << c.timer << " " << c.mode << " " << c.since_vblank;
+        }
+    }
+}
+
 TEST_F(CoreTime, TimersInterruptAsTheirModeSays) {
     enum : u32 { RESET = 8, AT_TARGET = 0x10, AT_OVERFLOW = 0x20, REPEAT = 0x40, TOGGLE = 0x80 };
     const struct {
@@ -327,15 +361,20 @@ TEST_F(CoreTime, TimersInterruptAsTheirModeSays) {
 }
 
 TEST_F(CoreTime, AnEventThatARegisterWriteSetUpIsNotMissed) {
-    psx_write_word(TARGET, 300);
-    psx_write_word(MODE, 0x58);
-    u64 set_up = psx_cycle_count;
-    while (!(i_stat & 1u << IRQ_TIMER0)) {
-        psx_cyc_charge(1);
-        psx_block_end(cpu, 0x80010000);
-        ASSERT_LE(psx_cycle_count, set_up + 300);
+    constexpr u32 ONLY_IN_BLANKS = 5, CYCLES_TO_BLANK = 1000;
+    for (const bool waits_for_blank : {false, true}) {
+        interrupts_set_cycles_since_vblank(2 * g_psx_hblank_cycles - CYCLES_TO_BLANK);
+        psx_write_word(TARGET, 300);
+        psx_write_word(MODE, 0x58 | (waits_for_blank ? ONLY_IN_BLANKS : 0));
+        i_stat = 0;
+        const u64 due = psx_cycle_count + (waits_for_blank ? CYCLES_TO_BLANK : 0) + 300;
+        while (!(i_stat & 1u << IRQ_TIMER0)) {
+            psx_cyc_charge(1);
+            psx_block_end(cpu, 0x80010000);
+            ASSERT_LE(psx_cycle_count, due);
+        }
+        EXPECT_EQ(psx_cycle_count, due);
     }
-    EXPECT_EQ(psx_cycle_count, set_up + 300);
 }
 
 TEST_F(CoreTime, TheVideoStandardSetsTheFrame) {

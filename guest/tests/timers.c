@@ -1,4 +1,4 @@
-/* Root counters and the length of a frame. */
+/* Root counters, the length of a frame and its blanks. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -58,9 +58,58 @@ static void check_target(void) {
     printf("before %d, reached %d, below target %d\n", before != 0, reached != 0, highest <= 500);
 }
 
+/* ---- Timers that follow the beam ---- */
+
+enum { PAUSE_IN_BLANK = 1, RESTART_AT_BLANK = 3, COUNT_IN_BLANK = 5, START_AT_BLANK = 7 };
+
+/* The highest count of lines that timer 1 shows in a frame. */
+static int most_lines(int event, int mode) {
+    wait_frame(event);
+    TIMER_MODE(1) = TIMER_CLOCK | mode;
+    int most = 0;
+    while (!TestEvent(event)) {
+        int lines = get_timer(1);
+        if (lines > most) most = lines;
+    }
+    return most;
+}
+
+static void check_vertical_blank(void) {
+    int event = OpenEvent(CLASS_VBLANK, 2, EVENT_MARKS, 0);
+    EnableEvent(event);
+    enable_timer_irq(3);
+    int frame = most_lines(event, RESTART_AT_BLANK), next = get_timer(1);
+    int picture = most_lines(event, PAUSE_IN_BLANK), waiting = most_lines(event, START_AT_BLANK), begun = get_timer(1);
+    disable_timer_irq(3);
+    CloseEvent(event);
+    printf("frame %d, next %d, picture %d, ", about(frame, 262, 1), about(next, 0, 1), about(picture, 240, 2));
+    printf("waiting %d, begun %d\n", waiting, about(begun, 0, 1));
+}
+
+/* Timer 0 has lines instead of frames, and timer 2 nothing to follow: it stands or runs. */
+static void check_lines(void) {
+    enum { TIME = 40000 };
+    TIMER_MODE(0) = PAUSE_IN_BLANK;
+    TIMER_MODE(2) = PAUSE_IN_BLANK;
+    TIMER_MODE(1) = 0;
+    while (get_timer(1) < TIME) {
+    }
+    int in_picture = get_timer(0), standing = get_timer(2), most = 0;
+    TIMER_MODE(0) = COUNT_IN_BLANK;
+    TIMER_MODE(2) = RESTART_AT_BLANK;
+    while (get_timer(2) < TIME) {
+        int count = get_timer(0);
+        if (count > most) most = count;
+    }
+    printf("in pictures %d, in a blank %d, standing %d\n", about(in_picture, TIME * 3 / 4, TIME / 20),
+           about(most, 2146 / 4, 50), standing);
+}
+
 int main(void) {
     check_frame();
     check_interrupts();
     check_target();
+    check_vertical_blank();
+    check_lines();
     return 0;
 }

@@ -164,7 +164,7 @@ constexpr Device DEVICES[] = {
         // timers
         .power_on = timers_init,
         .advance = timers_advance,
-        .cycles_to_event = [] { return timers_cycles_to_irq(~i_stat); }, // one that still waits has nothing new to say
+        .cycles_to_event = timers_cycles_to_event,
         .cycles_to_irq = timers_cycles_to_irq,
         .widths = {{nullptr, PART<timers_read, write_timers, BYTE>.write}, TIMER, TIMER},
         .registers = {{0x100, 4, 3, BY_ACCESS}, // a count knows how late it is

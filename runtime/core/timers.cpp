@@ -1,6 +1,7 @@
 #include "runtime/core/timers.h"
 
 #include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/diagnostics/event_ring.h"
 #include "runtime/memory/memory.h"
@@ -28,6 +29,7 @@ int psx_video_timing_is_pal() { return s_pal; }
 u32 psx_video_timing_generation() { return s_generation; }
 
 enum : u32 {
+    FOLLOWS_BEAM = 1 << 0, // in one of four ways, bits 1 and 2
     RESET_AT_TARGET = 1 << 3,
     IRQ_AT_TARGET = 1 << 4,
     IRQ_AT_OVERFLOW = 1 << 5,
@@ -38,8 +40,11 @@ enum : u32 {
     NO_REQUEST = 1 << 10,     // the interrupt line, low while it requests
     REACHED_TARGET = 1 << 11, // until the mode is read
     REACHED_OVERFLOW = 1 << 12,
+    SEEN_BY_GUEST = 0x1FFF,
+    HAS_BEGUN = 1 << 13, // with the blank that a timer waited for; from then on it runs freely
     WRITABLE = 0x3FF
 };
+enum FollowMode : u32 { PAUSE_IN_BLANK, RESTART_AT_BLANK, COUNT_IN_BLANK, BEGIN_AT_BLANK };
 
 struct Timer {
     u32 count; // 16 bits
@@ -54,6 +59,62 @@ static Timer s_timers[3];
 void timers_init() { std::fill_n(s_timers, 3, Timer{}); }
 u64 timers_fired(u32 timer) { return timer < 3 ? s_timers[timer].fired : 0; }
 
+// --- Timers that follow the beam: 0 the blank of each line, 1 the vertical one ---
+// Hardly any program has one, and time passes too often to be slowed by them: what only they need is cold.
+
+struct Beam {
+    bool in_blank;
+    u32 cycles; // until that changes, or the frame ends
+};
+
+// Frames and lines begin with their blanks. The largest picture has so many lines, and three quarters of each.
+static Beam beam_seen_by(u32 timer) {
+    if (timer == 2) return {true, ~0u}; // as in a blank without beginning or end
+    // The vertical blank's interrupt may come late; the beam goes on.
+    const u32 cycle = interrupts_get_cycles_since_vblank() % g_psx_vblank_cycles;
+    const u32 length = timer == 0 ? g_psx_hblank_cycles : g_psx_vblank_cycles;
+    const u32 blank = timer == 0 ? length / 4 : (g_psx_lines_per_frame - (s_pal ? 288 : 240)) * g_psx_hblank_cycles;
+    const u32 at = cycle % length;
+    return {at < blank, std::min((at < blank ? blank : length) - at, g_psx_vblank_cycles - cycle)};
+}
+
+static bool follows_beam(const Timer& t) { return (t.mode & (FOLLOWS_BEAM | HAS_BEGUN)) == FOLLOWS_BEAM; }
+static bool any_follows_beam() { return (s_timers[0].mode | s_timers[1].mode | s_timers[2].mode) & FOLLOWS_BEAM; }
+
+static u32 follow_mode(const Timer& t) { return t.mode >> 1 & 3; }
+
+[[gnu::cold]] static bool is_held_by_beam(u32 i) {
+    switch (follow_mode(s_timers[i])) {
+    case PAUSE_IN_BLANK: return beam_seen_by(i).in_blank;
+    case COUNT_IN_BLANK: return !beam_seen_by(i).in_blank;
+    case BEGIN_AT_BLANK: return true;
+    default: return false;
+    }
+}
+
+static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(i); }
+
+[[gnu::cold]] static u32 cycles_to_blank_or_picture() {
+    u32 next = ~0u;
+    for (u32 i = 0; i < 3; i++)
+        if (follows_beam(s_timers[i])) next = std::min(next, beam_seen_by(i).cycles);
+    return next;
+}
+
+// Before the beam has moved on by these cycles.
+[[gnu::cold]] static void begin_blanks(u32 cycles) {
+    for (u32 i = 0; i < 3; i++) {
+        Timer& t = s_timers[i];
+        const Beam beam = beam_seen_by(i);
+        if (!follows_beam(t) || beam.in_blank || beam.cycles > cycles) continue;
+        const u32 mode = follow_mode(t);
+        if (mode == RESTART_AT_BLANK || mode == COUNT_IN_BLANK) t.count = t.remainder = 0;
+        if (mode == BEGIN_AT_BLANK) t.mode |= HAS_BEGUN;
+    }
+}
+
+// --- Counting ---
+
 // Cycles for each tick.
 static u32 divider(u32 i) {
     u32 mode = s_timers[i].mode;
@@ -62,6 +123,18 @@ static u32 divider(u32 i) {
     if (i == 2 && (mode & EIGHTH_CLOCK)) return 8;
     return 1;
 }
+
+// What a timer counts in so many cycles, and those that it has towards the next tick.
+static u32 ticks_in(u32 cycles, u32 i, u32& remainder) {
+    if (stands(i)) return 0;
+    const u32 each = divider(i);
+    if (each == 1) return cycles;
+    remainder += cycles;
+    const u32 ticks = remainder / each;
+    remainder %= each;
+    return ticks;
+}
+static bool counts_cycles(const Timer& t) { return !(t.mode & (SLOW_CLOCK | EIGHTH_CLOCK | FOLLOWS_BEAM)); }
 
 static u32 ticks_to_target(const Timer& t) { return t.count == t.target ? 0x10000 : (t.target - t.count) & 0xFFFF; }
 
@@ -118,22 +191,16 @@ static void count_ticks(u32 i, u32 ticks) {
 void timers_advance(u32 cycles) {
     for (u32 i = 0; i < 3; i++) {
         Timer& t = s_timers[i];
-        u32 each = divider(i);
-        u32 ticks = cycles;
-        if (each != 1) {
-            t.remainder += cycles;
-            ticks = t.remainder / each;
-            t.remainder %= each;
-        }
-        count_ticks(i, ticks);
+        count_ticks(i, counts_cycles(t) ? cycles : ticks_in(cycles, i, t.remainder));
     }
+    if (any_follows_beam()) begin_blanks(cycles);
 }
 
 // Guests read counts all the time, so these come without an advance.
 static u32 count_now(u32 i) {
     const Timer& t = s_timers[i];
-    u32 each = divider(i), ticks = psx_devices_lag();
-    if (each != 1) ticks = (t.remainder + ticks) / each;
+    u32 ticks = psx_devices_lag(), remainder = t.remainder;
+    if (!counts_cycles(t)) ticks = ticks_in(ticks, i, remainder);
     u32 to_target = ticks_to_target(t);
     if (!(t.mode & RESET_AT_TARGET) || ticks < to_target) return (t.count + ticks) & 0xFFFF;
     return t.target ? (ticks - to_target) % t.target : (ticks - to_target) & 0xFFFF;
@@ -144,6 +211,8 @@ u32 timers_cycles_to_irq(u32 mask) {
     for (u32 i = 0; i < 3; i++) {
         const Timer& t = s_timers[i];
         if (!(mask & 1u << (IRQ_TIMER0 + i)) || !(t.mode & (IRQ_AT_TARGET | IRQ_AT_OVERFLOW))) continue;
+        if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // what comes then isn't known yet
+        if (stands(i)) continue;
         u32 ticks = 0x10000 - t.count;
         if (t.mode & IRQ_AT_TARGET) {
             u32 to_target = ticks_to_target(t);
@@ -156,6 +225,11 @@ u32 timers_cycles_to_irq(u32 mask) {
     return next;
 }
 
+u32 timers_cycles_to_event() {
+    const u32 next = timers_cycles_to_irq(~i_stat); // one that still waits has nothing new to say
+    return any_follows_beam() ? std::min(next, cycles_to_blank_or_picture()) : next;
+}
+
 u32 timers_read(u32 address) {
     u32 i = (address - 0x1F801100) >> 4;
     if (i > 2) return 0;
@@ -163,7 +237,7 @@ u32 timers_read(u32 address) {
     switch (address & 15) {
     case 0: return count_now(i);
     case 4: {
-        u32 mode = t.mode;
+        u32 mode = t.mode & SEEN_BY_GUEST;
         t.mode &= ~(REACHED_TARGET | REACHED_OVERFLOW);
         return mode;
     }
@@ -203,7 +277,7 @@ void timers_set_snapshot(const TimersSnapshot& in) {
         Timer& t = s_timers[i];
         t.count = in.counts[i];
         t.target = in.targets[i];
-        t.mode = in.modes[i] & 0x1FFF;
+        t.mode = in.modes[i] & (SEEN_BY_GUEST | HAS_BEGUN);
         t.toggle = in.toggles[i] & 1;
         t.remainder = std::min<u32>(in.remainders[i], LONGEST_LINE - 1);
     }

@@ -9,8 +9,9 @@ void timers_init();
 u32 timers_read(u32 address);
 void timers_write(u32 address, u32 value);
 
-void timers_advance(u32 cycles);
-u32 timers_cycles_to_irq(u32 mask); // all ones when none
+void timers_advance(u32 cycles);    // not beyond the next event
+u32 timers_cycles_to_event();       // all ones when none
+u32 timers_cycles_to_irq(u32 mask); // at least so many; all ones when none
 
 struct TimersSnapshot {
     u16 counts[3];
