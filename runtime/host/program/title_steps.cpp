@@ -110,8 +110,6 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     const RuntimeConfig& r = title.runtime;
     g_title_name = title.name.c_str();
     choices.window_title = r.has_window_title ? r.window_title : title.name;
-    movies_configure({r.fmv_skip_total_table, r.fmv_skip_movie_id, u16(r.fmv_skip_end_total), r.fmv_skip_no_xa,
-                      int(r.fmv_skip_no_xa_hold), title.config_path.string()});
     wheel_force_configure({r.experimental_jogcon_force_feedback, r.experimental_jogcon_force_feedback_invert});
     if (r.experimental_jogcon_force_feedback)
         log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting overrides)");
@@ -200,6 +198,12 @@ static void apply_region_floor(const RuntimeConfig& r) {
     psx_set_overlay_region_floor(*floor ? u32(strtoul(floor, nullptr, 16)) : r.overlay_region_floor);
 }
 
+static void apply_movies(const GameConfig& title) {
+    const RuntimeConfig& r = title.runtime;
+    movies_configure({r.fmv_skip_total_table, r.fmv_skip_movie_id, u16(r.fmv_skip_end_total), r.fmv_skip_no_xa,
+                      int(r.fmv_skip_no_xa_hold), title.config_path.string()});
+}
+
 static void apply_code_sites(const GameConfig& title) {
     psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr, title.vsync_query_gpustat_ptr_addr,
                                    title.vsync_query_timer1_ptr_addr, title.vsync_query_timer1_cache_addr});
@@ -223,6 +227,7 @@ int apply_title(Start& start) {
     apply_roster(title.discs, start.disc, start.settings.disc_selected);
     apply_disc_speed(title.runtime);
     apply_time(title.runtime);
+    apply_movies(title);
     apply_code_sites(title);
     return GO_ON;
 }
