@@ -48,7 +48,9 @@ static fs::path find_title_file(const Start& start) {
     if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
     const fs::path built_for = remembered_path("game.cfg");
     if (file_exists(built_for)) return built_for;
-    if (!built_for.empty()) log_error("%s isn't there any more; without it the built-in game is played", built_for.c_str());
+    if (!built_for.empty())
+        launcher_warning("Game Not Found", "The game that this program was made for isn't there any more:\n\n" +
+                                               built_for.string() + "\n\nThe built-in game starts instead.");
     const fs::path own = exe_dir_from_argv(start.argv[0]) / "disc/game.toml";
     if (file_exists(own)) return own;
     return {};
