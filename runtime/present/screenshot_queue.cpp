@@ -6,6 +6,7 @@
 
 static std::mutex s_present_shot_mtx;
 static char s_present_shot_path[SHOT_PATH_BYTES]; // "": nothing is asked for
+static std::atomic<bool> s_present_shot_taken;    // and not done: it may take several pictures
 static std::atomic<u32> s_present_shot_seq;
 static std::atomic<int> s_present_shot_ok;
 
@@ -18,7 +19,7 @@ int present_shot_queue(const char* path) {
 
 bool present_shot_wanted() {
     std::lock_guard lock(s_present_shot_mtx);
-    return *s_present_shot_path != 0;
+    return *s_present_shot_path || s_present_shot_taken;
 }
 
 int present_shot_take(char* path, int size) {
@@ -28,11 +29,13 @@ int present_shot_take(char* path, int size) {
     strncpy(path, s_present_shot_path, size_t(size));
     path[size - 1] = 0;
     *s_present_shot_path = 0;
+    s_present_shot_taken = true;
     return 1;
 }
 
 void present_shot_done(int ok) {
     s_present_shot_ok = ok != 0;
+    s_present_shot_taken = false;
     s_present_shot_seq++;
 }
 

@@ -10,6 +10,6 @@ u32 present_shot_seq();                   // screenshots finished, well or not
 int present_shot_ok();                    // how the last one went
 
 // --- For presenters, just before they show a picture ---
-bool present_shot_wanted(); // somebody waits for it, even if it looks as the last one
+bool present_shot_wanted();                  // somebody waits for pictures, even if they look as the last one
 int present_shot_take(char* path, int size); // 1: there is a request, which is now theirs
 void present_shot_done(int ok);
