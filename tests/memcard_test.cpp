@@ -80,6 +80,10 @@ TEST_F(CardFiles, AreMadeFormattedWhenTheyAreMissing) {
     memcard_summary_path(file.c_str(), &summary);
     EXPECT_EQ(summary.used_blocks, 1);
     EXPECT_TRUE(summary.block_used[2]);
+
+    fs::resize_file(file, 2 * CARD_BYTES + 1); // so much behind a card isn't understood, and never written
+    memcard_summary_path(file.c_str(), &summary);
+    EXPECT_TRUE(summary.valid && summary.problem);
 }
 
 TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {

@@ -79,6 +79,8 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
         out->block_used[block] = file[(DIRECTORY + block) * CARD_FRAME_BYTES] >> 4 == 5;
         out->used_blocks += out->block_used[block];
     }
-    if (!out->valid && !out->problem) out->problem = file.size() > 2 * CARD_BYTES ? "Not a memory card" : "Not formatted";
+    const bool is_too_long = file.size() > 2 * CARD_BYTES;
+    if (!out->problem && out->valid && is_too_long) out->problem = "Can't be written (too long)";
+    if (!out->problem && !out->valid) out->problem = is_too_long ? "Not a memory card" : "Not formatted";
     return 0;
 }
