@@ -198,7 +198,9 @@ private:
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
         const Texture t = texture(x, y, w, h);
-        return words("sprite", {0xE1000000 | t.page(), textured(RECTANGLE | semi), xy(x, y), uv(u, v, t.clut()), xy(w, h)});
+        const u32 flips = chance(40) ? u32(below(4)) << 12 : 0;
+        return words("sprite",
+                     {0xE1000000 | flips | t.page(), textured(RECTANGLE | semi), xy(x, y), uv(u, v, t.clut()), xy(w, h)});
     }
 
     // Around a window, in one go.

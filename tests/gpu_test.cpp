@@ -185,6 +185,17 @@ TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
 
 // --- drawing ---
 
+TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
+    upload(640, 0, 2, 2, {1, 2, 3, 4});
+    draw_mode(page(640, 0, 2) | 3 << 12);
+    std::vector<u8> chip(gpu_snapshot_bytes());
+    gpu_snapshot_write(chip.data());
+    draw_mode(0);
+    ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
+    gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(1, 1), xy(2, 2)});
+    for (int i = 0; i < 4; i++) EXPECT_EQ(pixel(i % 2, i / 2), 4 - i);
+}
+
 // However a quad is cut, its triangles leave no gap and share no pixel.
 TEST_F(Gpu, BlendsQuadsOnce) {
     const struct {

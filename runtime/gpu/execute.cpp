@@ -44,6 +44,8 @@ static void set_draw_mode(u32 word) {
     g.dither_enabled = word >> 9 & 1;
     g.draw_to_display = word >> 10 & 1;
     g.texture_disable = word >> 11 & 1;
+    g.flip_x = word >> 12 & 1;
+    g.flip_y = word >> 13 & 1;
     gr_set_dither(int(g.dither_enabled));
 }
 
@@ -207,11 +209,10 @@ static void rectangle(const u32* words) {
         if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
             return draw_host_sprite(sprite, at, u, v, clut_x, clut_y, u16(texpage));
     if (g_ws_on && (ws_rect_is_drawn_in_parts(whole) || gp0_draw_squeezed_rectangle(whole, as_given))) return;
-    if (size.w == texel_size.w && size.h == texel_size.h)
-        gr_draw_textured_rect(at.x, at.y, size.w, size.h, u, v, clut_x, clut_y, u16(texpage));
-    else
-        gr_draw_textured_rect_scaled(at.x, at.y, size.w, size.h, u, v, u + texel_size.w, v + texel_size.h, clut_x, clut_y,
-                                     u16(g_ws_on && g_ws_squeeze.is_on ? texpage | TEXPAGE_SQUEEZED : texpage));
+    const int end_u = u + texel_size.w * g.texel_step_x(), end_v = v + texel_size.h * g.texel_step_y();
+    const bool squeezed = g_ws_on && g_ws_squeeze.is_on && (size.w != texel_size.w || size.h != texel_size.h);
+    gr_draw_textured_rect_scaled(at.x, at.y, size.w, size.h, u, v, end_u, end_v, clut_x, clut_y,
+                                 u16(squeezed ? texpage | TEXPAGE_SQUEEZED : texpage));
     if (g_ws_on) ws_rect_was_drawn(whole);
 }
 

@@ -218,8 +218,8 @@ bool gp0_draw_squeezed_rectangle(const WideRect& whole, const WideRect& as_given
         corner.at = {as_given.x + right * as_given.w, as_given.y + below * as_given.h};
         squeeze(corner);
         corner.at = {whole.x + right * whole.w, whole.y + below * whole.h};
-        corner.u = int(texels & 0xFF) + right * as_given.w;
-        corner.v = int(texels >> 8 & 0xFF) + below * as_given.h;
+        corner.u = int(texels & 0xFF) + right * as_given.w * g.texel_step_x();
+        corner.v = int(texels >> 8 & 0xFF) + below * as_given.h * g.texel_step_y();
     }
     draw_squeezed_triangles(p);
     return true;

@@ -8,6 +8,14 @@
 
 // --- The section -------------------------------------------------------------------------------------------
 
+static void texture_word(ByteWriter& out, const GpuState& g) { out.put_u32(g.texture_disable | g.flip_x << 1 | g.flip_y << 2); }
+static void texture_word(ByteReader& in, GpuState& g) {
+    const u32 word = in.get_u32();
+    g.texture_disable = word & ~6u;
+    g.flip_x = word >> 1 & 1;
+    g.flip_y = word >> 2 & 1;
+}
+
 // Two numbers in one word. Older files have no mark, and say by any of the bits that frames are held back.
 static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
 
@@ -22,9 +30,10 @@ static void present_word(ByteReader& in, GpuState& g) {
 
 template <typename Io, typename State> static void fields(Io& io, State& g) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
-    each(g.texpage_x, g.texpage_y, g.semi_transparency, g.texpage_colors, g.dither_enabled, g.draw_to_display,
-         g.texture_disable, g.texture_window_value, g.set_mask_bit, g.check_mask_bit, g.interlace_field, g.reverse_flag,
-         g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom, g.draw_offset_x, g.draw_offset_y);
+    each(g.texpage_x, g.texpage_y, g.semi_transparency, g.texpage_colors, g.dither_enabled, g.draw_to_display);
+    texture_word(io, g);
+    each(g.texture_window_value, g.set_mask_bit, g.check_mask_bit, g.interlace_field, g.reverse_flag, g.draw_area_left,
+         g.draw_area_top, g.draw_area_right, g.draw_area_bottom, g.draw_offset_x, g.draw_offset_y);
     each(g.hres1, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace, g.display_disabled, g.irq1_flag,
          g.dma_direction, g.lcf, g.display_area_x, g.display_area_y, g.h_display_x1, g.h_display_x2, g.v_display_y1,
          g.v_display_y2, g.gpuread_latch);

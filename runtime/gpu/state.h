@@ -18,6 +18,7 @@ struct GpuState {
     u32 dither_enabled;
     u32 draw_to_display;
     u32 texture_disable;
+    u32 flip_x, flip_y;       // rectangles show their texels from right to left, from bottom to top
     u32 texture_window_value; // as written
     u32 set_mask_bit, check_mask_bit;
     u32 interlace_field; // the field being shown
@@ -68,5 +69,8 @@ struct GpuState {
 
     // As in the commands
     u32 texpage() const { return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7; }
+    // From one pixel of a rectangle to the next
+    i32 texel_step_x() const { return flip_x ? -1 : 1; }
+    i32 texel_step_y() const { return flip_y ? -1 : 1; }
 };
 extern GpuState g_gpu;

@@ -182,8 +182,10 @@ static void draw_part(const WideRect& r, i32 from, i32 to) {
     const u32 texels = g_gpu.gp0_cmd_buf[2];
     const GpuState& g = g_gpu;
     const u32 texpage = g.texpage();
-    gr_draw_textured_rect(from, r.y, to - from, r.h, int(texels & 0xFF) + from - r.x, int(texels >> 8 & 0xFF),
-                          u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511), u16(texpage));
+    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF), step = g.texel_step_x();
+    gr_draw_textured_rect_scaled(from, r.y, to - from, r.h, u + (from - r.x) * step, v, u + (to - r.x) * step,
+                                 v + r.h * g.texel_step_y(), u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511),
+                                 u16(texpage));
 }
 
 static void repeat_in_margins(const WideRect& r, i32 period) {
@@ -245,8 +247,9 @@ bool ws_rect_is_drawn_in_parts(const WideRect& r) {
     const u32 texpage = g.texpage();
     const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
     for (i32 i = 0; i < MOST_TILES && x <= right; i++, x += period)
-        gr_draw_textured_rect_scaled(x, r.y, width, r.h, u, v, u + tag->tile_width, v + r.h, u16((texels >> 16 & 63) * 16),
-                                     u16(texels >> 22 & 511), u16(texpage));
+        gr_draw_textured_rect_scaled(x, r.y, width, r.h, u, v, u + tag->tile_width * g.texel_step_x(),
+                                     v + r.h * g.texel_step_y(), u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511),
+                                     u16(texpage));
     return true;
 }
 
