@@ -4,6 +4,7 @@
 #include "config/config_local.h"
 #include "config/host_paths.h"
 #include "config/names.h"
+#include "platform/drives.h"
 
 #include <cctype>
 #include <cerrno>
@@ -90,8 +91,7 @@ fs::path find_project_root(const fs::path& config_path) {
 fs::path find_named_file(const fs::path& config_path, const std::string& name) {
     const fs::path named = host_resolve(find_project_root(config_path), name),
                    beside = host_resolve(config_path.parent_path(), name);
-    std::error_code ignored;
-    return !fs::exists(named, ignored) && fs::exists(beside, ignored) ? beside : named;
+    return !can_be_reached(named) && can_be_reached(beside) ? beside : named;
 }
 
 std::string derive_out_stem(const std::string& name) {

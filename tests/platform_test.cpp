@@ -1,15 +1,18 @@
 #include "platform/clock.h"
 #include "platform/dialogs.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/forks.h"
 #include "platform/libraries.h"
 #include "platform/native_stack.h"
 #include "platform/process.h"
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <future>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -314,6 +317,24 @@ TEST(Clock, WaitsToTheMomentMostlyAsleep) {
     }
     EXPECT_LT(u64(clock() - worked) * 1000, 10 * WAIT / 2); // clock() counts microseconds
     wait_until_ns(0);
+}
+
+TEST(Drives, AnswerInTheirTime) {
+    std::promise<void> wakes_up;
+    std::atomic<bool> has_answered = false;
+    const auto read = [&, sleeps = wakes_up.get_future().share()] {
+        sleeps.wait();
+        has_answered = true;
+    };
+    drives_must_answer();
+    DriveQuestion question;
+    EXPECT_FALSE(question.ask(read));
+    EXPECT_TRUE(question.is_open());
+    wakes_up.set_value();
+    while (!question.wait()) {
+    }
+    EXPECT_TRUE(has_answered);
+    EXPECT_FALSE(question.is_open());
 }
 
 TEST(Libraries, GiveTheirSymbols) {

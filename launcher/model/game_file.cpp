@@ -5,6 +5,7 @@
 #include "common/archive_kind.h"
 #include "common/crc32.h"
 #include "common/sha1.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 
 #include <fmt/core.h>
@@ -193,7 +194,7 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
     game.path = chosen;
     game.name = chosen.empty() ? "(none)" : file_name_part(chosen);
     game.size = "--";
-    const i64 size = file_size(chosen);
+    const i64 size = drive_answers(chosen) ? file_size(chosen) : -1;
     game.missing = !chosen.empty() && size < 0;
     if (size > 0) game.size = fmt::format("{:.2f} MB ({} Mbit)", double(size) / (1 << 20), size / (1 << 17));
     match_disc_slot(model);

@@ -2,6 +2,7 @@
 #include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 
 #include <filesystem>
@@ -10,7 +11,9 @@
 
 namespace fs = std::filesystem;
 
-bool file_opens(const std::string& path) { return is_file_or_drive(path) && std::ifstream(path).is_open(); }
+bool file_opens(const std::string& path) {
+    return drive_answers(path) && is_file_or_drive(path) && std::ifstream(path).is_open();
+}
 
 std::string file_name_part(const std::string& path) {
     const size_t slash = path.find_last_of("/\\");

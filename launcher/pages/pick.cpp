@@ -5,6 +5,7 @@
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 #include "platform/dialogs.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 
@@ -20,7 +21,7 @@ bool g_native_picker_failed;
 
 static bool is_folder(const fs::path& path) {
     std::error_code error;
-    return fs::is_directory(path, error);
+    return drive_answers(path / "") && fs::is_directory(path, error);
 }
 
 // --- The request under way --------------------------------------------------------------------------------------------
@@ -106,7 +107,7 @@ PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLaunc
     request.in_wizard = in_wizard;
     set_patterns(request, patterns);
     for (const std::string& start : {model->game.path, std::string(env_text("TOVEL_DISC_HINT"))})
-        if (request.start.empty() && file_exists(start)) request.start = start;
+        if (request.start.empty() && drive_answers(start) && file_exists(start)) request.start = start;
     return request;
 }
 
@@ -198,6 +199,7 @@ static bool goes_to(int place) {
 
 static std::vector<PickerEntry> list_folder() {
     std::vector<PickerEntry> entries;
+    if (!is_folder(g_picker.folder)) return g_picker.error = "This folder can't be reached.", entries;
     std::error_code error;
     const bool files_too = g_picker.request.kind != PickKind::folder;
     fs::directory_iterator folder(g_picker.folder, fs::directory_options::skip_permission_denied, error);

@@ -107,21 +107,26 @@ struct Frame {
     const u8* data = nullptr;
 };
 
-Frame find_frame(CHDState& chd, u32 lba) {
-    for (const CHDSpan& span : chd.spans) {
-        if (lba < span.start_lba || lba - span.start_lba >= span.count) continue;
-        if (!span.has_data) return {&span, nullptr};
-        const u64 frame = span.chd_frame + (lba - span.start_lba);
-        const i64 hunk = static_cast<i64>(frame / chd.frames_per_hunk);
-        if (hunk != chd.cached_hunk) {
-            const bool read = chd_read(chd.file, static_cast<u32>(hunk), chd.hunk.data()) == CHDERR_NONE;
-            chd.cached_hunk = read ? hunk : -1;
-            if (!read) return {};
-        }
-        return {&span, &chd.hunk[frame % chd.frames_per_hunk * CHD_FRAME_SIZE]};
-    }
-    return {};
+const CHDSpan* find_span(const CHDState& chd, u32 lba) {
+    for (const CHDSpan& span : chd.spans)
+        if (lba >= span.start_lba && lba - span.start_lba < span.count) return &span;
+    return nullptr;
 }
+
+Frame find_frame(CHDState& chd, u32 lba) {
+    const CHDSpan* span = find_span(chd, lba);
+    if (!span || !span->has_data) return {span, nullptr};
+    const u64 frame = span->chd_frame + (lba - span->start_lba);
+    const i64 hunk = static_cast<i64>(frame / chd.frames_per_hunk);
+    if (hunk != chd.cached_hunk) {
+        const bool read = chd_read(chd.file, static_cast<u32>(hunk), chd.hunk.data()) == CHDERR_NONE;
+        chd.cached_hunk = read ? hunk : -1;
+        if (!read) return {};
+    }
+    return {span, &chd.hunk[frame % chd.frames_per_hunk * CHD_FRAME_SIZE]};
+}
+
+constexpr u32 SMALLEST_RAW = 2336; // without its header, which can be made
 
 } // namespace
 
@@ -170,14 +175,18 @@ std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>
     return chd;
 }
 
-bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer, CHDTrackMode* mode) {
+bool chd_has_raw(const CHDState& chd, u32 lba) {
+    const CHDSpan* span = find_span(chd, lba);
+    return span && (!span->has_data || layout(span->mode).stored >= SMALLEST_RAW);
+}
+
+bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer) {
+    if (!chd_has_raw(chd, lba)) return false;
     const Frame frame = find_frame(chd, lba);
     if (!frame.span) return false;
-    if (mode) *mode = frame.span->mode;
     if (!frame.data) return std::memset(buffer, 0, RAW_SECTOR_SIZE), true;
     const u32 stored = layout(frame.span->mode).stored;
-    if (stored < 2336) return false;
-    if (stored == 2336) cd_write_header(buffer, lba, 2);
+    if (stored == SMALLEST_RAW) cd_write_header(buffer, lba, 2);
     std::memcpy(buffer + RAW_SECTOR_SIZE - stored, frame.data, stored);
     if (frame.span->mode == CHDTrackMode::AUDIO) swap_samples(buffer, RAW_SECTOR_SIZE);
     return true;

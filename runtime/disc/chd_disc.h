@@ -35,8 +35,9 @@ struct CHDState {
 // Null when the image or its track table is unusable.
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks);
 
-// 2352 bytes; false also for tracks that keep only their user data.
-bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer, CHDTrackMode* mode = nullptr);
+bool chd_has_raw(const CHDState& chd, u32 lba); // false also for tracks that keep only their user data
+// 2352 bytes, where it has them.
+bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer);
 // The 2048 user bytes.
 bool read_chd_user(CHDState& chd, u32 lba, u8* buffer);
 

@@ -3,6 +3,7 @@
 #include "common/archive_kind.h"
 #include "common/crc32.h"
 #include "common/text.h"
+#include "platform/drives.h"
 #include "runtime/disc/chd.h"
 #include "runtime/disc/chd_format.h"
 #include "runtime/disc/cue_sheet.h"
@@ -314,6 +315,10 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     identity.mounted_via_cue = resolution.mounted_via_cue;
     identity.cue_fallback = resolution.cue_fallback;
     identity.cue_auto_selected = resolution.cue_auto_selected;
+    if (!drive_answers(resolution.mount_path)) {
+        identity.message = resolution.note;
+        return identity;
+    }
     PS1::ISOReader disc;
     disc.Open(resolution.mount_path.string());
     fill_toc_from_mount(identity, disc);

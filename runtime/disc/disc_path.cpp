@@ -1,6 +1,7 @@
 #include "runtime/disc/disc_path.h"
 
 #include "common/text.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 
@@ -159,7 +160,9 @@ std::string renumbered(const std::string& path, const std::string& word, int fro
 DiscPathResolution resolve_disc_path(const fs::path& chosen) {
     DiscPathResolution r;
     r.requested = r.mount_path = r.data_path = absolute_or_self(chosen);
-    if (path_has_extension_ci(r.requested, ".cue"))
+    if (!drive_answers(r.requested))
+        r.note = "The drive with this disc image doesn't answer.";
+    else if (path_has_extension_ci(r.requested, ".cue"))
         resolve_cue(r);
     else if (is_image(r.requested))
         resolve_image(r);

@@ -1,19 +1,91 @@
 #include "runtime/disc/iso.h"
 
 #include "common/host_spans.h"
+#include "platform/drives.h"
 #include "runtime/disc/iso_reader.h"
 
+#include <cstring>
+#include <functional>
 #include <memory>
+#include <utility>
+
+const IsoContent* g_iso_content;
+
+// --- The image. Its drive may not answer, so all reading is a question to it ---
+
+namespace {
+
+struct Sectors {
+    static constexpr u32 MOST = 16, NOWHERE = ~0u;
+    u32 lba = NOWHERE, count = 0;
+    bool raw = false;
+    u8 bytes[MOST][RAW_SECTOR_SIZE];
+
+    bool begin_at(u32 sector, bool as_raw) const { return raw == as_raw && sector == lba; }
+    bool hold(u32 sector, bool as_raw) const { return raw == as_raw && sector - lba < count; }
+    void read(PS1::ISOReader& image, u32 wanted) {
+        const auto one = raw ? &PS1::ISOReader::ReadRawSector : &PS1::ISOReader::ReadSector;
+        while (count < wanted && (image.*one)(lba + count, bytes[count])) count++;
+    }
+};
+
+} // namespace
+
+struct MountedDisc {
+    std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
+    // Theirs who answers the question, while it is open. Only the image's table of contents may be looked at then.
+    std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
+    std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
+    DriveQuestion question;
+    bool owes_answer = false, is_opening = false;
+
+    bool read(u32 lba, bool raw, u8* sector);
+    std::string open_anew();
+
+private:
+    std::function<void()> reading(u32 lba, bool raw);
+};
+
+std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
+    next->lba = lba;
+    next->raw = raw;
+    next->count = 0;
+    const u32 wanted = drives_are_waited_for() ? 1 : Sectors::MOST; // a thread takes longer to start than to read one
+    return [image = image, sectors = next, wanted] { sectors->read(*image, wanted); };
+}
+
+// While the guest is busy with some sectors, the next are read.
+bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
+    if (is_opening || (raw && !image->HasRawSector(lba))) return false;
+    if (!sectors->hold(lba, raw)) {
+        owes_answer = !question.wait();
+        if (!owes_answer && !next->begin_at(lba, raw)) owes_answer = !question.ask(reading(lba, raw));
+        if (owes_answer) return false;
+        std::swap(sectors, next);
+        next->lba = Sectors::NOWHERE; // a failure is told once
+        if (!sectors->hold(lba, raw)) return false;
+        if (!drives_are_waited_for()) question.begin(reading(lba + sectors->count, raw));
+    }
+    memcpy(sector, sectors->bytes[lba - sectors->lba], raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE);
+    return true;
+}
+
+std::string MountedDisc::open_anew() {
+    if (question.is_open()) return image->GetBinPath();
+    if (owes_answer) return ""; // it has come
+    const auto missing = std::make_shared<std::string>();
+    is_opening = !question.ask([image = image, missing] { *missing = image->OpenAnew(); });
+    return is_opening ? image->GetBinPath() : *missing;
+}
 
 IsoHandle iso_open(const char* path) {
-    auto reader = std::make_unique<PS1::ISOReader>();
-    return reader->Open(path) ? reader.release() : nullptr;
+    auto disc = std::make_unique<MountedDisc>();
+    return disc->image->Open(path) ? disc.release() : nullptr;
 }
 
 void iso_close(IsoHandle disc) { delete disc; }
-std::string iso_open_anew(IsoHandle disc) { return disc ? disc->OpenAnew() : ""; }
-
-const IsoContent* g_iso_content;
+std::string iso_open_anew(IsoHandle disc) { return disc ? disc->open_anew() : ""; }
+bool iso_owes_answer(IsoHandle disc) { return disc && disc->owes_answer; }
 
 // --- Sectors ---
 
@@ -22,8 +94,7 @@ static int read(IsoHandle disc, int lba, bool raw, void* buffer, int length) {
     if (!disc || !buffer || length < int(size)) return 0;
     u8* sector = static_cast<u8*>(buffer);
     const u64 start = host_span_begin();
-    const bool done = (g_iso_content && g_iso_content->read_extent(u32(lba), raw, sector)) ||
-                      (raw ? disc->ReadRawSector(u32(lba), sector) : disc->ReadSector(u32(lba), sector));
+    const bool done = (g_iso_content && g_iso_content->read_extent(u32(lba), raw, sector)) || disc->read(u32(lba), raw, sector);
     if (done && g_iso_content) g_iso_content->patch(u32(lba), raw, sector);
     host_span_end(SPAN_DISC_READ, start, u32(lba));
     return done;
@@ -41,30 +112,30 @@ int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length) {
     u8* sector = static_cast<u8*>(buffer);
     u32 image_lba;
     const IsoAudio audio = g_iso_content->read_audio(u32(lba), sector, &image_lba);
-    return audio == IsoAudio::read || (audio == IsoAudio::from_image && disc->ReadRawSector(image_lba, sector));
+    return audio == IsoAudio::read || (audio == IsoAudio::from_image && disc->read(image_lba, true, sector));
 }
 
 // --- The table of contents ---
 
 static u32 extent_start() { return g_iso_content ? g_iso_content->extent_start() : 0; }
-static bool is_extent(IsoHandle disc, int track) { return extent_start() && track == disc->TrackCount() + 1; }
+static bool is_extent(IsoHandle disc, int track) { return extent_start() && track == disc->image->TrackCount() + 1; }
 
 u32 iso_sector_count(IsoHandle disc) {
     if (!disc) return 0;
-    const u32 count = disc->GetSectorCount();
+    const u32 count = disc->image->GetSectorCount();
     return g_iso_content ? g_iso_content->sector_count(count) : count;
 }
-u32 iso_missing_sectors(IsoHandle disc) { return disc ? disc->MissingSectors() : 0; }
-int iso_track_count(IsoHandle disc) { return disc ? disc->TrackCount() + (extent_start() != 0) : 1; }
+u32 iso_missing_sectors(IsoHandle disc) { return disc ? disc->image->MissingSectors() : 0; }
+int iso_track_count(IsoHandle disc) { return disc ? disc->image->TrackCount() + (extent_start() != 0) : 1; }
 u32 iso_track_start_lba(IsoHandle disc, int track) {
     if (!disc) return 0;
-    return is_extent(disc, track) ? extent_start() : disc->TrackStartLBA(track);
+    return is_extent(disc, track) ? extent_start() : disc->image->TrackStartLBA(track);
 }
 u32 iso_track_pregap_lba(IsoHandle disc, int track) {
     if (!disc) return 0;
-    return is_extent(disc, track) ? extent_start() : disc->TrackPregapLBA(track);
+    return is_extent(disc, track) ? extent_start() : disc->image->TrackPregapLBA(track);
 }
-int iso_track_is_audio(IsoHandle disc, int track) { return disc && disc->TrackIsAudio(track); }
+int iso_track_is_audio(IsoHandle disc, int track) { return disc && disc->image->TrackIsAudio(track); }
 
 u32 iso_cdda_sector_count(IsoHandle disc) {
     return mods_audio_tracks() ? g_iso_content->audio_track_start(0) : iso_sector_count(disc);

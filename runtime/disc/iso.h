@@ -1,23 +1,23 @@
 // The mounted disc as the CD-ROM controller sees it. Sectors are counted from the start of the data track
 // (disc time 00:02:00 is LBA 0). Functions that return int answer 1 for success and 0 for failure.
-// Emulation thread only: reads move file positions and the cache of unpacked sectors.
+// Emulation thread only.
 #pragma once
 
 #include "common/types.h"
 
 #include <string>
 
-namespace PS1 {
-class ISOReader;
-}
-using IsoHandle = PS1::ISOReader*;
+struct MountedDisc;
+using IsoHandle = MountedDisc*;
 
 // A cue sheet, a single image file or a CHD image; null when it can't be mounted.
 IsoHandle iso_open(const char* path);
 void iso_close(IsoHandle disc);
 
-// After a read that failed, see ISOReader::OpenAnew.
+// After a read that failed, see ISOReader::OpenAnew. Also names the disc while its drive doesn't answer.
 std::string iso_open_anew(IsoHandle disc);
+// The last read failed for want of an answer. It will come, and is for whoever reads the same again.
+bool iso_owes_answer(IsoHandle disc);
 
 // The 2048 user bytes of a data sector; `length` is the room in the buffer.
 int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length);

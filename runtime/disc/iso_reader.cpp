@@ -1,5 +1,6 @@
 #include "runtime/disc/iso_reader.h"
 
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd_disc.h"
@@ -82,6 +83,7 @@ ISOReader::~ISOReader() = default;
 
 bool ISOReader::Open(const std::string& path) {
     Close();
+    if (!drive_answers(path)) return false;
     open_ = path_has_extension_ci(path, ".chd") ? OpenCHD(path) : OpenFiles(sheet_for(path));
     if (!open_) return Close(), false;
     ParseVolumeDescriptor();
@@ -103,6 +105,7 @@ void ISOReader::Close() {
 bool ISOReader::OpenCHD(const std::string& path) {
     chd_ = open_chd(path, tracks_);
     path_ = path;
+    if (chd_) total_sectors_ = chd_->total_frames;
     return chd_ != nullptr;
 }
 
@@ -211,13 +214,19 @@ bool ISOReader::ReadSector(u32 lba, u8* buffer) {
 bool ISOReader::ReadRawSector(u32 lba, u8* buffer) {
     if (!open_ || !buffer) return false;
     if (chd_) return read_chd_raw(*chd_, lba, buffer);
+    if (!HasRawSector(lba)) return false;
     const BinSpan* span = SpanForLBA(lba);
-    if (!span) return false;
     if (span->segment < 0) return std::memset(buffer, 0, RAW_SECTOR_SIZE), true;
-    return segments_[static_cast<size_t>(span->segment)].raw && ReadFromFile(*span, lba, 0, RAW_SECTOR_SIZE, buffer);
+    return ReadFromFile(*span, lba, 0, RAW_SECTOR_SIZE, buffer);
 }
 
-u32 ISOReader::GetSectorCount() const { return chd_ ? chd_->total_frames : total_sectors_; }
+bool ISOReader::HasRawSector(u32 lba) const {
+    if (chd_) return chd_has_raw(*chd_, lba);
+    const BinSpan* span = SpanForLBA(lba);
+    return span && (span->segment < 0 || segments_[static_cast<size_t>(span->segment)].raw);
+}
+
+u32 ISOReader::GetSectorCount() const { return total_sectors_; }
 
 u32 ISOReader::MissingSectors() const {
     constexpr u32 GAP = 150; // behind a data track: images may lack it

@@ -67,6 +67,7 @@ public:
     // 2048 user bytes, or the whole 2352-byte sector. Silence that no file holds reads as zeros.
     bool ReadSector(u32 lba, u8* buffer);
     bool ReadRawSector(u32 lba, u8* buffer);
+    bool HasRawSector(u32 lba) const; // else the image keeps only its user data
 
     // The table of contents; tracks are named by their number, from 1.
     u32 GetSectorCount() const;

@@ -4,6 +4,7 @@
 #include "common/text.h"
 #include "config/game_config.h"
 #include "config/host_paths.h"
+#include "platform/drives.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -58,8 +59,7 @@ static std::string serial_in_roster(const fs::path& disc) {
 int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& disc, int number) {
     for (size_t i = 0; i < roster.size() && !disc.empty(); i++)
         if (disc_name(roster[i]) == disc_name(disc)) return int(i);
-    std::error_code ignored;
-    if (roster.size() < 2 || !fs::exists(disc, ignored)) return -1;
+    if (roster.size() < 2 || !can_be_reached(disc)) return -1;
     const std::string serial = PSXTovelV4::identify_disc(disc).serial;
     for (size_t i = 0; i < roster.size() && !serial.empty(); i++)
         if (serial_in_roster(roster[i]) == serial) return int(i);
@@ -67,7 +67,7 @@ int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& d
         if (listed < 1 || size_t(listed) > roster.size()) return false;
         const fs::path& image = roster[size_t(listed) - 1];
         const bool is_other = !serial.empty() && s_disc_serials.contains(disc_name(image));
-        return !is_other && !fs::exists(image, ignored);
+        return !is_other && !can_be_reached(image);
     };
     const int named = PSXTovelV4::disc_number_in_name(disc);
     return stands_for(named) ? named - 1 : stands_for(number) ? number - 1 : -1;
@@ -75,10 +75,9 @@ int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& d
 
 std::vector<fs::path> discs_at_hand(const std::vector<fs::path>& roster, const fs::path& disc, int index) {
     std::vector<fs::path> discs;
-    std::error_code ignored;
     for (int i = 0; i < int(roster.size()); i++) {
         fs::path image = i == index ? disc : normalize_disc_path_for_launch(roster[size_t(i)]);
-        const bool is_missing = index >= 0 && !fs::exists(image, ignored);
+        const bool is_missing = index >= 0 && !can_be_reached(image);
         const fs::path own = is_missing ? PSXTovelV4::find_other_disc(disc, index + 1, i + 1) : fs::path();
         discs.push_back(own.empty() ? image : own);
     }
@@ -134,8 +133,8 @@ bool validate_disc_for_launch(const fs::path& p, const std::string& expected_id)
 
 static fs::path find_configured(const fs::path& configured, const char* argv0) {
     if (configured.empty()) return {};
-    const fs::path found = resolve_existing_runtime_path(configured.c_str(), argv0);
-    return normalize_disc_path_for_launch(found.empty() ? configured : found);
+    const fs::path beside_program = anchor_on_exe_dir(argv0, configured);
+    return normalize_disc_path_for_launch(can_be_reached(beside_program) ? beside_program : configured);
 }
 
 static fs::path pick_disc(const std::string& expected_id) {
@@ -158,8 +157,7 @@ fs::path wanted_disc(const fs::path& configured, const std::string& named, const
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const std::string& expected_id,
                                   const char* argv0) {
     const fs::path disc = wanted_disc(configured, cli_disc, argv0);
-    std::error_code error;
-    const bool is_gone = !disc.empty() && !fs::exists(disc, error);
+    const bool is_gone = !disc.empty() && !can_be_reached(disc);
     if (is_gone && cli_disc.empty())
         launcher_warning("Disc Image Not Found",
                          std::string(g_title_name) + " has a disc that isn't there any more:\n\n" + disc.string());

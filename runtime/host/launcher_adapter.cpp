@@ -2,9 +2,9 @@
 
 #include "config/host_paths.h"
 #include "launcher/text.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "platform/process.h"
-#include "platform/threads.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -40,7 +40,8 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
 
 static bool has_size_of_dump(const std::string& path) {
     constexpr i64 SECTOR = 2448;
-    const i64 size = file_size(PSXTovelV4::resolve_disc_path(path).data_path.string());
+    const std::string image = PSXTovelV4::resolve_disc_path(path).data_path;
+    const i64 size = drive_answers(image) ? file_size(image) : -1;
     return size > 0 && size % SECTOR == 0;
 }
 
@@ -87,10 +88,15 @@ int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
 
 // --- Discs, beside the window ---
 
-static struct {
+// Its drive may not answer, and the window doesn't wait for that.
+struct Examination {
     TovelLauncherCDiscVerify answer;
     std::atomic<bool> done;
-    std::jthread thread;
+};
+static struct {
+    std::shared_ptr<Examination> last;
+    std::stop_source stop;
+    DriveQuestion question;
 } s_examination;
 
 // The last disc whose checksum was right isn't read again while its file stays as it was.
@@ -105,8 +111,9 @@ static std::string examined_disc(const std::string& path) {
 }
 
 static void stop_examination() {
-    s_examination.thread = {}; // stops the old one
-    s_examination.done = false;
+    s_examination.stop.request_stop();
+    s_examination.question.wait();
+    s_examination.last = nullptr;
 }
 
 int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
@@ -119,18 +126,21 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     constexpr u64 LONGEST = 1 << 16;
     const std::string examined = examined_disc(path);
     if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined) return 1;
-    start_thread(s_examination.thread, [disc = std::string(path), examined](std::stop_token stop) { // else it stays at that
-        bool has_matched = false;
-        s_examination.answer = judge_disc(disc, true, std::move(stop), &has_matched);
-        if (has_matched) write_file_atomic(examined_file(), examined.data(), examined.size());
-        s_examination.done = true;
-    });
+    s_examination.last = std::make_shared<Examination>();
+    s_examination.stop = {};
+    s_examination.question.begin(
+        [disc = std::string(path), examined, examination = s_examination.last, stop = s_examination.stop.get_token()] {
+            bool has_matched = false;
+            examination->answer = judge_disc(disc, true, stop, &has_matched);
+            if (has_matched) write_file_atomic(examined_file(), examined.data(), examined.size());
+            examination->done = true;
+        });
     return 1;
 }
 
 int ae_disc_examined(TovelLauncherCDiscVerify* out) {
-    const bool has_answer = out && s_examination.done;
-    if (has_answer) *out = s_examination.answer;
+    const bool has_answer = out && s_examination.last && s_examination.last->done;
+    if (has_answer) *out = s_examination.last->answer;
     if (has_answer || !out) stop_examination();
     return has_answer;
 }

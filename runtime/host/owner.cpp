@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "config/game_config.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/boot_program.h"
@@ -32,6 +33,7 @@ static const PSXTovelV4::DiscIdentity& look_at(const fs::path& disc) {
         PSXTovelV4::DiscIdentity identity;
     } s_last;
     std::error_code error;
+    if (!can_be_reached(disc)) return s_last = {}, s_last.identity;
     const fs::file_time_type time = fs::last_write_time(disc, error);
     if (error || disc != s_last.disc || time != s_last.time) s_last = {disc, time, PSXTovelV4::identify_disc(disc)};
     return s_last.identity;

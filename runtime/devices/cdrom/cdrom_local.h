@@ -181,17 +181,18 @@ void cd_play_advance(u32 cycles);
 
 // --- Disc and lid (discs.cpp) ---
 bool cd_disc_mounted();
-enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE };
+enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE, DISC_ANSWERS }; // the last: late, so what it says is still to be read
 CdSearch cd_disc_search(); // opens the image anew, and waits for its files where they are gone
 // Reads until it works, the disc is gone or the place is damaged. The player may have changed the disc meanwhile.
 template <typename Read> bool cd_disc_insist(Read read) {
     for (CdSearch before = DISC_BACK; !read();) {
         const CdSearch found = cd_disc_search();
         if (found == DISC_GONE || (found == DISC_THERE && before == DISC_THERE)) return false;
-        before = found;
+        if (found != DISC_ANSWERS) before = found;
     }
     return true;
 }
+bool cd_disc_owes_answer(); // to the last read
 bool cd_disc_read_raw(i32 lba, u8* sector);
 bool cd_disc_read_user(i32 lba, u8* data);
 bool cd_disc_read_audio(i32 lba, u8* sector);

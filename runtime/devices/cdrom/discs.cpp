@@ -70,11 +70,15 @@ bool (*g_cdrom_wait_for_file)();
 const char* cdrom_missing_file() { return s_missing_file.c_str(); }
 void cdrom_look_for_file() { s_missing_file = iso_open_anew(s_disc.image); }
 
+bool cd_disc_owes_answer() { return iso_owes_answer(s_disc.image); }
+
 CdSearch cd_disc_search() {
+    const bool is_slow = cd_disc_owes_answer();
     cdrom_look_for_file();
-    if (s_missing_file.empty()) return DISC_THERE;
+    if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_THERE;
     if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
-    return std::exchange(s_missing_file, "").empty() ? DISC_BACK : DISC_GONE; // nobody waits any more
+    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // nobody waits any more
+    return is_slow ? DISC_ANSWERS : DISC_BACK;
 }
 
 void cd_disc_init(const char* path) {

@@ -49,6 +49,7 @@ struct Sector {
 bool try_to_fetch(i32 lba, Sector& sector) {
     sector.raw = cd_disc_read_raw(lba, sector.bytes);
     if (sector.raw) return true;
+    if (cd_disc_owes_answer()) return false;
     memset(sector.bytes, 0, sizeof sector.bytes);
     const CdTime time = cd_disc_time(lba);
     const u8 header[4] = {time.minute, time.second, time.sector, 2};

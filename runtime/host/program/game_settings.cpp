@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/remembered.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
@@ -64,14 +65,13 @@ static fs::path disc_memory(const Start& start) {
 }
 
 static bool lacks_described_disc(const Start& start) {
-    std::error_code ignored;
-    return start.title.discs.empty() || !fs::exists(start.title.discs[0], ignored);
+    return start.title.discs.empty() || !can_be_reached(start.title.discs[0]);
 }
 
 void find_remembered_disc(Start& start) {
     if (start.title.config_path.empty() || !lacks_described_disc(start)) return;
     const fs::path last = resolve_persisted_disc_path(remembered_path(disc_memory(start)), exe_dir_from_argv(start.argv[0]));
-    if (file_exists(last) && is_disc_of_title(start.title, last)) start.choices.disc = last;
+    if (can_be_reached(last) && is_disc_of_title(start.title, last)) start.choices.disc = last;
 }
 
 std::string keep_disc_choice(const Start& start, const fs::path& disc) {

@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/host_paths.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
@@ -48,8 +49,7 @@ static int admit_disc_to_netplay(const Start& start) {
 
 fs::path disc_so_far(const Start& start) {
     const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]);
-    std::error_code ignored;
-    return fs::exists(disc, ignored) ? disc : fs::path();
+    return can_be_reached(disc) ? disc : fs::path();
 }
 
 int choose_disc(Start& start) {

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/names.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/disc_choice.h"
@@ -47,8 +48,7 @@ static void find_disc(const UserSettings& s, Start& start) {
     if (!s.disc_path.is_chosen) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
     const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
-    std::error_code ignored;
-    const bool has_own = fs::exists(start.choices.disc, ignored);
+    const bool has_own = can_be_reached(start.choices.disc);
     if (check.found ? check.id_matches : !has_own)
         start.choices.disc = chosen;
     else if (start.args.disc.empty())

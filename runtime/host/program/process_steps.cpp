@@ -7,6 +7,7 @@
 #include "config/host_paths.h"
 #include "launcher/launcher.h"
 #include "platform/build_id.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/debug_server/debug_server.h"
@@ -102,7 +103,9 @@ int read_arguments(Start& start) {
         fputs(START_HELP, stdout);
         return EXIT_SUCCESS;
     }
-    host_messages_unattended(start.args.headless || start.args.hidden_window);
+    const bool is_unattended = start.args.headless || start.args.hidden_window;
+    host_messages_unattended(is_unattended);
+    if (!is_unattended) drives_must_answer();
     if (start.args.disc.empty()) start.args.disc = PSXTovelV4::regional::selected_disc();
     return GO_ON;
 }

@@ -1,0 +1,65 @@
+#include "platform/drives.h"
+
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/threads.h"
+
+#include <atomic>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+using namespace std::chrono_literals;
+
+static std::atomic<bool> s_must_answer;
+void drives_must_answer() { s_must_answer = true; }
+bool drives_are_waited_for() { return !s_must_answer; }
+
+void DriveQuestion::begin(std::function<void()> work) {
+    std::packaged_task<void()> task(work);
+    answer_ = task.get_future();
+    std::thread thread;
+    if (start_thread(thread, std::move(task)))
+        thread.detach();
+    else
+        answer_ = {}, work();
+}
+
+bool DriveQuestion::wait() {
+    if (answer_.valid() && answer_.wait_for(1s) != std::future_status::ready) return false;
+    answer_ = {};
+    return true;
+}
+
+bool DriveQuestion::is_open() const { return answer_.valid() && answer_.wait_for(0s) != std::future_status::ready; }
+
+bool DriveQuestion::ask(std::function<void()> work) {
+    if (!s_must_answer) return work(), true;
+    begin(std::move(work));
+    return wait();
+}
+
+// --- By folder, which is nearer than a drive and costs nothing to find out ---
+
+bool drive_answers(const std::string& path) {
+    constexpr u64 STILL_TRUE_MS = 1000;
+    struct Folder {
+        DriveQuestion question;
+        u64 answered_ms = 0;
+    };
+    static std::mutex s_mutex;
+    static std::map<std::string, Folder> s_folders;
+    if (!s_must_answer) return true;
+    std::lock_guard lock(s_mutex);
+    Folder& folder = s_folders[path.substr(0, path.rfind('/') + 1)];
+    if (folder.question.is_open()) return false;
+    if (folder.answered_ms && psx_host_mono_ms() - folder.answered_ms < STILL_TRUE_MS) return true;
+    const bool answers = folder.question.ask([path] { file_size_on_drive(path); });
+    folder.answered_ms = answers ? psx_host_mono_ms() : 0;
+    return answers;
+}
+
+bool can_be_reached(const std::string& path) {
+    std::error_code ignored;
+    return drive_answers(path) && std::filesystem::exists(path, ignored);
+}

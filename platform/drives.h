@@ -1,0 +1,31 @@
+// Drives that may take long to answer, or never do: a share whose server is gone, a disk that has to wake up.
+#pragma once
+
+#include "common/types.h"
+
+#include <functional>
+#include <future>
+#include <string>
+
+// Who has a window to keep alive calls this first. From then on, a drive that doesn't answer for a second counts as gone; before,
+// all wait for it.
+void drives_must_answer();
+bool drives_are_waited_for();
+
+// Whether the drive does on which `path` lies. What it has answered just now is still true, and while it doesn't answer, nobody
+// waits for it again.
+bool drive_answers(const std::string& path);
+bool can_be_reached(const std::string& path); // it exists, on a drive that answers
+
+// Something that a drive is asked, on a thread of its own.
+class DriveQuestion {
+public:
+    // False: there is no answer yet. `work` may go on for as long as it likes, so what it touches must be its own.
+    bool ask(std::function<void()> work);
+    void begin(std::function<void()> work); // without waiting
+    bool wait();                            // a second at most; false: there is still no answer
+    bool is_open() const;
+
+private:
+    std::future<void> answer_;
+};
