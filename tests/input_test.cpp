@@ -164,6 +164,27 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(g_players[1].instance, second_again.id);
 }
 
+TEST_F(Input, AnyGamepadIsHisWhoPlaysAlone) {
+    auto first = std::make_unique<VirtualGamepad>("One");
+    VirtualGamepad second("Two");
+    start("auto", "keyboard", PLAYER_ANALOG);
+    EXPECT_EQ(g_players[0].instance, first->id);
+    sio_set_pad_type(0, PAD_DIGITAL, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
+    second.press(SDL_GAMEPAD_BUTTON_START);
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, second.id);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_START));
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL)) << "the game hasn't noticed anything";
+
+    first.reset();
+    first = std::make_unique<VirtualGamepad>("One"); // to charge it
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, second.id);
+    second.unplug();
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, first->id);
+}
+
 TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {
     start("auto", "", PLAYER_ANALOG);
     VirtualGamepad gamepad("Pad");

@@ -37,7 +37,7 @@ void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
 // --- Virtual ones -------------------------------------------------------------------------------------------------
 
 // SDL 2 wants another kind of answer from the callback. Descriptions are kept for as long as the program runs.
-static sdl3_VirtualJoystickDesc s_virtual[16];
+static sdl3_VirtualJoystickDesc s_virtual[32];
 static int s_virtual_count;
 
 static int rumble_virtual(void* userdata, Uint16 low, Uint16 high) {

@@ -16,6 +16,7 @@ void take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_MOUSE_MOTION) pointer_moved();
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) input_gamepad_pressed(event.gbutton.which);
 }
 
 void take_host_event(const SDL_Event& event) {

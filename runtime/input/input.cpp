@@ -61,6 +61,7 @@ void input_start(const InputOptions& options) {
 void input_end() {
     psx_local_mouse_clear();
     for (PlayerInput& player : g_players) close_player(player);
+    close_spare_gamepads();
 }
 
 // --- Devices that come and go -----------------------------------------------------------------------------------------
@@ -72,6 +73,8 @@ void input_gamepad_removed(u32 instance) {
         if (player.instance == instance) close_player(player);
     refresh_player_devices();
 }
+
+void input_gamepad_pressed(u32 instance) { take_up_gamepad(instance); }
 
 void recover_disconnected_controllers() {
     constexpr u64 RETRY_NS = 500'000'000;

@@ -35,6 +35,7 @@ extern int g_low_latency_input;  // 0: it doesn't
 // --- From the host's events -----------------------------------------------------------------------------------------
 void input_gamepad_added();
 void input_gamepad_removed(u32 instance);
+void input_gamepad_pressed(u32 instance);
 
 // --- The parts of input_frame ---------------------------------------------------------------------------------------
 void sample_pad_into_sio();

@@ -3,6 +3,7 @@
 #include "common/ini_lines.h"
 #include "common/log.h"
 #include "config/values.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/wheel_force.h"
@@ -10,6 +11,8 @@
 #include "runtime/netplay/netplay.h"
 
 #include <SDL3/SDL.h>
+#include <utility>
+#include <vector>
 
 PlayerInput g_players[2];
 
@@ -108,9 +111,13 @@ static SDL_JoystickID choose_gamepad(const PlayerInput& player) {
     return chosen;
 }
 
+static bool plays_alone(const PlayerInput& player) {
+    return player.kind == PlayerDevice::gamepad && other_player(player).kind != PlayerDevice::gamepad;
+}
+
 static bool still_fits(const PlayerInput& player) {
     if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
-    if (player.own.empty() || player.own == player.guid) return true;
+    if (plays_alone(player) || player.own.empty() || player.own == player.guid) return true;
     const SDL_JoystickID better = choose_gamepad(player);
     return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // his own isn't back
 }
@@ -158,10 +165,46 @@ static void plug_into_port(PlayerInput& player) {
     sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);
 }
 
+// SDL tells nothing of gamepads that nobody has opened.
+static std::vector<SDL_Gamepad*> s_spare;
+
+void close_spare_gamepads() {
+    for (SDL_Gamepad* gamepad : s_spare) SDL_CloseGamepad(gamepad);
+    s_spare.clear();
+}
+
+static void listen_to_spare_gamepads() {
+    std::vector<SDL_Gamepad*> opened;
+    const bool is_anyones = plays_alone(g_players[0]) || plays_alone(g_players[1]);
+    SDL_JoystickID* ids = is_anyones ? SDL_GetJoysticks(nullptr) : nullptr;
+    for (const SDL_JoystickID* id = ids; id && *id; id++)
+        if (SDL_Gamepad* gamepad = SDL_IsGamepad(*id) ? SDL_OpenGamepad(*id) : nullptr) opened.push_back(gamepad);
+    SDL_free(ids);
+    close_spare_gamepads();
+    s_spare = std::move(opened);
+}
+
+void take_up_gamepad(u32 instance) {
+    constexpr u64 IN_USE_MS = 1000; // one gamepad may be there twice, as itself and as what another program makes of it
+    static u64 s_last_press;
+    for (PlayerInput& player : g_players) {
+        if (!plays_alone(player)) continue;
+        const u64 now = psx_host_mono_ms(), last_press = s_last_press;
+        if (player.instance == instance) s_last_press = now;
+        if (player.instance == instance || (player.gamepad && now - last_press < IN_USE_MS)) return;
+        const bool had_wheel = player.wheel, was_plugged_in = player.plugged_in;
+        close_player(player);
+        open_gamepad(player, instance);
+        player.plugged_in = was_plugged_in && player.wheel == had_wheel; // the game's pad is the same
+        plug_into_port(player);
+    }
+}
+
 void refresh_player_devices() {
     for (PlayerInput& player : g_players) {
         if (player.kind != PlayerDevice::gamepad || (player.gamepad && !still_fits(player))) close_player(player);
         if (player.kind == PlayerDevice::gamepad && !player.gamepad) open_gamepad(player, choose_gamepad(player));
         plug_into_port(player);
     }
+    listen_to_spare_gamepads();
 }

@@ -14,7 +14,7 @@ struct PlayerInput {
     int mode = PLAYER_ANALOG;
     int deadzone = -1; // -1: the general one
 
-    // His gamepad: the one he chose, or else the first he had. While it is away, another may stand in for it.
+    // His gamepad: the one he chose, or else the first he had. While it is away, or he plays alone, it may be another.
     std::string own;      // its GUID; "": any
     u32 own_instance = 0; // SDL's number for it, which tells apart those that are alike; 0: any
 
@@ -37,6 +37,9 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
 // Lets go of gamepads that are gone, takes new ones, and tells the ports what is plugged in now.
 void refresh_player_devices();
 void close_player(PlayerInput& player);
+// Who plays alone may take up any gamepad: it is his with the first press.
+void take_up_gamepad(u32 instance);
+void close_spare_gamepads();
 // Of the pad in that port, PLAYER_ANALOG or PLAYER_DIGITAL: as the player has it, and as the game found it if a mod decides.
 int controller_mode(int port);
 int controller_initial_mode(int port);

@@ -23,6 +23,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <fmt/core.h>
 #include <string>
 #include <utility>
 
@@ -194,22 +195,28 @@ static void tell_menu_chord() {
 }
 
 // Who holds another one sees why it is silent.
-static void tell_change_of_gamepad() {
-    static SDL_JoystickID s_instance;
-    static bool s_had_one;
-    const PlayerInput& player = g_players[0];
-    if (player.instance == s_instance) return;
-    s_instance = player.instance;
-    const char* name = player.gamepad ? SDL_GetGamepadName(player.gamepad) : nullptr;
-    const std::string text = player.gamepad ? std::string("Gamepad: ") + (name ? name : "another one") : "Gamepad disconnected";
-    if (std::exchange(s_had_one, s_had_one || player.gamepad)) host_osd_push(text.c_str(), 3000);
+static void tell_changes_of_gamepads() {
+    static struct {
+        SDL_JoystickID instance;
+        bool had_one;
+    } s_last[2];
+    const bool are_two = g_players[0].kind == PlayerDevice::gamepad && g_players[1].kind == PlayerDevice::gamepad;
+    for (const int port : {0, 1}) {
+        const PlayerInput& player = g_players[port];
+        if (std::exchange(s_last[port].instance, player.instance) == player.instance) continue;
+        if (!std::exchange(s_last[port].had_one, true)) continue;
+        const std::string which = are_two ? fmt::format("Player {}'s gamepad", port + 1) : "Gamepad";
+        const char* name = player.gamepad ? SDL_GetGamepadName(player.gamepad) : nullptr;
+        host_osd_push((which + (player.gamepad ? ": " + std::string(name ? name : "another one") : " disconnected")).c_str(),
+                      3000);
+    }
 }
 
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
     tell_menu_chord();
-    tell_change_of_gamepad();
+    tell_changes_of_gamepads();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();
