@@ -239,8 +239,11 @@ static void choose_entry(const PickerEntry& entry) {
 static void draw_list() {
     refresh_list();
     begin_box("##builtin_picker_entries", {0, 300});
-    const bool is_new = goes_to(Picker::FOCUS_LIST);
-    if (is_new) ImGui::SetScrollY(0);
+    const auto named = std::ranges::find(g_picker.entries, std::string(g_picker.name), &PickerEntry::name);
+    const int first = named == g_picker.entries.end() ? 0 : int(named - g_picker.entries.begin()); // to have the focus
+    const bool is_new = g_picker.focus == Picker::FOCUS_LIST;
+    constexpr int ABOVE = 4;
+    if (is_new) ImGui::SetScrollY(float(std::max(first - ABOVE, 0)) * ImGui::GetTextLineHeightWithSpacing());
     if (is_new && g_picker.entries.empty()) // there is nothing to open here
         g_picker.focus = g_picker.request.kind == PickKind::open_file ? Picker::FOCUS_UP : Picker::FOCUS_ANSWER;
     const PickerEntry* chosen = nullptr;
@@ -253,7 +256,7 @@ static void draw_list() {
             const std::string label = elide_middle(whole, ImGui::GetContentRegionAvail().x) + "###" + whole;
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 chosen = &entry;
-            if (is_new && i == 0) focus_last_item();
+            if (i == first && goes_to(Picker::FOCUS_LIST)) focus_last_item(); // once it has been scrolled to
             if (focus_goes_right()) g_picker.focus = Picker::FOCUS_ANSWER;
         }
     if (chosen) choose_entry(*chosen);
