@@ -144,7 +144,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
                                 std::max(96.f, ImGui::CalcTextSize(tr("ISO header")).x + 18));
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
-        kv_row("File", elide_left(model->game.name, width - 150), theme);
+        kv_row("File", model->game.name, theme);
         // Discs without a serial are no worse where any will do.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
         const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // what is right there doesn't help
@@ -179,14 +179,14 @@ static void draw_headline(const LauncherModel* model, const LauncherTheme& theme
     tooltip("Copy this file's checksums and the required ROM");
 }
 
-static void draw_cartridge(const LauncherModel* model, const LauncherTheme& theme, float width) {
+static void draw_cartridge(const LauncherModel* model, const LauncherTheme& theme) {
     draw_headline(model, theme);
     gap(10);
     if (!ImGui::BeginTable("meta", 2)) return;
     ImGui::TableSetupColumn("k", ImGuiTableColumnFlags_WidthFixed, 76);
     ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
     if (has_text(model->info.region_label)) kv_row("Region", model->info.region_label, theme);
-    kv_row("File", elide_left(model->game.name, width - 90), theme);
+    kv_row("File", model->game.name, theme);
     ImGui::EndTable();
 }
 
@@ -271,7 +271,7 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (model->profile->gallery)
         draw_verdict_block(model, *theme, width);
     else
-        draw_cartridge(model, *theme, width);
+        draw_cartridge(model, *theme);
     gap(12);
     if (model->info.disc_selection_locked) {
         wrapped_text(tr("This disc was chosen before the game started. To change it, quit and start again."), theme->faint);

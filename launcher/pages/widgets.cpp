@@ -193,7 +193,7 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
     ImGui::TableNextColumn();
     ImGui::TextColored(color(theme.faint), "%s", tr(key));
     ImGui::TableNextColumn();
-    ImGui::TextUnformatted(value.c_str());
+    ImGui::TextUnformatted(elide_left(value, ImGui::GetContentRegionAvail().x).c_str());
     if (!has_mark) return;
     ImGui::TableNextColumn();
     state_mark(ok, theme);
