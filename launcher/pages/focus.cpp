@@ -23,14 +23,18 @@ bool focus_is_here() { return ImGui::IsItemFocused() && focus_leads(); }
 
 bool focus_goes_right() { return ImGui::IsItemFocused() && moves(ImGuiDir_Right); }
 bool focus_goes_down() { return moves(ImGuiDir_Down); }
-bool focus_goes_down_from(float x) { return moves(ImGuiDir_Down) && context().NavScoringRect.Min.x >= x; }
+bool focus_found_below() { return moves(ImGuiDir_Down) && !ImGui::NavMoveRequestButNoResultYet(); }
+bool focus_goes_up() { return moves(ImGuiDir_Up); }
 
 bool focus_is_in_list() {
     const ImGuiWindow* window = context().NavWindow;
     return window && (window->Flags & ImGuiWindowFlags_Popup) && !(window->Flags & ImGuiWindowFlags_Modal);
 }
 
-void begin_out_of_reach(bool is_so) { ImGui::PushItemFlag(ImGuiItemFlags_NoNav, is_so); }
+void begin_out_of_reach(bool is_so) {
+    const bool already = context().CurrentItemFlags & ImGuiItemFlags_NoNav;
+    ImGui::PushItemFlag(ImGuiItemFlags_NoNav, is_so || already);
+}
 void end_out_of_reach() { ImGui::PopItemFlag(); }
 
 // --- Entering from a side: what comes first there is the nearest ------------------------------------------------------
@@ -65,17 +69,22 @@ void focus_begins_page() {
     if (moves(ImGuiDir_Down) && from.Max.y <= at.y) from.Min.x = from.Max.x = at.x;
 }
 
-static bool s_crosses; // nothing stood beside the focus: the last thing above that height is meant
+// Nothing stood beside the focus: in the other column the last thing above that height is meant, or else the first below.
+static ImGuiDir s_crosses = ImGuiDir_None;
+static bool s_is_in_column;
 
-void begin_focus_column() {
+void begin_focus_column(bool in_turn) {
     const ImRect focus = context().NavScoringRect;
     const ImVec2 at = ImGui::GetCursorScreenPos();
+    const bool is_above = focus.Min.y < at.y;
     const bool is_here = focus.Min.x >= at.x && focus.Min.x < at.x + ImGui::GetContentRegionAvail().x;
-    const bool enters = moves(ImGuiDir_Down) && focus.Min.x < at.x && ImGui::NavMoveRequestButNoResultYet();
-    const bool stays = moves(ImGuiDir_Down) || moves(ImGuiDir_Up);
-    begin_out_of_reach(s_crosses ? is_here : stays && !is_here && !enters);
-    if (s_crosses)
-        begin_entry(!is_here, ImGuiDir_Up, {at.x, focus.Max.y});
+    const bool enters = in_turn && moves(ImGuiDir_Down) && focus.Min.x < at.x && ImGui::NavMoveRequestButNoResultYet();
+    const bool stays = (in_turn || !is_above) && (moves(ImGuiDir_Down) || moves(ImGuiDir_Up));
+    const bool crosses = s_crosses != ImGuiDir_None;
+    s_is_in_column |= is_here && !is_above && !(context().CurrentItemFlags & ImGuiItemFlags_NoNav);
+    begin_out_of_reach(crosses ? is_here : stays && !is_here && !enters);
+    if (crosses)
+        begin_entry(!is_here, s_crosses, {at.x, focus.Max.y});
     else
         begin_entry(enters, ImGuiDir_Down, at);
 }
@@ -87,9 +96,11 @@ void end_focus_column() {
 
 void end_focus_columns() {
     const ImGuiContext& g = context();
+    const bool is_in_column = std::exchange(s_is_in_column, false);
     const bool found_nothing = (moves(ImGuiDir_Left) || moves(ImGuiDir_Right)) && ImGui::NavMoveRequestButNoResultYet();
-    s_crosses = found_nothing && !s_crosses;
-    if (s_crosses) ImGui::NavMoveRequestForward(g.NavMoveDir, g.NavMoveClipDir, g.NavMoveFlags, g.NavMoveScrollFlags);
+    const bool crosses = found_nothing && is_in_column && s_crosses != ImGuiDir_Down;
+    s_crosses = !crosses ? ImGuiDir_None : s_crosses == ImGuiDir_Up ? ImGuiDir_Down : ImGuiDir_Up;
+    if (crosses) ImGui::NavMoveRequestForward(g.NavMoveDir, g.NavMoveClipDir, g.NavMoveFlags, g.NavMoveScrollFlags);
 }
 
 // --- A list and what belongs to its entries ---------------------------------------------------------------------------

@@ -2,14 +2,15 @@
 #pragma once
 
 void focus_last_item();
-void show_focus_ring();  // around what has the focus: the mouse hides it
-void ring_in_dialog();   // that opens just now: one press answers it, also for those who came with the mouse
-bool focus_leads();      // keys or a gamepad were used last, not the mouse
-bool focus_is_here();    // it leads, and is on the last item
-bool focus_goes_right(); // from the last item
-bool focus_goes_down();
-bool focus_goes_down_from(float x); // or from further right, on the screen
-bool focus_is_in_list();            // of choices, or in a menu: Escape closes that first
+void show_focus_ring();   // around what has the focus: the mouse hides it
+void ring_in_dialog();    // that opens just now: one press answers it, also for those who came with the mouse
+bool focus_leads();       // keys or a gamepad were used last, not the mouse
+bool focus_is_here();     // it leads, and is on the last item
+bool focus_goes_right();  // from the last item
+bool focus_goes_down();   // from whatever has it
+bool focus_found_below(); // among what was drawn so far
+bool focus_goes_up();
+bool focus_is_in_list(); // of choices, or in a menu: Escape closes that first
 
 // What stands between can't be reached, when that is so.
 void begin_out_of_reach(bool is_so);
@@ -18,9 +19,9 @@ void end_out_of_reach();
 // Down leads from what was drawn so far to the left end of what follows.
 void focus_begins_page();
 
-// Columns: Up and Down stay in the one that has the focus, and Down leads from its end to the beginning of the next. Left and
-// Right lead to the other one, also where nothing stands beside the focus.
-void begin_focus_column();
+// Columns: Up and Down stay in the one that has the focus. Left and Right lead to the other one, also where nothing stands
+// beside the focus. Columns in turn are read one after the other: Down leads from one's end to the beginning of the next.
+void begin_focus_column(bool in_turn = true);
 void end_focus_column();
 void end_focus_columns(); // after the last
 

@@ -23,7 +23,8 @@ float g_game_visible_h;
 
 // Of the last frame: what a button of the gamepad or the keyboard was pressed for.
 static struct {
-    bool on_play;   // which can be pressed
+    bool can_play;
+    bool in_foot;
     bool elsewhere; // in a question, a list or a field
     int view;
 } s_focus;
@@ -46,17 +47,19 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     constexpr int TWO_COLUMNS = 820;
     g_game_visible_h = ImGui::GetContentRegionAvail().y;
     if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
+    const bool has_columns = s_focus.can_play; // else Up from where PLAY is leads to the button that chooses a disc
     begin_container("dash_l", {400, 0});
-    // Up from PLAY is the other column; without a disc it is the button that chooses one. Down from there is PLAY.
-    const float right = ImGui::GetCursorScreenPos().x + ImGui::GetContentRegionAvail().x;
-    begin_out_of_reach(s_focus.on_play || focus_goes_down_from(right));
+    if (has_columns) begin_focus_column(false);
     draw_panels(model, theme, {"game"});
-    end_out_of_reach();
+    if (has_columns) end_focus_column();
     ImGui::EndChild();
     ImGui::SameLine(0, theme.gap);
     begin_container("dash_r", {0, 0});
+    if (has_columns) begin_focus_column(false);
     draw_panels(model, theme, {"controller", "tpak", "identity", "save"});
+    if (has_columns) end_focus_column();
     ImGui::EndChild();
+    if (has_columns) end_focus_columns();
 }
 
 // --- Views ------------------------------------------------------------------------------------------------------------
@@ -203,15 +206,15 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetCursorPosY(top + 8);
     bool skips = model->settings.skip_launcher;
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
-    // Down is PLAY, and from there Left is the others.
-    begin_out_of_reach(model->view == VIEW_DASHBOARD && enabled && focus_goes_down());
+    begin_out_of_reach(enabled && focus_goes_down()); // Down is PLAY, and from there Left is the others
     if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
         launcher_model_request_skip_toggle(model);
     if (model->view == VIEW_SETTINGS && launcher_model_can_restore_defaults(model) &&
         ImGui::Button(tr("Restore Defaults"), {150, 33}))
         launcher_model_request_restore_defaults(model);
+    end_out_of_reach();
 
-    // From the right: PLAY, and beside it what else there is.
+    // From the right: PLAY, and beside it what else there is. Nobody who goes down wants to end here.
     const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
     float left = play_at;
     const auto button = [&](const char* label, float width) {
@@ -220,6 +223,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         return ImGui::Button(tr(label), {width, PLAY.y});
     };
     const bool resumes = model->info.resume_mode;
+    begin_out_of_reach(focus_goes_down());
     if (!resumes && launcher_model_netplay_available(model) && model->view <= VIEW_CONTROLLER && button("NETPLAY", 170))
         launcher_model_set_view(model, VIEW_NETPLAY_MODE);
     if ((resumes || model->view == VIEW_DASHBOARD) && button(resumes ? "QUIT GAME" : "QUIT", resumes ? 170 : 120))
@@ -231,8 +235,8 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetItemDefaultFocus();
         if (s_focus.view != model->view || leaves_page()) focus_last_item();
     }
-    s_focus.on_play = enabled && ImGui::IsItemFocused();
-    if (s_focus.on_play) show_focus_ring(); // one press plays
+    s_focus.can_play = enabled;
+    if (enabled && ImGui::IsItemFocused()) show_focus_ring(); // one press plays
     if (enabled) return;
     const std::string reason = why_not_play(model);
     const ImVec2 corner = ImGui::GetItemRectMax();
@@ -260,14 +264,19 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_view_buttons(model);
     draw_head_rule(theme);
     begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
+    begin_out_of_reach(s_focus.in_foot && !focus_goes_up()); // also what is scrolled out of sight, down there
     focus_begins_page();
     draw_body(model, theme, width);
+    end_out_of_reach();
     ImGui::EndChild();
     ImGui::SetCursorPosX(0); // to the window's edge: PLAY shines
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {theme.padding, 0});
     begin_container("foot", {view->Size.x, 0}, ImGuiWindowFlags_AlwaysUseWindowPadding);
     ImGui::PopStyleVar();
+    begin_out_of_reach(focus_found_below()); // the page may go on out of sight
     draw_footer(model, theme);
+    end_out_of_reach();
+    s_focus.in_foot = ImGui::IsWindowFocused();
     ImGui::EndChild();
     draw_setup_wizard_modal(model, theme);
     draw_questions(model, theme);
