@@ -28,9 +28,9 @@ namespace {
 constexpr int NONE = -1;
 
 struct Requests {
-    int save = NONE, load = NONE; // slots
-    std::vector<int> more_saves;  // asked for while that one waits
-    u64 waiting_since;            // for a place at which the guest can be resumed; 0: not yet
+    std::vector<int> saves; // slots, in the order in which they were asked for
+    int load = NONE;        // comes after these
+    u64 waiting_since;      // for a place at which the guest can be resumed; 0: not yet
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
     u32 last_save_pc, polls;
@@ -145,11 +145,8 @@ void save(const CPUState& cpu, u32 pc) {
     boot_state_save_raw(&at_pc, identity.bios_checksum, identity.entry_pc, s_writer.raw);
     savestate_capture_thumb(s_writer.thumbnail);
     s_writer.textures = gpu_hd_textures_residency_save();
-    s_writer.start(s_requests.save, pc);
-    s_requests.save = NONE;
-    if (s_requests.more_saves.empty()) return;
-    s_requests.save = s_requests.more_saves.front();
-    s_requests.more_saves.erase(s_requests.more_saves.begin());
+    s_writer.start(s_requests.saves.front(), pc);
+    s_requests.saves.erase(s_requests.saves.begin());
 }
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
@@ -222,12 +219,12 @@ bool can_go_on(u32 pc) {
     if (now - s_requests.waiting_since < PATIENCE_NS) return false;
     s_requests.waiting_since = 0;
     log_plain_error("savestate: FAILED — no safe resume PC (0x%08X)", pc);
-    s_requests.save_failed |= s_requests.save != NONE;
+    const bool was_load = s_requests.saves.empty();
+    const int slot = was_load ? s_requests.load : s_requests.saves.front();
+    s_requests.save_failed |= !was_load;
     s_requests.load_failed |= s_requests.load != NONE;
-    const int slot = s_requests.save != NONE ? s_requests.save : s_requests.load;
-    const bool was_load = s_requests.save == NONE;
-    s_requests.save = s_requests.load = NONE;
-    s_requests.more_saves.clear();
+    s_requests.saves.clear();
+    s_requests.load = NONE;
     s_requests.last_save_pc = 0;
     finish(was_load, slot, "");
     return false;
@@ -236,11 +233,11 @@ bool can_go_on(u32 pc) {
 // A load may want the very file that is being written.
 bool serve_requests(CPUState* cpu, u32 pc) {
     if (s_writer.active() && s_writer.done()) finish_save();
-    if (s_requests.save == NONE && s_requests.load == NONE) return false;
+    if (s_requests.saves.empty() && s_requests.load == NONE) return false;
     s_requests.polls++;
     if (s_writer.active() || state_has_to_wait(true) || !can_go_on(pc)) return false;
-    if (s_requests.save != NONE) save(*cpu, pc);
-    if (s_requests.load == NONE || s_requests.save != NONE) return false;
+    if (!s_requests.saves.empty()) save(*cpu, pc);
+    if (s_requests.load == NONE || !s_requests.saves.empty()) return false;
     if (s_writer.active()) finish_save();
     return load(*cpu);
 }
@@ -253,7 +250,7 @@ bool refuse(bool is_load, int slot, const char* message) {
     return false;
 }
 
-bool is_asked_for(int save) { return s_requests.save == save || std::ranges::count(s_requests.more_saves, save) != 0; }
+bool is_asked_for(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
 
 // Whoever asks twice for a state that may work gets it.
 const SlotFault* find_fault(int slot) {
@@ -285,10 +282,10 @@ bool ask(bool is_load, int slot) {
     if (psx_netplay_active()) // the same on every machine, and so the session's business
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
-    if (is_load || s_requests.save == NONE)
-        (is_load ? s_requests.load : s_requests.save) = slot;
+    if (is_load)
+        s_requests.load = slot;
     else if (!is_asked_for(slot))
-        s_requests.more_saves.push_back(slot);
+        s_requests.saves.push_back(slot);
     (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
     if (is_load) s_requests.load_completed = false;
     if (!is_load) s_requests.last_save_pc = 0;
@@ -316,11 +313,11 @@ void savestate_poll(CPUState* cpu, u32 pc) {
 
 bool savestate_request_save(int slot) { return ask(false, slot); }
 bool savestate_request_load(int slot) { return ask(true, slot); }
-bool savestate_pending() { return s_requests.save != NONE || s_requests.load != NONE || s_writer.active(); }
+bool savestate_pending() { return !s_requests.saves.empty() || s_requests.load != NONE || s_writer.active(); }
 
 void savestate_cancel_requests() {
-    s_requests.save = s_requests.load = NONE;
-    s_requests.more_saves.clear();
+    s_requests.saves.clear();
+    s_requests.load = NONE;
     s_requests.status.pending = savestate_pending();
 }
 
