@@ -6,6 +6,7 @@
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/columns.h"
 #include "runtime/widescreen/cull.h"
@@ -530,6 +531,17 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
         ws_note_projected(CORNERS, 3);
     }
     gpu_ws_set_nw_phase_backdrop(0);
+}
+
+TEST_F(Widescreen, BackdropCanBeWhatHasNoTexture) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_nw_flat_backdrop(1);
+    for (const u32 opcode : {0x20, 0x24, 0x40, 0x60, 0x64}) {
+        put_packet({opcode << 24, 0, 0, 0, 0, 0, 0});
+        ws_command_begins();
+        EXPECT_EQ(g_wide_rules.backdrop, opcode != 0x24 && opcode != 0x64) << opcode;
+    }
+    gpu_ws_set_nw_flat_backdrop(0);
 }
 
 TEST_F(Widescreen, JudgesAsBeforeWhenTheGameGoesBack) {

@@ -214,7 +214,7 @@ void rebuild_mask_stencils();
 void rebuild_stencil(const Place& place, const VramRect& rect);
 
 // --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
-int backdrop_gate(const float x[3], bool textured);
+int backdrop_gate(const float x[3]);
 void wide_bring(const VramRect& rect);         // what VRAM's surface shows there now, though it wasn't drawn
 VramRect wide_drawn_over(const VramRect& box); // where uploads have to be shown before that is drawn
 void wide_stencil_ready();

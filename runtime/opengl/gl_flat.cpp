@@ -22,7 +22,7 @@ static void add(FlatVertex* vertices, int count, bool shaded, DepthMode depth) {
     BatchKey key;
     key.blending = blending_of(g_draw.semi());
     key.mask_set = g_draw.mask_set;
-    key.gate = backdrop_gate(x, false);
+    key.gate = backdrop_gate(x);
     key.shift = wide_rules().shift;
     key.depth = depth;
     key.solid = g_gl.bcls_on && vertices[0].sz > 0;

@@ -116,7 +116,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     BatchKey key;
     const float xs[] = {out[0].x, out[1].x, out[2].x};
     key.blending = blending_of(t.semi);
-    key.gate = backdrop_gate(xs, true);
+    key.gate = backdrop_gate(xs);
     key.shift = wide_rules().shift;
     key.mask_set = g_draw.mask_set;
     if (g_precise.has_position && g_precise.has_depth) {

@@ -138,11 +138,10 @@ bool wide_covered_by(int x, int w) {
     return g_targets->wide.current >= 0 && layout_of(g_targets->wide.current_base).covered_by(x, w, wide_rules());
 }
 
-int backdrop_gate(const float x[3], bool textured) {
+int backdrop_gate(const float x[3]) {
     const WideRules& rules = wide_rules();
     const GlWide& w = g_targets->wide;
     if (w.width <= 0 || !rules.stretch) return 0;
-    if (rules.flat_backdrop && !textured) return 1;
     if (rules.by_phase) return rules.backdrop;
     const float slack = rules.slack;
     const float left = float(w.current_base), right = left + float(center_width());

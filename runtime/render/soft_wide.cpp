@@ -5,7 +5,7 @@
 
 #include <cstdlib>
 
-WideRules g_wide_rules = {true, false, true, 0, false, false, 0, 0, 24, 0};
+WideRules g_wide_rules;
 
 namespace {
 

@@ -6,15 +6,14 @@
 #include "runtime/render/vram_rect.h"
 
 struct WideRules {
-    bool stretch;                      // backdrops are stretched over the whole width
-    bool flat_backdrop;                // untextured primitives are backdrop
-    bool by_phase;                     // `backdrop` decides; else what lies within the console's picture and isn't tagged
-    u8 backdrop;                       // 0 no; 2: only what lies beyond the middle is stretched
-    bool tagged;                       // belongs to the scene or the display
-    bool draws_center;                 // the middle differs from the console's picture
-    i16 stretch_percent, edge_percent; // 0: to the picture's width
-    i16 slack;                         // how far beyond the console's picture such things may reach
-    i16 shift;                         // columns that the wide picture shows it aside of its place in VRAM
+    bool stretch = true;       // backdrops are stretched over the whole width
+    bool by_phase = true;      // `backdrop` decides; else what lies within the console's picture and isn't tagged
+    u8 backdrop = 0;           // 0 no; 2: only what lies beyond the middle is stretched
+    bool tagged = false;       // belongs to the scene or the display
+    bool draws_center = false; // the middle differs from the console's picture
+    i16 stretch_percent = 0, edge_percent = 0; // 0: to the picture's width
+    i16 slack = 24;                            // how far beyond the console's picture such things may reach
+    i16 shift = 0;                             // columns that the wide picture shows it aside of its place in VRAM
 };
 extern WideRules g_wide_rules;
 

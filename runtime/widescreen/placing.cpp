@@ -68,9 +68,10 @@ void choose_view() {
 
 void tell_renderer() {
     WideRules& rules = g_wide_rules;
-    rules.flat_backdrop = gpu_ws_nw_flat_backdrop_enabled();
+    const bool textured = (is_polygon() || is_rectangle()) && (opcode() & 4);
     rules.tagged = psx_ws_prim_is_tagged();
     rules.backdrop = u8(psx_ws_prim_in_backdrop());
+    if (gpu_ws_nw_flat_backdrop_enabled() && !textured) rules.backdrop = 1;
     g_bdg_asked++;
     g_bdg_applied += rules.backdrop != 0;
 }
