@@ -43,7 +43,8 @@ int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {
         return 0;
     }
     s_ws_adaptive_view = false;
-    set_aspect(int(num), int(den));
+    const bool ultrawide = num * 9 == den * 21; // screens that are sold as 21:9 are somewhat wider
+    set_aspect(ultrawide ? 64 : int(num), ultrawide ? 27 : int(den));
     log_info("mod selected fixed display aspect %u:%u", num, den);
     return 1;
 }

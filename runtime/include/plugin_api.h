@@ -288,7 +288,7 @@ int psx_mod_set_frame_interpolation_blend(u32 kind);    /* BlendKind */
 int psx_mod_set_frame_interpolation_source(u32 source); /* 0 every vertical blank, 1 new pictures */
 
 /* --- A wider picture: at least 4:3, numbers up to 99 --- */
-int psx_mod_set_fixed_display_aspect(u32 num, u32 den);
+int psx_mod_set_fixed_display_aspect(u32 num, u32 den); /* 21:9 is the shape of screens with that name, 64:27 */
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* the window's, up to this; 0:0: any */
 /* Flat pictures: 1 scales them both ways beyond 16:9. */
 int psx_mod_set_widescreen_hud_size(u32 proportional);

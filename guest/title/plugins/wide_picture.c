@@ -3,15 +3,12 @@
 #include "runtime/include/plugin_api.h"
 
 #include <stdio.h>
-#include <string.h>
 
 static void ask_for_shape(void) {
     char shape[16];
     unsigned num, den;
     psx_mod_current_option_value("shape", shape, sizeof shape);
-    if (!strcmp(shape, "21:9"))
-        psx_mod_set_fixed_display_aspect(64, 27); /* screens of that name are somewhat wider */
-    else if (sscanf(shape, "%u:%u", &num, &den) == 2)
+    if (sscanf(shape, "%u:%u", &num, &den) == 2)
         psx_mod_set_fixed_display_aspect(num, den);
     else
         psx_mod_set_adaptive_display_aspect(0, 0); /* the window's */
