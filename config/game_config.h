@@ -152,6 +152,7 @@ struct GameConfig {
     bool ws_clear_reveal = false;
     bool ws_nw_flat_backdrop = false;
     bool ws_nw_phase_backdrop = false;
+    std::vector<u32> ws_nw_backdrop_keeps;
     bool ws_nw_textured_edges = false;
     i32 ws_nw_textured_edge_scale = 0; // 0, or 100 to 400
     bool ws_nw_full_mirror = false;
@@ -197,6 +198,9 @@ struct GameConfig {
 };
 
 GameConfig load_game_config(const std::filesystem::path& config);
+
+// Whether it says when the game's world is on the screen, for nothing else is shown wide.
+bool has_wide_picture(const GameConfig& config);
 
 // Whether the instruction computes with this register, as a DrawDistanceClamp needs it.
 bool draw_distance_clamp_reads(u32 instruction, u32 reg);

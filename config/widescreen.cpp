@@ -51,6 +51,7 @@ static void read_native_wide(const Table& wide, const std::string& path, GameCon
     wide.read("clear_reveal", config.ws_clear_reveal);
     wide.read("nw_flat_backdrop", config.ws_nw_flat_backdrop);
     wide.read("nw_phase_backdrop", config.ws_nw_phase_backdrop);
+    wide.read_hex("nw_backdrop_keeps", config.ws_nw_backdrop_keeps);
     wide.read("nw_textured_edges", config.ws_nw_textured_edges);
     i32& scale = config.ws_nw_textured_edge_scale;
     wide.read("nw_textured_edge_scale", scale);
@@ -131,6 +132,11 @@ void read_widescreen(const Table& root, GameConfig& config) {
         backdrop.read_hex("unsquash_funcs", config.ws_backdrop_unsquash_funcs);
     }
     if (wide.has("dome")) wide.table("dome").read_hex("call_sites", config.ws_dome_call_sites);
+}
+
+bool has_wide_picture(const GameConfig& config) {
+    return config.ws_gte_game_mode || config.ws_full_2d || !config.ws_gameplay_state_values.empty() ||
+           !config.ws_sprite_tag_funcs.empty();
 }
 
 } // namespace PSXTovelV4

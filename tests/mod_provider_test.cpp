@@ -183,6 +183,19 @@ TEST_F(ModProviderTest, WithoutADescriptionTheDiscTellsTheGame) {
     EXPECT_STREQ(feature_at(0).diagnostic, "For another game: SLUS-12345");
 }
 
+TEST_F(ModProviderTest, AWidePictureIsForGamesThatSayHow) {
+    add("wide", manifest_head("wide") + feature("f") + "[[plugin]]\nfeature = \"f\"\nid = \"psx.widescreen\"\n");
+    start();
+    for (const bool says_how : {false, true, false}) {
+        GameConfig title;
+        title.config_path = "game.toml";
+        title.id = says_how ? "WIDE" : "PLAIN";
+        title.ws_gte_game_mode = says_how;
+        ASSERT_TRUE(mod_runtime_set_game(title, "", &error)) << error;
+        EXPECT_STREQ(feature_at(0).diagnostic, says_how ? "" : "Not described for this game");
+    }
+}
+
 // --- Nothing locks a player out ---
 
 TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {

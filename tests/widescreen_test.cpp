@@ -530,6 +530,16 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
         EXPECT_EQ(psx_ws_prim_in_backdrop(), expected);
         ws_note_projected(CORNERS, 3);
     }
+
+    constexpr u32 SUN = 0x80020000; // where the game keeps its packet
+    gpu_ws_set_nw_backdrop_keeps(&SUN, 1);
+    psx_host_write_word(SUN, PACKET);
+    g_frame_count++;
+    ws_vblank();
+    put_packet({0x64808080, 0, 0, 1 << 16 | 1});
+    ws_command_begins();
+    EXPECT_EQ(psx_ws_prim_in_backdrop(), 0) << "it keeps its shape";
+    gpu_ws_set_nw_backdrop_keeps(nullptr, 0);
     gpu_ws_set_nw_phase_backdrop(0);
 }
 

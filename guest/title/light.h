@@ -26,7 +26,7 @@ enum { HOUR = 256, EVENING = 0, NIGHT = HOUR, DAWN = 2 * HOUR, MORNING = 3 * HOU
 void light_set_hour(i32 hour);
 i32 light_hour(void);
 /* The packets that sun or moon are drawn with stand there, in the processor's fast memory. A host that shows more on both
- * sides stretches the sky, and them with it, unless it knows them (plugins/wide_picture.c). */
+ * sides stretches the sky, and them with it, unless it knows them (nw_backdrop_keeps in game.toml). */
 enum { SKY_LIGHTS = 0x1F8003F8, SKY_LIGHT_PACKETS = 2 };
 /* Mixes this frame's palettes for the pictures of sky and mountains. */
 void light_draw_palettes(void);

@@ -87,6 +87,17 @@ bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, cons
     return !has_features;
 }
 
+bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id) {
+    const int count = tells_features(provider) ? provider->feature_count(provider->user_data) : 0;
+    for (int i = 0; i < count; i++) {
+        TovelLauncherCModFeature feature = {};
+        if (provider->feature_get(provider->user_data, i, &feature) && !strcmp(feature.id, feature_id) &&
+            !feature.has_diagnostic)
+            return true;
+    }
+    return false;
+}
+
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider) {
     if (!tells_features(provider)) return 0;
     int listed = 0;

@@ -270,6 +270,10 @@ void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (info.rewind_offered) draw_rewind(row);
     if (info.run_ahead_offered) draw_run_ahead(row);
     if (info.hdpack_offered) draw_hd_textures(row);
-    if (info.mod_provider) wrapped_text(tr("Resolution, filters and a wide picture are among the mods."), theme->faint);
+    if (info.mod_provider)
+        wrapped_text(launcher_mod_fits_game(info.mod_provider, "widescreen")
+                         ? tr("Resolution, filters and a wide picture are among the mods.")
+                         : tr("Resolution and filters are among the mods."),
+                     theme->faint);
     end_panel();
 }

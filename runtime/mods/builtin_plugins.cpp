@@ -10,6 +10,7 @@
 #include "runtime/precision/precision.h"
 
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 
 // --- Options of the plugin that runs. A value that is too long for its purpose counts as none ---
@@ -74,6 +75,17 @@ static void ask_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
 }
+// How the game fills it, its description says.
+static void ask_wide_picture() {
+    const Option shape("shape");
+    unsigned num, den;
+    if (!strcmp(shape.text, "21:9"))
+        psx_mod_set_fixed_display_aspect(64, 27); // screens of that name are somewhat wider
+    else if (sscanf(shape.text, "%u:%u", &num, &den) == 2)
+        psx_mod_set_fixed_display_aspect(num, den);
+    else
+        psx_mod_set_adaptive_display_aspect(0, 0); // the window's
+}
 static void ask_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
@@ -104,6 +116,7 @@ void PSXTovelV4::register_builtin_plugins() {
         {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
         {"psx.rewind", ask_rewind, nullptr},
         {"psx.internal-resolution", ask_resolution, resolution_changed},
+        {"psx.widescreen", ask_wide_picture, nullptr},
     };
     for (const auto& plugin : PLUGINS) {
         mod_register_activation_plugin(plugin.id, plugin.activate);

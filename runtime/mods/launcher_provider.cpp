@@ -158,6 +158,15 @@ static std::vector<const Diagnostic*> diagnostics_of(const char* package, const 
     return found;
 }
 
+static std::string why_not_here(const ModPackage& package, const ModFeature& feature) {
+    const std::string others = mods().game_is_known ? other_games_of(package, mods().game_id) : "";
+    if (!others.empty()) return "For another game: " + others;
+    const bool widens = std::ranges::any_of(package.plugins, [&](const ModPlugin& plugin) {
+        return plugin.feature == feature.id && plugin.id == "psx.widescreen";
+    });
+    return widens && !mods().has_wide_picture ? "Not described for this game" : "";
+}
+
 static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {
     const ModPackageManager& catalog = mods().catalog();
     out = {};
@@ -173,11 +182,7 @@ static void put_feature(const ModPackage& package, const ModFeature& feature, To
     put(out.source_url, package.source_url);
     put(out.group, feature.group);
     const auto diagnostics = diagnostics_of(out.package_id, out.id);
-    const std::string others = mods().game_is_known ? other_games_of(package, mods().game_id) : "";
-    if (!diagnostics.empty())
-        put(out.diagnostic, mod_runtime_with_names(diagnostics[0]->message));
-    else if (!others.empty())
-        put(out.diagnostic, "For another game: " + others);
+    put(out.diagnostic, diagnostics.empty() ? why_not_here(package, feature) : mod_runtime_with_names(diagnostics[0]->message));
     out.has_diagnostic = *out.diagnostic != 0;
     out.enabled = catalog.feature_enabled(package.id, feature.id);
     out.option_count = i32(std::ranges::count(package.options, feature.id, &ModOption::feature));

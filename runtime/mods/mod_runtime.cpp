@@ -127,6 +127,7 @@ static void describe_game(const GameConfig& title, bool is_titles) {
     RuntimeMods& state = mods();
     state.title_id = state.game_id = is_titles ? title.id : "";
     state.game_is_known = !state.title_id.empty();
+    state.has_wide_picture = is_titles && has_wide_picture(title);
     state.executable = is_titles ? title.exe_path : "";
     state.title_discs = is_titles ? title.discs : std::vector<fs::path>();
     ModPackageManager& catalog = state.change_catalog();

@@ -54,7 +54,8 @@ public:
     std::string owner;                    // whose selection it is (runtime/host/owner.h); empty: there is only one
     std::string title_id;                 // empty: no title is described, and the game is known by its disc
     std::string game_id;
-    bool game_is_known = false; // it may have no id
+    bool game_is_known = false;    // it may have no id
+    bool has_wide_picture = false; // its description says how
     std::string last_error;
     std::filesystem::path executable;               // the described title's; may be empty, as these:
     std::vector<std::filesystem::path> title_discs; // all of them

@@ -4,6 +4,7 @@
 
 #include "common/json.h"
 #include "common/ring.h"
+#include "runtime/memory/memory.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/surface.h"
@@ -104,6 +105,12 @@ void gpu_ws_set_nw_textured_edges(int on, int percent) {
     g_wide_rules.edge_percent = i16(percent);
 }
 int gpu_ws_nw_flat_backdrop_enabled() { return s_flat; }
+
+static std::vector<u32> s_keeps;
+void gpu_ws_set_nw_backdrop_keeps(const u32* addresses, int count) { s_keeps.assign(addresses, addresses + count); }
+void ws_find_kept_shapes() {
+    for (const u32 address : s_keeps) gpu_ws_tag_world_primitive(psx_guest_read_word(address), 1);
+}
 
 int gpu_ws_background_requires_full_composite() {
     return g_ws.is_native_wide() && (g_ws_tags.background_used || s_by_phase || s_flat);

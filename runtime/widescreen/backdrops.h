@@ -26,6 +26,9 @@ void gpu_ws_set_nw_flat_backdrop(int on);  // whatever has no texture
 void gpu_ws_set_nw_phase_backdrop(int on); // everything before the frame's first shaded or projected polygon
 void gpu_ws_set_nw_textured_edges(int on, int percent);
 int gpu_ws_nw_flat_backdrop_enabled();
+// Words in which the game keeps the packets of what isn't stretched with it, like a sun. Looked up at every vertical blank.
+void gpu_ws_set_nw_backdrop_keeps(const u32* addresses, int count);
+void ws_find_kept_shapes();
 
 // --- To look at a part of them: a gate that answers instead ---
 struct BackdropGate {

@@ -23,7 +23,10 @@ void ws_vblank() {
         s_loaded.flips++;
     }
     ws_split_vblank();
-    if (g_ws_on) ws_judge_painting();
+    if (g_ws_on) {
+        ws_judge_painting();
+        ws_find_kept_shapes();
+    }
     psx_ws_dbg_gate_frame_snapshot();
     ws_find_culls();
 }

@@ -131,6 +131,7 @@ static void apply_backdrops(const GameConfig& t) {
     gpu_ws_set_nw_backdrop(t.ws_nw_backdrop);
     gpu_ws_set_nw_flat_backdrop(t.ws_nw_flat_backdrop);
     gpu_ws_set_nw_phase_backdrop(t.ws_nw_phase_backdrop);
+    gpu_ws_set_nw_backdrop_keeps(t.ws_nw_backdrop_keeps.data(), count(t.ws_nw_backdrop_keeps));
     gpu_ws_set_nw_textured_edges(t.ws_nw_textured_edges, t.ws_nw_textured_edge_scale);
     gpu_ws_set_clear_reveal(t.ws_clear_reveal);
     psx_ws_set_backdrop_sites(t.ws_backdrop_x_sites.data(), count(t.ws_backdrop_x_sites));
