@@ -110,6 +110,18 @@ TEST(DmaOrderingTable, IsLinkedDownwards) {
     EXPECT_EQ(psx_read_word(0x1FFFFC), 0xFFFFFFu);
 }
 
+// Or the window of a guest that does nothing else would never be looked after.
+TEST(DmaTransfers, LetTheFrameEndHoweverManyThereAre) {
+    for (const int channel : {GPU, SPU, PIO, OTC}) {
+        power_up();
+        const u64 frames = interrupts_vblank_count();
+        int begun = 0;
+        for (; interrupts_vblank_count() == frames && begun < 100; begun++) start(channel, 0x100000, 0, FROM_RAM);
+        EXPECT_GT(begun, 16) << channel; // at first they cost nothing
+        EXPECT_LT(begun, 100) << channel;
+    }
+}
+
 TEST(DmaTransfers, EndAfterTheirTime) {
     struct Case {
         const char* name;

@@ -1,5 +1,7 @@
 // DMA controller: registers, start and completion of transfers, interrupts.
 #include "runtime/core/cycle_windows.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/traps.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -87,8 +89,13 @@ void complete_after(int ch, u32 words, u32 cycles_per_word) {
     g_dma.countdown[ch] = {true, words, u32(std::min<u64>(u64(words) * cycles_per_word, 0xFFFFFFFF))};
 }
 
-void start_gpu(DmaChannel& c, u32 words) {
-    if (c.from_ram() && c.sync() == SYNC_LIST) return dma_list_start();
+// Each start_ and clear_ returns how many words it has moved.
+
+u32 start_gpu(DmaChannel& c, u32 words) {
+    if (c.from_ram() && c.sync() == SYNC_LIST) {
+        dma_list_start();
+        return 0;
+    }
     const u32 first = dma_first_address(c);
     if (c.from_ram() && c.step() == 4 && words <= (g_psx_ram_size - first) / 4) {
         gpu_write_gp0_words(g_psx_ram + first, first, words);
@@ -104,9 +111,10 @@ void start_gpu(DmaChannel& c, u32 words) {
         words = 0; // the chip sends nothing in the other modes
     }
     complete_after(GPU, words, 1);
+    return words;
 }
 
-void start_spu(DmaChannel& c, u32 words) {
+u32 start_spu(DmaChannel& c, u32 words) {
     const u32 start = c.madr;
     if (c.from_ram())
         for_each_word(c, words, [](u32 address) { spu_dma_write(dma_read_ram(address)); });
@@ -114,45 +122,65 @@ void start_spu(DmaChannel& c, u32 words) {
         for_each_word(c, words, [](u32 address) { dma_write_ram(address, spu_dma_read()); });
     audio_trace_event(AUDIO_EVENT_SPU_DMA, i32(start), words);
     complete_after(SPU, words, SPU_CYCLES_PER_WORD);
+    return words;
 }
 
 // Nothing is connected there: what is sent is lost, zeros come back.
-void start_pio(DmaChannel& c, u32 words) {
+u32 start_pio(DmaChannel& c, u32 words) {
     if (!c.from_ram())
         for_each_word(c, words, [](u32 address) { dma_write_ram(address, 0); });
     else
         c.madr = dma_next_address(dma_first_address(c), words * c.step());
     dma_complete(PIO);
+    return words;
 }
 
 // Links every word to the one below it: an empty drawing list that can be entered at any depth.
-void clear_ordering_table(const DmaChannel& c, u32 words) {
+u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     u32 address = dma_first_address(c);
-    for (; words > 1; words--) {
+    for (u32 left = words; left > 1; left--) {
         dma_write_ram(address, (address - 4) & 0xFFFFFF);
         address = dma_next_address(address, u32(-4));
     }
     dma_write_ram(address, 0xFFFFFF);
     dma_complete(OTC);
+    return words;
 }
 
-void start(int ch) {
+// --- Beginning and end -------------------------------------------------------------------------------------
+
+u32 start(int ch) {
     DmaChannel& c = g_dma.channels[ch];
-    if (!dma_may_run(ch)) return;
+    if (!dma_may_run(ch)) return 0;
     c.chcr &= ~CHCR_TRIGGER; // no transfer waits for it
     const u32 words = word_count(ch);
     dma_trace('S', ch, words, with_master(g_dma.dicr), i_stat);
     event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
     refuse_insane_length(ch, words);
     switch (ch) {
-    case MDEC_IN:
-    case MDEC_OUT:
-    case CDROM: return dma_paced_start(ch, words);
     case GPU: return start_gpu(c, words);
     case SPU: return start_spu(c, words);
     case PIO: return start_pio(c, words);
     case OTC: return clear_ordering_table(c, words);
+    default: dma_paced_start(ch, words); return 0; // they wait for the device
     }
+}
+
+// Words that move at once cost the guest no time. One that did nothing else would keep the player's window waiting for the end
+// of its frame, so beyond a number that no console could reach the processor stands still for each.
+struct {
+    u64 frame;
+    u32 words;
+} s_moved;
+
+void hold_processor_after_too_many(u32 words) {
+    constexpr u32 MOST = 1 << 21; // in a frame of some 600,000 cycles
+    if (g_psx_guest_time_frozen) return;
+    if (s_moved.frame != interrupts_vblank_count()) s_moved = {interrupts_vblank_count(), 0};
+    if (s_moved.words > MOST)
+        psx_advance_cycles(words);
+    else
+        s_moved.words += words;
 }
 
 void cancel(int ch) {
@@ -163,9 +191,10 @@ void cancel(int ch) {
 
 void begin(int ch) {
     g_dma_exec_depth++;
-    start(ch);
+    const u32 moved = start(ch);
     g_dma_exec_depth--;
     if (ch == GPU) dma_list_hold_processor();
+    hold_processor_after_too_many(moved);
 }
 
 void write_chcr(int ch, u32 value, u32 mask) {
@@ -212,6 +241,7 @@ template <typename Counts> u32 next_completion(u32 i_mask, Counts counts) {
 
 void dma_init() {
     dma_list_cancel();
+    s_moved = {};
     g_dma = {};
     g_dma.dpcr = 0x07654321;
     g_dma_exec_depth = 0;
