@@ -35,7 +35,11 @@ static void feed_device(void* userdata, Uint8* out, int length) {
     }
 }
 
-static int device_frames(int rate) { return rate <= 22050 ? 512 : rate <= 48000 ? 1024 : 2048; }
+static int device_frames(int rate) {
+    const char* wanted = SDL_GetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES");
+    if (const int frames = wanted ? SDL_atoi(wanted) : 0; frames > 0 && frames < 0x10000) return frames;
+    return rate <= 22050 ? 512 : rate <= 48000 ? 1024 : 2048;
+}
 
 sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sdl3_AudioSpec* spec,
                                              sdl3_AudioStreamCallback callback, void* userdata) {

@@ -241,6 +241,8 @@ static void open_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
+    constexpr int SMALL_MS = 60; // a device usually takes 23 ms at once, and the guest brings 17
+    SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
     if (SDL_InitSubSystem(SDL_INIT_AUDIO) && psx_sdl_audio_open(SOUND_RATE, s_queues ? nullptr : sdl_drc_callback)) {
         audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
         psx_sdl_audio_resume();

@@ -58,10 +58,13 @@ static RabError check(const RabConfig& config) {
     return RAB_OK;
 }
 
+// Steering makes up for clocks that differ by letting the ring become fuller: up to this, where they differ the most.
+static double fullest_ms(const RabConfig& config) { return config.target_ms * (1 + config.max_adjust / config.kp); }
+
 int rab_init(RabState* state, const RabConfig* config) {
     if (!state || !config) return RAB_NULL;
     if (const RabError error = check(*config)) return error;
-    const double ring_ms = std::max(config->target_ms + 40, config->capacity_ms);
+    const double ring_ms = std::max(fullest_ms(*config) + 40, config->capacity_ms);
     const u64 ring_frames = static_cast<u64>(ring_ms * config->in_rate / 1000) + config->taps + 2;
 
     auto* filter = static_cast<float*>(malloc(sizeof(float) * config->phases * config->taps));
@@ -177,9 +180,8 @@ static bool next_frame(RabState& s, float fade) {
 // that off, and the sound would lag behind the picture all that time.
 static void cut_what_stays_late(RabState& s, int frames) {
     constexpr double PATIENCE_MS = 250; // uneven batches come and go
-    const RabConfig& c = s.config;
-    const double taken_ms = frames * 1000 / c.out_rate;
-    const bool late = s.primed && rab_fill_ms(&s) - taken_ms > c.target_ms * (1 + c.max_adjust / c.kp);
+    const double taken_ms = frames * 1000 / s.config.out_rate;
+    const bool late = s.primed && rab_fill_ms(&s) - taken_ms > fullest_ms(s.config);
     s.late_ms = late ? s.late_ms + taken_ms : 0;
     if (s.late_ms < PATIENCE_MS) return;
     drop_oldest(s);
