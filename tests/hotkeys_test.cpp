@@ -106,7 +106,7 @@ TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
         event.type = SDL_EVENT_KEY_DOWN;
         event.key = {SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(name),
                      SDL_Keymod(modifiers), 0, true, repeat};
-        if (!psx_local_mouse_event(event)) hotkey_key_down(event.key);
+        if (!psx_local_mouse_event(event) && !hotkey_fullscreen(event.key)) hotkey_key_down(event.key);
         bool keys[SDL_SCANCODE_COUNT] = {};
         keys[event.key.scancode] = true;
         return psx_keybinds_pad_word(keys, 1);

@@ -10,17 +10,18 @@
 
 #include <SDL3/SDL.h>
 
-void take_device_event(const SDL_Event& event) {
+bool take_device_event(const SDL_Event& event) {
     const bool closes = event.type == SDL_EVENT_QUIT || event.type == SDL_EVENT_WINDOW_CLOSE_REQUESTED;
     if (closes) session_quit("sdl_window_close");
     if (event.type == SDL_EVENT_MOUSE_MOTION) pointer_moved();
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) input_gamepad_pressed(event.gbutton.which);
+    return event.type == SDL_EVENT_KEY_DOWN && hotkey_fullscreen(event.key);
 }
 
 void take_host_event(const SDL_Event& event) {
-    take_device_event(event);
+    if (take_device_event(event)) return;
     if (psx_local_mouse_event(event)) return;
     if (psx_host_input_sink_dispatch(&event)) return;
     if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);

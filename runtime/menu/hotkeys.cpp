@@ -253,6 +253,13 @@ bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     return true;
 }
 
+bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {
+    if (!host_keymap_match_event(HOST_FULLSCREEN, key.key, key.scancode, key.mod)) return false;
+    psx_keybinds_suppress_for_host(key.scancode);
+    if (!key.repeat) switch_fullscreen();
+    return true;
+}
+
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
     // A key that did something here isn't also the game's.
@@ -262,8 +269,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     };
     if (is(HOST_VOLUME_UP)) return use(change_volume, 1);
     if (is(HOST_VOLUME_DOWN)) return use(change_volume, -1);
-    if (key.repeat) return;
-    if (guest_waits) return is(HOST_FULLSCREEN) ? use(switch_fullscreen) : void();
+    if (key.repeat || guest_waits) return;
     if (is_menu_key(key, false) && psx_runtime_menu_open()) return;
     if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
     if (is(HOST_TURBO)) return use([] {}); // hotkeys_poll sees it while it is held
@@ -274,5 +280,4 @@ void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     if (is(HOST_CAPTURE_MARK)) return use(refuse_capture_mark);
     if (is(HOST_DISPLAY_PERF)) return use(switch_readout);
     if (is(HOST_SCANLINES)) return use(switch_scanlines);
-    if (is(HOST_FULLSCREEN)) return use(switch_fullscreen);
 }

@@ -28,7 +28,8 @@ extern bool g_fast_forward_toggle_mode;
 extern u32 g_direct_shortcut_allowed; // bits of shortcuts that mods let act without Back
 
 // --- From the host's events -------------------------------------------------------------------------------------------
-void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // then only window and sound react
+bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
+void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // then only sound reacts
 // Whether this opens the game's menu, or closes it. Beside the player's own hotkey the usual keys always do, or a wrong one
 // would leave no way there; but none that the game's pad or another hotkey has.
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);

@@ -140,9 +140,8 @@ static bool take_events(const PauseLoop& loop) {
     SDL_Event event;
     bool any = false;
     for (; SDL_PollEvent(&event); any = true) {
-        take_device_event(event);
         note_held(event);
-        loop.take_event(event);
+        if (!take_device_event(event)) loop.take_event(event);
     }
     return any;
 }
@@ -190,8 +189,7 @@ static void hold(const PauseLoop& loop) {
 bool host_pause_event(const SDL_Event& event) {
     for (const PauseLoop& loop : LOOPS) {
         if (!loop.lasts()) continue;
-        take_device_event(event);
-        loop.take_event(event);
+        if (!take_device_event(event)) loop.take_event(event);
         return true;
     }
     return false;

@@ -76,6 +76,13 @@ static void hold_guest_or_tell() {
     if (!s_paused) tell("Online: the game keeps running");
 }
 
+// Its key works here, too.
+static i32 fullscreen_now() {
+    PsxHostVideoSettings now = s_video;
+    if (s_host->video_get) s_host->video_get(&now);
+    return s_video.fullscreen = now.fullscreen;
+}
+
 struct Value {
     const char* id;
     i32 (*get)();
@@ -83,7 +90,7 @@ struct Value {
 };
 
 static const Value VALUES[] = {
-    {"display.fullscreen", [] { return s_video.fullscreen; },
+    {"display.fullscreen", fullscreen_now,
      [](i32 value) {
          s_video.fullscreen = value;
          apply_video();
