@@ -101,11 +101,12 @@ TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
 
 TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
     load("[KeyMap]\nVolumeUp = X\n");
-    const auto press = [](const char* name, u32 modifiers, bool repeat = false) {
+    const auto press = [](const char* name, u32 modifiers, bool repeat = false, const char* typed = nullptr) {
         SDL_Event event = {};
         event.type = SDL_EVENT_KEY_DOWN;
-        event.key = {SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(name),
-                     SDL_Keymod(modifiers), 0, true, repeat};
+        event.key = {
+            SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(typed ? typed : name),
+            SDL_Keymod(modifiers), 0, true, repeat};
         if (!psx_local_mouse_event(event) && !hotkey_fullscreen(event.key)) hotkey_key_down(event.key);
         bool keys[SDL_SCANCODE_COUNT] = {};
         keys[event.key.scancode] = true;
@@ -115,6 +116,8 @@ TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
     EXPECT_EQ(press("Return", LEFT_ALT), PAD_NO_BUTTONS); // fullscreen
     EXPECT_EQ(press("Return", 0, true), PAD_NO_BUTTONS) << "still held, though Alt isn't";
     EXPECT_EQ(press("Return", 0), u16(~PAD_START)) << "pressed anew";
+
+    EXPECT_EQ(press("Y", 0, false, "F"), u16(~PAD_R3)) << "on another keyboard";
 
     host_volume_set(50);
     EXPECT_EQ(press("X", 0), PAD_NO_BUTTONS);

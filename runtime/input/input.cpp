@@ -17,6 +17,7 @@
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/mods/controllers.h"
@@ -157,7 +158,8 @@ static void leave_host_keys() {
     const bool* const keys = SDL_GetKeyboardState(nullptr);
     for (int action = 0; action < HOST_ACTIONS; action++) {
         if (action == HOST_OPEN_MENU) continue; // a key of the game's pad stays that
-        if (const int key = host_keymap_down(action, keys, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
+        const int key = host_keymap_down(action, keys, SDL_GetModState());
+        if (key && !hotkey_is_pads(action, 0, key, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
     }
 }
 

@@ -160,7 +160,8 @@ static bool turbo_key_is_held() {
     if (!has_focus) return false;
     bool keys[SDL_SCANCODE_COUNT];
     psx_keybinds_host_keys(SDL_GetKeyboardState(nullptr), keys);
-    return host_keymap_down(HOST_TURBO, keys, SDL_GetModState());
+    const int key = host_keymap_down(HOST_TURBO, keys, SDL_GetModState());
+    return key && !hotkey_is_pads(HOST_TURBO, 0, key, SDL_GetModState());
 }
 
 static bool is_new(bool down, bool& was_down) {
@@ -253,6 +254,11 @@ bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     return true;
 }
 
+bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers) {
+    const bool is_alone = !(modifiers & (SDL_KMOD_CTRL | SDL_KMOD_ALT));
+    return is_alone && psx_keybinds_uses_control(1, scancode) && host_keymap_match_usual(action, keycode, scancode, modifiers);
+}
+
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {
     if (!host_keymap_match_event(HOST_FULLSCREEN, key.key, key.scancode, key.mod)) return false;
     psx_keybinds_suppress_for_host(key.scancode);
@@ -261,7 +267,10 @@ bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {
 }
 
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
-    const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
+    const auto is = [&](int action) {
+        return host_keymap_match_event(action, key.key, key.scancode, key.mod) &&
+               !hotkey_is_pads(action, key.key, key.scancode, key.mod);
+    };
     // A key that did something here isn't also the game's.
     const auto use = [&](auto act, auto... arguments) {
         psx_keybinds_suppress_for_host(key.scancode);

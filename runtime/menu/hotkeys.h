@@ -28,6 +28,9 @@ extern bool g_fast_forward_toggle_mode;
 extern u32 g_direct_shortcut_allowed; // bits of shortcuts that mods let act without Back
 
 // --- From the host's events -------------------------------------------------------------------------------------------
+// Usual keys of the host yield to those of the first player's pad, which go by their place: on some keyboards one of these types
+// an "f". What a player has chosen for the host stays that.
+bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers);
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // then only sound reacts
 // Whether this opens the game's menu, or closes it. Beside the player's own hotkey the usual keys always do, or a wrong one
