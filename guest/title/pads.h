@@ -14,7 +14,10 @@ enum {
     BUTTON_TRIANGLE = 1 << 12,
     BUTTON_CIRCLE = 1 << 13,
     BUTTON_CROSS = 1 << 14,
-    BUTTON_SQUARE = 1 << 15
+    BUTTON_SQUARE = 1 << 15,
+    /* Any of the four, for gamepads name and place them differently. */
+    BUTTONS_RIGHT_HAND = BUTTON_TRIANGLE | BUTTON_CIRCLE | BUTTON_CROSS | BUTTON_SQUARE,
+    BUTTONS_YES = BUTTON_START | BUTTONS_RIGHT_HAND
 };
 
 typedef struct Pad {

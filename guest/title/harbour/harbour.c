@@ -5,6 +5,7 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 #include "guest/title/light.h"
+#include "guest/title/menu.h"
 #include "guest/title/music.h"
 #include "guest/title/overlay.h"
 #include "guest/title/pads.h"
@@ -157,6 +158,10 @@ static const char* share(u32 part, u32 whole) {
     return strcat(text, text_of_number(whole, 1));
 }
 
+enum { CHOICES_AGE = 110 }; /* of the results */
+enum { ONCE_MORE, TO_SHORE, CHOICES };
+static int s_choice;
+
 static void draw_results(i32 age) {
     static const char* const names[] = {"Notes sung", "Lamps lit", "Notes in a row", "Score"};
     enum { LEFT = 10, WIDTH = 164, MIDDLE = LEFT + WIDTH / 2 };
@@ -175,7 +180,8 @@ static void draw_results(i32 age) {
                                  : text_of_number(value, i == 3 ? 5 : 1),
                         LEFT + WIDTH - 12, y, SMALL, 0xA0E8FF);
     }
-    if (age > 110) {
+    if (age > CHOICES_AGE) {
+        static const char* const choices[CHOICES] = {"Once more", "Back to the shore"};
         static const char* const logbook[] = {
             [SAVE_NO_CARD] = "No memory card: not written", [SAVE_UNFORMATTED] = "The card isn't formatted",
             [SAVE_FULL] = "The memory card is full",        [SAVE_RUNS] = "Writing the logbook...",
@@ -183,8 +189,7 @@ static void draw_results(i32 age) {
         };
         if (s_best && s_ticks % 40 < 30) text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);
-        text_draw_centered("START (Enter): once more", MIDDLE, top + 112, SMALL, PLAIN);
-        text_draw_centered("TRIANGLE (keyboard: A): menu", MIDDLE, top + 127, SMALL, PLAIN);
+        menu_draw(choices, CHOICES, s_choice, MIDDLE, top + 112, s_ticks);
     }
 }
 
@@ -194,6 +199,7 @@ static Scene harbour(Scene scene) {
     Scene next = SCENE_TITLE;
     u32 panel = home ? PANEL : ADRIFT_PANEL;
     s_ticks = 0;
+    s_choice = ONCE_MORE;
     s_tower_x = course_middle(LIGHTHOUSE_Z) + TOWER_ASIDE;
     s_tower_y = course_level(LIGHTHOUSE_Z) - LANTERN_HEIGHT;
     sparks_clear();
@@ -209,13 +215,13 @@ static Scene harbour(Scene scene) {
     int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, HELD);
     while (1) {
         pads_look();
-        if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS | BUTTON_TRIANGLE)) {
-            if (s_ticks > panel + 60 && !leaving) {
-                leaving = 1;
-                next = g_pad.pressed & BUTTON_TRIANGLE ? SCENE_TITLE : SCENE_RIVER;
-            }
-            if (s_ticks < panel) s_ticks = panel;
+        int yes = g_pad.pressed & BUTTONS_YES;
+        if (s_ticks > panel + CHOICES_AGE && !leaving) {
+            s_choice = menu_steer(s_choice, CHOICES);
+            if (yes) next = s_choice == ONCE_MORE ? SCENE_RIVER : SCENE_TITLE;
+            leaving = yes;
         }
+        if (yes && s_ticks > 60 && s_ticks < panel) s_ticks = panel;
         /* Another card was put in, or the host turned back time to the midst of writing. */
         if (!tried_again && save_state() == SAVE_FAILED) {
             tried_again = 1;

@@ -11,7 +11,7 @@ enum { LOG_NOTICE = 2 * 60 * 32, LAMP_NOTICE = 5 * ROW };
 /* The urgent ones first. */
 typedef enum Hint { HOP, FLAME, LAMPS, STEER, HINTS } Hint;
 static const char* const s_texts[HINTS] = {
-    "Cross (keyboard: X): hop over the log",
+    "Up or a button: hop over the log",
     "A line sung well brings a flame back",
     "Sail close to a lamp to light it",
     "Left and right: steer along the tune",

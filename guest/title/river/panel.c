@@ -53,7 +53,7 @@ void panel_draw(int steps) {
         text_draw(text_of_number((u32)chain, 1), 60, TOP, SMALL, 0xFFD0A0);
     }
     draw_flames();
-    if (g_voyage.demo) text_draw_centered("START (Enter): sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
+    if (g_voyage.demo) text_draw_centered("START: sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
     if (s_said) {
         text_draw_centered(s_said, SCREEN_WIDTH / 2 + slide(s_say_age), 48, LARGE, 0xE0F0FF);
         if ((s_say_age += steps) > READ_TIME) s_said = 0;

@@ -2,6 +2,7 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 #include "guest/title/light.h"
+#include "guest/title/menu.h"
 #include "guest/title/music.h"
 #include "guest/title/overlay.h"
 #include "guest/title/pads.h"
@@ -198,16 +199,13 @@ static void announce(i32 before, i32 now) {
         if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
 }
 
-/* Gamepads name and place their buttons differently. */
-enum { HOP_BUTTONS = BUTTON_CROSS | BUTTON_CIRCLE | BUTTON_SQUARE | BUTTON_TRIANGLE };
-
 /* As many steps as frames have passed; the music says how far the river has carried the boat. */
 static u32 sail(u32 ticks, int steps) {
     i32 from = g_sailor.way, to = music_way();
     for (int step = 1; step <= steps; step++) {
         i32 before = g_sailor.way;
         g_sailor.way = from + (to - from) * step / steps;
-        int hop = step == 1 && g_pad.pressed & HOP_BUTTONS;
+        int hop = step == 1 && g_pad.pressed & (BUTTON_UP | BUTTONS_RIGHT_HAND);
         move(g_voyage.demo ? helm_by_itself() : (Helm){g_pad.steer, hop});
         banks_pass(START_Z + before, START_Z + g_sailor.way);
         tune_pass();
@@ -219,10 +217,11 @@ static u32 sail(u32 ticks, int steps) {
     return ticks;
 }
 
-static void draw_pause(void) {
+enum { SAIL_ON, TO_SHORE, PAUSE_CHOICES };
+static void draw_pause(int choice, u32 ticks) {
+    static const char* const choices[PAUSE_CHOICES] = {"Sail on", "Back to the shore"};
     text_draw_centered("Paused", SCREEN_WIDTH / 2, 76, LARGE, PLAIN); /* below what the panel says */
-    text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 104, SMALL, PLAIN);
-    text_draw_centered("TRIANGLE (keyboard: A): back to the shore", SCREEN_WIDTH / 2, 119, SMALL, PLAIN);
+    menu_draw(choices, PAUSE_CHOICES, choice, SCREEN_WIDTH / 2, 104, ticks);
 }
 
 static Scene play(Scene scene) {
@@ -236,30 +235,29 @@ static Scene play(Scene scene) {
     curtain_open();
     printf(demo ? "demo\n" : "river\n");
     u32 ticks = 0;
-    int steps = 1, pause = 0, over = 0;
+    int steps = 1, pause = 0, choice = SAIL_ON, over = 0;
     pads_look(); /* what was pressed while the river was read isn't meant for it */
     while (!over || !curtain_closed()) {
         pads_look();
-        if (g_pad.pressed & BUTTON_START) {
-            if (demo) {
-                next = SCENE_RIVER;
-                over = 1;
-            }
-            pause = !pause && !over;
-            music_set_speed(pause ? 0 : speed);
-        }
-        if (pause && g_pad.pressed & BUTTON_TRIANGLE) {
-            next = SCENE_TITLE;
-            over = 1;
-        }
         if (!pause) {
             ticks = sail(ticks, steps);
             pose(ticks);
+        } else if (!over) {
+            choice = menu_steer(choice, PAUSE_CHOICES);
+        }
+        if (!over && g_pad.pressed & (demo || pause ? BUTTONS_YES : BUTTON_START)) {
+            if (demo || choice == TO_SHORE) {
+                next = demo ? SCENE_RIVER : SCENE_TITLE;
+                over = 1;
+            } else {
+                pause = !pause;
+                music_set_speed(pause ? 0 : speed);
+            }
         }
         draw_world(ticks, steps);
         panel_draw(steps);
         hints_draw();
-        if (pause) draw_pause();
+        if (pause) draw_pause(choice, ticks);
         if (!over && g_sailor.way >= RIVER_END) g_voyage.arrived = 1;
         over |= g_sailor.flames <= 0 || g_sailor.way >= RIVER_END || (demo && ticks > DEMO_FRAMES);
         if (over) curtain_close();

@@ -4,6 +4,7 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 #include "guest/title/light.h"
+#include "guest/title/menu.h"
 #include "guest/title/music.h"
 #include "guest/title/pads.h"
 #include "guest/title/save.h"
@@ -75,7 +76,6 @@ static void draw_world(int steps) {
 
 enum { MENU_MIDDLE = 224, BOOK_LEFT = 130, BOOK_WIDTH = 180 }; /* right of the boat */
 enum { SET_SAIL, CURRENT, LOGBOOK, FILM, CHOICES };
-static const char* const s_choices[CHOICES] = {"Set sail", "Gentle current", "Logbook", "The film"};
 static int s_choice, s_menu_open, s_logbook_open;
 
 static void draw_logbook(void) {
@@ -99,25 +99,17 @@ static void draw_menu(void) {
         return;
     }
     if (!s_menu_open) {
-        if (s_ticks > 130 && s_ticks % 60 < 44) text_draw_centered("Press START (Enter)", MENU_MIDDLE, 186, SMALL, PLAIN);
+        if (s_ticks > 130 && s_ticks % 60 < 44) text_draw_centered("Press START", MENU_MIDDLE, 186, SMALL, PLAIN);
         return;
     }
-    for (int i = 0; i < CHOICES; i++) {
-        int chosen = i == s_choice, y = 162 + i * 15;
-        const char* text = i == CURRENT && g_swift_current ? "Swift current" : s_choices[i];
-        int half = text_width(text, SMALL) / 2 + 14;
-        const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (s_ticks / 6 & 3)];
-        /* From left to right: in a wide picture, what is drawn one after the other stays together. */
-        if (chosen) draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
-        text_draw_centered(text, MENU_MIDDLE, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
-        if (chosen) draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
-    }
-    draw_hint("START (Enter): choose");
+    const char* const choices[CHOICES] = {"Set sail", g_swift_current ? "Swift current" : "Gentle current", "Logbook",
+                                          "The film"};
+    menu_draw(choices, CHOICES, s_choice, MENU_MIDDLE, 162, s_ticks);
+    draw_hint("START: choose");
 }
 
 /* True when a choice was made. */
 static int steer_menu(void) {
-    enum { YES = BUTTON_START | BUTTON_CROSS | BUTTON_CIRCLE };
     u16 pressed = g_pad.pressed;
     if (!pressed) return 0;
     if (s_logbook_open) {
@@ -127,12 +119,11 @@ static int steer_menu(void) {
         s_menu_open = 1;
         sound_play(SOUND_PAPER, 0, 90, PAN_MIDDLE, ITSELF);
     } else if (pressed & (BUTTON_UP | BUTTON_DOWN)) {
-        s_choice = (s_choice + (pressed & BUTTON_UP ? CHOICES - 1 : 1)) % CHOICES;
-        sound_play(SOUND_HARP, 67 + s_choice * 4, 60, PAN_MIDDLE, ITSELF);
-    } else if (s_choice == CURRENT && pressed & (YES | BUTTON_LEFT | BUTTON_RIGHT)) {
+        s_choice = menu_steer(s_choice, CHOICES);
+    } else if (s_choice == CURRENT && pressed & (BUTTONS_YES | BUTTON_LEFT | BUTTON_RIGHT)) {
         g_swift_current = !g_swift_current;
         sound_play(SOUND_SPLASH, g_swift_current ? 9 : 4, 50, PAN_MIDDLE, ITSELF);
-    } else if (pressed & YES) {
+    } else if (pressed & BUTTONS_YES) {
         sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, ITSELF);
         if (s_choice != LOGBOOK) return 1;
         save_load();
