@@ -243,6 +243,15 @@ private:
     }
 
     Step setting() {
+        if (m_wideness == MIDDLE_DRAWN_ANEW && chance(5)) {
+            return {"middle from VRAM, and drawn anew after a fill", [] {
+                        g_wide_rules.draws_center = false;
+                        gr_wide_set_target(0);
+                        fill(0, 0, WIDTH, HEIGHT / 2, 0x805030);
+                        g_wide_rules.draws_center = true;
+                        gr_wide_set_target(0);
+                    }};
+        }
         if (m_wideness == MIDDLE_DRAWN_ANEW && chance(40)) {
             const int shift = one_of({-MARGIN, 0, MARGIN}); // of a game's display, in the wide picture alone
             return {fmt::format("shift {}", shift), [shift] { g_wide_rules.shift = i16(shift); }};

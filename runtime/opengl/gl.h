@@ -38,6 +38,7 @@ struct GlWide {
     int width, margin; // native pixels; width 0: off
     int current = -1;  // slot that draws go to as well
     int current_base;
+    bool copied_center; // up to the last choice of a target
     int view_enabled, view_shift, view_pad_left, view_pad_right;
     enum { EVERYWHERE, NOT_HERE, ONLY_HERE } reach; // of what is being drawn
     GlWideSlot slots[WIDE_SLOTS];

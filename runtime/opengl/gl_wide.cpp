@@ -8,6 +8,7 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 static bool s_fast = true;
 static int s_ablate; // see gl_renderer_set_ws_ablate
@@ -122,6 +123,10 @@ void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 void* glb_wide_set_target(int key) {
     flush_batches(SITE_WIDE);
     GlWide& w = g_targets->wide;
+    if (std::exchange(w.copied_center, wide_copies_center()) && !w.copied_center && g_gl.raster_ok) {
+        flush_cpu_upload();
+        wide_bring(ALL_VRAM); // the middle goes on from there
+    }
     w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
     w.current_base = key;
     return w.current >= 0 ? &w.slots[w.current] : nullptr;

@@ -4,6 +4,7 @@
 #include "runtime/render/wide_rules.h"
 
 #include <cstdlib>
+#include <utility>
 
 WideRules g_wide_rules;
 
@@ -22,6 +23,7 @@ static struct {
     WideSurface surfaces[4];
     u16* current;
     int current_key;
+    bool showed_vram; // in the middle, up to the last choice of a target
     bool has_view;
     int shift, pad_left, pad_right;
 } s_wide;
@@ -114,6 +116,8 @@ void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 
 void* sw_wide_set_target(int key) {
     if (s_wide.width <= 0) return nullptr;
+    if (std::exchange(s_wide.showed_vram, layout_of(key).shows_vram(g_wide_rules)) && !s_wide.showed_vram)
+        soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle goes on from there
     const WideSurface* surface = surface_for(key);
     s_wide.current = surface ? surface->pixels : nullptr;
     s_wide.current_key = key;

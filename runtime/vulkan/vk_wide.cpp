@@ -5,6 +5,8 @@
 #include "runtime/render/wide_rules.h"
 #include "runtime/vulkan/vk_backend.h"
 
+#include <utility>
+
 static struct {
     int width, margin; // native pixels; width 0: off
     struct {
@@ -13,6 +15,7 @@ static struct {
         bool used;
     } slots[4];
     int current = -1, current_base;
+    bool showed_vram; // in the middle, up to the last choice of a target
     bool has_view;
     int view_shift, view_pad_left, view_pad_right;
 } s_wide;
@@ -146,6 +149,11 @@ void vkb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 }
 
 void* vkb_wide_set_target(int base_x) {
+    if (std::exchange(s_wide.showed_vram, layout_of(base_x).shows_vram(g_wide_rules)) && !s_wide.showed_vram && g_vk.ready) {
+        vk_flush_cpu_upload();
+        flush_batches();
+        vk_wide_bring({ALL_VRAM}); // the middle goes on from there
+    }
     if (s_wide.current < 0 || s_wide.slots[s_wide.current].base != base_x) {
         flush_batches();
         s_wide.current = wide_surf_for(base_x);

@@ -8,6 +8,8 @@
 #include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
 
+#include <utility>
+
 namespace {
 
 u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
@@ -87,7 +89,8 @@ void ws_command_begins() {
     if (g_ws_on) ws_note_painting();
     choose_view();
     // Concerns uploads and copies as well.
-    g_wide_rules.draws_center = gpu_ws_background_requires_full_composite() || ws_nw_has_own_middle();
+    const bool draws_center = gpu_ws_background_requires_full_composite() || ws_nw_has_own_middle();
+    if (std::exchange(g_wide_rules.draws_center, draws_center) != draws_center) ws_nw_sync_target();
     g_wide_rules.shift = 0;
     if (!is_drawing()) return;
     if (g_ws_census_on) ws_census_note();
