@@ -271,11 +271,11 @@ static void change_mods() {
     if (!changes.empty()) psx_mod_save_selection();
 }
 
-// Who minimizes the window is busy elsewhere.
+// Who minimizes the window, or goes to another desktop, is busy elsewhere.
 static void open_for_the_absent() {
     static bool s_was_minimized;
     const bool is_minimized = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MINIMIZED;
-    if (!std::exchange(s_was_minimized, is_minimized) && is_minimized) set_menu_open(true);
+    if (!std::exchange(s_was_minimized, is_minimized) && is_minimized && !menu_is_open()) set_menu_open(true);
 }
 
 static void hold_or_release_guest() {
