@@ -124,6 +124,12 @@ void host_osd_warn(const char* text, int ms) {
     if (*text && std::ranges::none_of(s_osd.warnings, is_same)) s_osd.warnings.push_back({text, ms});
 }
 
+bool host_osd_has_message() {
+    std::lock_guard lock(s_mutex);
+    expire();
+    return *s_osd.message;
+}
+
 void host_osd_set_status(const char* text) {
     std::lock_guard lock(s_mutex);
     set_text(s_osd.status, text);

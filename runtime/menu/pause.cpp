@@ -120,7 +120,7 @@ struct PauseLoop {
 
 // In this order: one may end in another.
 static const PauseLoop LOOPS[] = {{psx_runtime_menu_is_open, disc_menu_event, nullptr},
-                                  {slots_are_open, slots_event, slots_poll_gamepad},
+                                  {slots_are_open, slots_event, slots_work},
                                   {psx_rewind_is_open, rewind_event, rewind_poll_nav},
                                   {host_is_paused, offer_to_menu, host_pause_service},
                                   {disc_is_missed, disc_wait_event, look_for_disc}};

@@ -125,7 +125,8 @@ static void step(SDL_Gamepad* pad) {
     s_direction = direction;
 }
 
-void slots_poll_gamepad() {
+void slots_work() {
+    psx_savestate_menu_show_title(!host_osd_has_message());
     SDL_Gamepad* pad = g_players[0].gamepad;
     if (!pad) return;
     const bool load = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_SOUTH), s_load_was_down);

@@ -11,7 +11,7 @@ bool slots_are_open();
 
 // While it is open, the host holds the guest and passes these on.
 void slots_event(const SDL_Event& event);
-void slots_poll_gamepad();
+void slots_work();
 
 int savestate_menu_selected(); // from 0
 void savestate_menu_move(int delta);

@@ -6,9 +6,10 @@
 
 #include <cstdio>
 #include <ctime>
+#include <utility>
 
 static struct {
-    bool open, changed;
+    bool open, changed, no_title;
     int chosen;
     OverlayPicture picture;
 } s_menu;
@@ -44,7 +45,8 @@ static void draw_menu(OverlayPicture& picture) {
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     const int disc = savestate_disc_scope();
-    draw::text_centered(picture, 14, 2, WHITE, disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES");
+    const std::string title = disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES";
+    if (!s_menu.no_title) draw::text_centered(picture, 14, 2, WHITE, title);
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 60, 2, GRAY, "ENTER / CROSS: LOAD");
@@ -58,6 +60,7 @@ void psx_savestate_menu_set_state(bool open, int slot) {
     s_menu.changed = true;
 }
 void psx_savestate_menu_note_slots_changed() { s_menu.changed = true; }
+void psx_savestate_menu_show_title(bool on) { s_menu.changed |= std::exchange(s_menu.no_title, !on) == on; }
 
 bool psx_savestate_menu_needs_present() { return s_menu.open; }
 
