@@ -68,7 +68,7 @@ void psx_runtime_menu_init() {
 bool psx_runtime_menu_open() {
     if (!s_ui || !s_fallback_enabled || psx_netplay_active()) return false;
     const int mounted = psx_disc_tray_mounted_disc();
-    s_disc = std::max(mounted, 1);
+    s_disc = disc_to_offer(mounted, psx_disc_tray_disc_count());
     if (mounted)
         snprintf(s_mounted, sizeof s_mounted, "Mounted: Disc %d", mounted);
     else
@@ -94,6 +94,7 @@ bool psx_runtime_menu_select_disc(int disc) {
     return true;
 }
 
+int disc_to_offer(int mounted, int count) { return mounted < count ? mounted + 1 : 1; }
 const char* disc_choice_note(bool is_mounted) { return is_mounted ? "This disc is in the drive" : "Not inserted yet"; }
 
 bool psx_runtime_menu_insert() {

@@ -12,6 +12,7 @@ void psx_runtime_menu_set_fallback_enabled(bool on);
 
 int psx_runtime_menu_selected_disc();
 bool psx_runtime_menu_select_disc(int disc);
+int disc_to_offer(int mounted, int count);     // the next: who comes here wants another one
 const char* disc_choice_note(bool is_mounted); // what choosing a disc alone means
 bool psx_runtime_menu_insert();                // the selected one; false: the menu says why not
 

@@ -174,7 +174,7 @@ static void on_open() {
     if (s_host->video_get) s_host->video_get(&s_video);
     s_restart = 0;
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
-    s_disc = std::max(1, mounted);
+    s_disc = disc_to_offer(mounted, disc_count());
     show_how_it_stands();
     if (!mounted && disc_count() > 1) tell("Disc unavailable. Check files and choose again.");
     if (g_pause_in_menu) hold_guest_or_tell();
