@@ -1,4 +1,4 @@
-// The mods' own texts name packages and features by their ids. Players know them by name.
+// The mods' own texts name packages and features by their ids. Players know them by name, and are told what they can do.
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -23,6 +23,15 @@ std::string mod_feature_title(const std::string& id, const std::string& feature_
     return feature->name == package->name ? feature->name : feature->name + " (" + package->name + ")";
 }
 
+static void tell_what_helps(std::string& text) {
+    const std::string reason = "package does not target this game/image: ";
+    for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {
+        text.erase(at, reason.size());
+        text.insert(std::min(text.find('\n', at), text.size()),
+                    " isn't for this disc. Switch its features off, or choose the disc that it is for.");
+    }
+}
+
 std::string mod_runtime_with_names(std::string text) {
     for (const auto& [id, versions] : mods().catalog().packages) {
         const ModPackage* package = mods().catalog().selected_package(id);
@@ -32,6 +41,7 @@ std::string mod_runtime_with_names(std::string text) {
         const bool may_be_a_word = std::ranges::all_of(id, [](char c) { return c >= 'a' && c <= 'z'; });
         if (!may_be_a_word) replace_id(text, id, package->name);
     }
+    tell_what_helps(text);
     return text;
 }
 
