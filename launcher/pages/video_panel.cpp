@@ -219,7 +219,10 @@ static void draw_size_rows(const SettingRow& row) {
         row.cycle("Supersampling", SUPERSAMPLING,
                   "Internal-resolution SSAA.\nOffline: full software/GL supersampling.\nNetplay (OpenGL): present quality via "
                   "GPU FBO;\nCPU VRAM authority stays at 1x for snaps/digests.");
-    row.choose("Fullscreen", FULLSCREEN_MODES);
+    if (info.on_television)
+        muted_text("Game mode fills the screen.");
+    else
+        row.choose("Fullscreen", FULLSCREEN_MODES);
     if (info.display_layouts.count) row.cycle("Screen layout", DISPLAY_LAYOUTS);
     if (info.aspects.count || model->profile->aspects)
         row.cycle(text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect, launcher_model_aspect_label,
