@@ -138,6 +138,16 @@ TEST(DiscIdentity, TellsHowMuchIsMissing) {
     }
 }
 
+TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
+    const TempFolder folder;
+    write_cue(small_disc(100000), folder.path / "a.cue");
+    PS1::ISOReader disc;
+    ASSERT_TRUE(disc.Open((folder.path / "a.cue").string()) && disc.TrackIsAudio(2));
+    EXPECT_EQ(identify_disc(folder.path / "a.cue").cut, "");
+    fs::resize_file(folder.path / "a.bin", u64(disc.TrackPregapLBA(2)) * 2352);
+    EXPECT_NE(identify_disc(folder.path / "a.cue").cut, "");
+}
+
 TEST(DiscIdentity, WhatIsNoDisc) {
     const TempFolder folder;
     const DiscIdentity junk = identify_disc(folder.write("a.bin", std::string(40000, 'x')), "SCES-00001", 0, true, true);
