@@ -82,7 +82,7 @@ void fg_keep_lists(const FgList* a, const FgList* b) {
     s_draws_kept_texture = false;
 }
 
-bool fg_kept_textures_ready() { return !s_draws_kept_texture; }
+bool fg_kept_textures_ready() { return !std::exchange(s_draws_kept_texture, false); }
 
 void fg_rotate() {
     close_list();

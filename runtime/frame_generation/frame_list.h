@@ -56,7 +56,7 @@ void fg_note_display(const VramRect& rect);           // a display buffer, known
 void fg_rotate();                                     // the frame is complete
 void fg_history_break(bool in_middle);                // frames don't follow each other any longer
 void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
-bool fg_kept_textures_ready();                        // the guest isn't just drawing one of them anew, like a mirror
+bool fg_kept_textures_ready(); // false once after the guest drew into one of them, like a mirror: it may go on
 
 // --- Drawing a list again. Surfaces and the renderer's state are the caller's business ---
 
