@@ -80,7 +80,6 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
     const int filter = filter_of(t, given_limits);
     const bool dithered = g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF && !t.raw && !t.rectangle;
     const TextureLimits& l = shown.limits;
-    float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
     for (int i = 0; i < 3; i++) {
         const Corner& c = corners[i];
         TexturedVertex& o = out[i];
@@ -99,13 +98,10 @@ static void add_triangle(const Corner corners[3], const Texturing& t, const Texe
         o.flags = u8((t.raw ? VERTEX_RAW : 0) | (dithered ? VERTEX_DITHERED : 0));
         o.filter = u8(filter);
         o.window = g_draw.window;
-        x0 = std::min(x0, o.x), x1 = std::max(x1, o.x);
-        y0 = std::min(y0, o.y), y1 = std::max(y1, o.y);
     }
     const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, l, t.semi >= 0, out);
 
-    const VramRect whole = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
-    const VramRect box = whole.clipped(g_draw.area);
+    const VramRect whole = box_around(out, 3), box = whole.clipped(g_draw.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.

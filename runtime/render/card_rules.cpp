@@ -112,24 +112,21 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
     const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, across);
-    const auto corner = [&](bool second, float reached, float side) { // in the pixel at that end
-        const float aside = middle + side + slope * reached;
-        return LineCorner{float(second ? x1 : x0) + (steep ? aside : reached),
-                          float(second ? y1 : y0) + (steep ? reached : aside), second};
-    };
     // Colours change from one end's corner to the other's. Behind that there is one more pixel.
+    struct Cut {
+        bool second_end;
+        float reached; // in the pixel there
+    };
     const bool back = along < 0;
-    const struct {
-        bool second;
-        float reached;
-    } cuts[] = {{false, back ? 1.0f : 0.0f}, {!back, 0}, {true, back ? 0.0f : 1.0f}};
-    std::array<LineCorner, 12> out;
-    for (size_t i = 0; i < 12; i++) {
-        const size_t in_part = i % 6 < 3 ? i % 6 : i % 6 - 2; // 0 1 2, 1 2 3
-        const auto& at = cuts[i / 6 + in_part % 2];
-        out[i] = corner(at.second, at.reached, in_part / 2 ? 0.5f : -0.5f);
-    }
-    return out;
+    const Cut cuts[] = {{false, back ? 1.0f : 0.0f}, {!back, 0}, {true, back ? 0.0f : 1.0f}};
+    const auto corner = [&](const Cut& cut, float side) {
+        const float aside = middle + side + slope * cut.reached;
+        return LineCorner{float(cut.second_end ? x1 : x0) + (steep ? aside : cut.reached),
+                          float(cut.second_end ? y1 : y0) + (steep ? cut.reached : aside), cut.second_end};
+    };
+    const LineCorner a = corner(cuts[0], -0.5f), b = corner(cuts[1], -0.5f), c = corner(cuts[2], -0.5f);
+    const LineCorner d = corner(cuts[0], 0.5f), e = corner(cuts[1], 0.5f), f = corner(cuts[2], 0.5f);
+    return {a, b, d, b, d, e, b, c, e, c, e, f};
 }
 
 // --- Texels ---
