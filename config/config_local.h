@@ -20,6 +20,12 @@ template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values..
     throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
 }
 
+// A value that can't be used. The text names its key, which many rows may have; fault_with_line() adds the line.
+struct ConfigFault : std::runtime_error {
+    ConfigFault(const std::string& text, const toml::value& where) : std::runtime_error(text), line(line_of(where)) {}
+    size_t line;
+};
+
 // The whole file. `missing` is the text for one that isn't there, with a place for its path.
 toml::value read_config_file(const std::filesystem::path& file, const char* missing);
 
@@ -64,7 +70,7 @@ public:
     template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (value < low || value > high) fail("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
+        if (value < low || value > high) refuse("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
         out = T(value);
         return true;
     }
@@ -72,7 +78,7 @@ public:
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (!good(value)) fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
+        if (!good(value)) refuse("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
         out = T(value);
         return true;
     }
@@ -88,9 +94,12 @@ public:
         if (!read(key, text)) return false;
         for (const Word& word : words)
             if (text == word.text) return out = T(word.number), true;
-        fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
+        refuse("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
     }
 
+    template <typename... Values> [[noreturn]] void refuse(fmt::format_string<Values...> text, const Values&... values) const {
+        throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), *m_value);
+    }
     // For what ends nothing: whoever wrote it is told.
     void doubt(const char* key, const char* should_be) const {
         if (m_remarks) m_remarks->doubt(label(key), should_be);

@@ -22,8 +22,14 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
     }
 }
 
+std::string fault_with_line(const std::exception& fault) {
+    const auto* const known = dynamic_cast<const ConfigFault*>(&fault);
+    return known ? fmt::format("{} (line {})", fault.what(), known->line) : fault.what();
+}
+
 [[noreturn]] static void wrong_type(const toml::value& value, const std::string& label, const char* expected) {
-    fail("config field '{}': expected {}, got {}", label, expected, (std::ostringstream() << value.type()).str());
+    const std::string type = (std::ostringstream() << value.type()).str();
+    throw ConfigFault(fmt::format("config field '{}': expected {}, got {}", label, expected, type), value);
 }
 
 template <typename T> static T convert(const toml::value& value, const std::string& label) {
@@ -32,7 +38,8 @@ template <typename T> static T convert(const toml::value& value, const std::stri
         return value.as_boolean();
     } else if constexpr (std::is_integral_v<T>) {
         if (!value.is_integer()) wrong_type(value, label, "an integer");
-        if (!std::in_range<T>(value.as_integer())) fail("config field '{}': {} is out of range", label, value.as_integer());
+        if (!std::in_range<T>(value.as_integer()))
+            throw ConfigFault(fmt::format("config field '{}': {} is out of range", label, value.as_integer()), value);
         return T(value.as_integer());
     } else if constexpr (std::is_floating_point_v<T>) {
         if (value.is_integer()) return T(value.as_integer());
@@ -63,7 +70,7 @@ bool Table::has(const char* key) const {
 }
 
 const toml::value& Table::value(const char* key) const {
-    if (!has(key)) fail("config field '{}' is missing", label(key));
+    if (!has(key)) refuse("config field '{}' is missing", label(key));
     return m_value->at(key);
 }
 

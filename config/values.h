@@ -3,10 +3,14 @@
 
 #include "common/types.h"
 
+#include <exception>
 #include <filesystem>
 #include <string>
 
 namespace PSXTovelV4 {
+
+// What the reader of such a file threw, and behind it the line, where that is known: many rows may have a key of that name.
+std::string fault_with_line(const std::exception& fault);
 
 // Hexadecimal text, with or without 0x. `label` names the key when it is none: then this throws.
 u32 parse_hex(const std::string& text, const std::string& label);

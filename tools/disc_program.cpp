@@ -2,6 +2,7 @@
 // title's list of functions lies, if it has one. The disc must be the one that the description is for, as when it is played.
 #include "common/text.h"
 #include "config/game_config.h"
+#include "config/values.h"
 #include "platform/files.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -54,6 +55,6 @@ int main(int argc, char** argv) {
         puts(copy_program(resolve_disc_path(argv[1]).mount_path, argv[2], title).c_str());
         if (file_exists(title.seeds_path)) puts(title.seeds_path.c_str());
     } catch (const std::exception& error) {
-        return fprintf(stderr, "%s\n", error.what()), 1;
+        return fprintf(stderr, "%s\n", fault_with_line(error).c_str()), 1;
     }
 }

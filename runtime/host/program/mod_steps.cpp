@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/host_paths.h"
+#include "config/values.h"
 #include "mods/plugins.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/mod_video.h"
@@ -61,7 +62,7 @@ int keep_game_options(Start& start) {
         atexit(game_options_save_now);
         log_info("game options persistence armed (%zu field(s)) -> %s", options.size(), file.c_str());
     } catch (const std::exception& error) {
-        log_error("game_options.toml ignored: %s", error.what());
+        log_error("game_options.toml ignored: %s", PSXTovelV4::fault_with_line(error).c_str());
     }
     return GO_ON;
 }

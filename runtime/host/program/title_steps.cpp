@@ -6,6 +6,7 @@
 #include "config/names.h"
 #include "config/pad_rows.h"
 #include "config/remembered.h"
+#include "config/values.h"
 #include "launcher/launcher.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -145,8 +146,9 @@ int read_title(Start& start) {
     try {
         start.title = PSXTovelV4::load_game_config(file);
     } catch (const std::exception& error) {
-        log_error("failed to load --game %s: %s", file.c_str(), error.what());
-        launcher_warning("Game Description", file.string() + " can't be used:\n\n" + error.what());
+        const std::string fault = PSXTovelV4::fault_with_line(error);
+        log_error("failed to load --game %s: %s", file.c_str(), fault.c_str());
+        launcher_warning("Game Description", file.string() + " can't be used:\n\n" + fault);
         return EXIT_FAILURE;
     }
     for (const std::string& remark : start.title.remarks) log_warn("%s: %s", file.c_str(), remark.c_str());
