@@ -49,7 +49,10 @@ std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;
 std::vector<PcmHook> s_pcm;
 // Of the title, which registers them before the program begins.
-constinit std::vector<ModFunctionEntryHook> s_netplay_hooks;
+std::vector<ModFunctionEntryHook>& netplay_hooks() {
+    static std::vector<ModFunctionEntryHook> s_hooks;
+    return s_hooks;
+}
 
 } // namespace
 
@@ -97,7 +100,7 @@ static void run_looking_hooks(const CPUState* cpu, u32 address) {
 static bool run_netplay_hooks(CPUState* cpu, u32 address) {
     static const bool tried_out = strcmp(env_text("PSX_GAME_FILTER_OFFLINE_PROBE"), "1") == 0;
     if (!psx_netplay_active() && !tried_out) return false;
-    for (const ModFunctionEntryHook& hook : s_netplay_hooks) {
+    for (const ModFunctionEntryHook& hook : netplay_hooks()) {
         if (hook.address != address) continue;
         if (hook.entry) hook.entry(cpu, address | 0x80000000);
         if (hook.filter && hook.filter(cpu, address | 0x80000000)) return true;
@@ -157,7 +160,7 @@ void mod_runtime_on_vblank() {
 void clear_hook_tables() {
     if (!s_pcm.empty()) spu_set_pcm_overlay(nullptr);
     s_pcm.clear();
-    g_psx_mod_hook = s_netplay_hooks.empty() ? nullptr : run_function_hooks;
+    g_psx_mod_hook = netplay_hooks().empty() ? nullptr : run_function_hooks;
     for (const EntryHook& hook : s_entries) dispatch_unwatch_address(hook.address);
     for (const GuestFunction& function : s_functions) dispatch_unwatch_address(function.physical);
     for (InstructionHook& hook : s_instructions) site_remove(hook.physical, run_instruction_hook, &hook);
@@ -248,8 +251,8 @@ static int add_netplay_hook(const PSXTovelV4::ModFunctionEntryHook& hook) {
     const auto is_same = [&](const ModFunctionEntryHook& other) {
         return other.address == hook.address && other.entry == hook.entry && other.filter == hook.filter;
     };
-    if (std::ranges::any_of(s_netplay_hooks, is_same)) return 1;
-    s_netplay_hooks.push_back(hook);
+    if (std::ranges::any_of(netplay_hooks(), is_same)) return 1;
+    netplay_hooks().push_back(hook);
     dispatch_watch_address(hook.address);
     g_psx_mod_hook = run_function_hooks;
     return 1;

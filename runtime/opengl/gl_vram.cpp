@@ -103,11 +103,11 @@ static bool send_uploads(const std::vector<VramRect>& rects, const u16* words, i
     return true;
 }
 
-constinit CardUploads g_gl_uploads({.memory = []() -> const u16* { return g_gl.raster_ok ? g_gl.vram : nullptr; },
-                                    .shows_texels = [] { return g_textured.count > 0; },
-                                    .finish = [] { flush_drawing(SITE_UPLOAD); },
-                                    .send = send_uploads,
-                                    .show = show_uploads});
+CardUploads g_gl_uploads({.memory = []() -> const u16* { return g_gl.raster_ok ? g_gl.vram : nullptr; },
+                          .shows_texels = [] { return g_textured.count > 0; },
+                          .finish = [] { flush_drawing(SITE_UPLOAD); },
+                          .send = send_uploads,
+                          .show = show_uploads});
 
 void up_add(const VramRect& rect) { g_gl_uploads.add(rect); }
 void flush_cpu_upload() { g_gl_uploads.flush(); }

@@ -28,7 +28,7 @@ public:
         bool (*send)(const std::vector<VramRect>& rects, const u16* words, int down);
         void (*show)(const std::vector<VramRect>& rects); // the card's words, in its surfaces
     };
-    explicit constexpr CardUploads(const Card& card) : m_card(card) {}
+    explicit CardUploads(const Card& card) : m_card(card) {}
 
     void add(const VramRect& rect); // changed in memory
     void flush();                   // all of that reaches the card, and shows

@@ -111,11 +111,11 @@ static bool send_uploads(const std::vector<VramRect>& rects, const u16* words, i
     return send_words(rects, words, down);
 }
 
-constinit CardUploads g_vk_uploads({.memory = []() -> const u16* { return g_vk.ready ? s_vram : nullptr; },
-                                    .shows_texels = textured_batch_waits,
-                                    .finish = finish_batches,
-                                    .send = send_uploads,
-                                    .show = show_uploads});
+CardUploads g_vk_uploads({.memory = []() -> const u16* { return g_vk.ready ? s_vram : nullptr; },
+                          .shows_texels = textured_batch_waits,
+                          .finish = finish_batches,
+                          .send = send_uploads,
+                          .show = show_uploads});
 
 void vk_up_add(const VramRect& rect) { g_vk_uploads.add(rect); }
 void vk_flush_cpu_upload() { g_vk_uploads.flush(); }
