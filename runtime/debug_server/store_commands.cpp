@@ -67,17 +67,16 @@ static bool read_range(const DebugRequest& request, DebugReply& reply, u32* low,
     return !missing;
 }
 
-static void tell_place(DebugReply& reply, int place, const char* refusal, std::span<const TraceRange> ranges) {
+static void tell_place(DebugReply& reply, int place, const char* refusal, std::span<const TraceRange> (*ranges)()) {
     if (place < 0) return reply.fail(refusal);
-    reply.number("slot", place).hex("lo", ranges[size_t(place)].low).hex("hi", ranges[size_t(place)].high);
+    const TraceRange& range = ranges()[size_t(place)];
+    reply.number("slot", place).hex("lo", range.low).hex("hi", range.high);
 }
 
 static void watch_stores(const DebugRequest& request, DebugReply& reply) {
     constexpr char REFUSAL[] = "max ranges reached, or not a range of main RAM";
     u32 low, high;
-    if (!read_range(request, reply, &low, &high)) return;
-    const int place = store_trace_add(low, high); // before the ranges are asked for: they are one more then
-    tell_place(reply, place, REFUSAL, store_trace_ranges());
+    if (read_range(request, reply, &low, &high)) tell_place(reply, store_trace_add(low, high), REFUSAL, store_trace_ranges);
 }
 
 static void watch_only_stores(const DebugRequest& request, DebugReply& reply) {
@@ -224,8 +223,7 @@ static void watch_reads(const DebugRequest& request, DebugReply& reply) {
     u32 low, high;
     if (!read_range(request, reply, &low, &high)) return;
     if (!register_trace_arm()) return reply.fail("oom");
-    const int place = register_reads_add(low, high);
-    tell_place(reply, place, "max ranges reached", register_read_ranges());
+    tell_place(reply, register_reads_add(low, high), "max ranges reached", register_read_ranges);
 }
 static void list_watched_reads(const DebugRequest&, DebugReply& reply) { list_ranges(reply, register_read_ranges()); }
 
