@@ -217,8 +217,9 @@ TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
 
 TEST_F(Effects, ABezelFillsTheBars) {
     resize_window(800, 480);
-    const u32 red_and_blue[] = {0xFF0000FF, 0xFFFF0000};
-    EXPECT_TRUE(gl_renderer_set_bezel(red_and_blue, 2, 1));
+    constexpr u32 RED = 0xFF0000FF, BLUE = 0xFFFF0000, GREEN = 0xFF00FF00;
+    const u32 broad[] = {GREEN, RED, RED, RED, BLUE, BLUE, BLUE, GREEN}; // loses its ends
+    EXPECT_TRUE(gl_renderer_set_bezel(broad, 8, 1));
     const Shot shot = shoot();
     EXPECT_EQ(shot.at(10, 240)[0], 255);
     EXPECT_EQ(shot.at(790, 240)[2], 255);

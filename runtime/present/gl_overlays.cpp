@@ -130,9 +130,14 @@ bool gl_renderer_load_bezel(const char* path) {
     return is_shown;
 }
 
+// It fills the window in its own shape; what hangs over is cut off.
 void draw_bezel() {
-    if (s_bezel.tex)
-        draw_picture(whole_texture(s_bezel.tex, s_bezel.w, s_bezel.h), whole(window_size()), {.linear = true, .plain = true});
+    if (!s_bezel.tex) return;
+    const WindowSize window = window_size();
+    const float scale = std::max(float(window.w) / float(s_bezel.w), float(window.h) / float(s_bezel.h));
+    const int w = int(std::ceil(float(s_bezel.w) * scale)), h = int(std::ceil(float(s_bezel.h) * scale));
+    draw_picture(whole_texture(s_bezel.tex, s_bezel.w, s_bezel.h), {(window.w - w) / 2, (window.h - h) / 2, w, h},
+                 {.linear = true, .plain = true});
 }
 
 void overlays_end() {
