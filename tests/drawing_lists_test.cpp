@@ -245,6 +245,7 @@ private:
     Step setting() {
         if (m_wideness == MIDDLE_DRAWN_ANEW && chance(5)) {
             return {"middle from VRAM, and drawn anew after a fill", [] {
+                        gr_wide_disable_target(); // what is pending goes by the rules so far
                         g_wide_rules.draws_center = false;
                         gr_wide_set_target(0);
                         fill(0, 0, WIDTH, HEIGHT / 2, 0x805030);
