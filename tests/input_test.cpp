@@ -164,6 +164,18 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(g_players[1].instance, second_again.id);
 }
 
+TEST_F(Input, TheSecondPlayerJoinsWithASecondGamepad) {
+    InputOptions options;
+    options.second_joins = true;
+    VirtualGamepad first("One");
+    input_start(options);
+    EXPECT_EQ(g_players[1].kind, PlayerDevice::none) << "the first one plays alone";
+    input_end();
+    VirtualGamepad second("Two");
+    input_start(options);
+    EXPECT_EQ(g_players[1].instance, second.id);
+}
+
 TEST_F(Input, AnyGamepadIsHisWhoPlaysAlone) {
     auto first = std::make_unique<VirtualGamepad>("One");
     VirtualGamepad second("Two");

@@ -50,9 +50,12 @@ void input_start(const InputOptions& options) {
     load_input_config(program_folder());
     controller_anti_deadzone = options.anti_deadzone;
     g_low_latency_input = options.low_latency;
+    int gamepads = 0;
+    SDL_free(SDL_GetGamepads(&gamepads));
+    const bool joins = options.second_joins && gamepads > 1;
     for (int port = 0; port < 2; port++) {
         const InputPlayer& chosen = options.players[port];
-        set_player_device(g_players[port], chosen.device, chosen.mode);
+        set_player_device(g_players[port], port == 1 && joins ? "auto" : chosen.device, chosen.mode);
         g_players[port].own_instance = chosen.instance;
         g_players[port].deadzone = chosen.deadzone;
     }

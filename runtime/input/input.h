@@ -16,8 +16,9 @@ struct InputPlayer {
 struct InputOptions {
     // The first player always has the keyboard too, unless the second one has it, and he a gamepad.
     InputPlayer players[2] = {{"auto"}, {""}};
-    int anti_deadzone = 0;   // where a stick's way begins for the game
-    bool low_latency = true; // input_sample_again acts
+    bool second_joins = false; // with a gamepad of his own, if there are two
+    int anti_deadzone = 0;     // where a stick's way begins for the game
+    bool low_latency = true;   // input_sample_again acts
 };
 void input_start(const InputOptions& options);
 void input_end();

@@ -333,7 +333,11 @@ bool has_skipped_launcher(const Start& start) {
 }
 
 int show_launcher(Start& start) {
-    if (!wants_launcher(start)) return GO_ON;
+    if (!wants_launcher(start)) {
+        const bool has_two = start.title.players > 1 && !start.title.runtime.has_p2_device;
+        start.choices.session.input.second_joins = has_two && !start.settings.device[1].is_chosen; // nobody was asked
+        return GO_ON;
+    }
     launcher_boot_timing_mark("host:before_sdl_init");
     if (!session_start_sdl()) return GO_ON;
     launcher_boot_timing_mark("host:after_sdl_init");
