@@ -2,11 +2,14 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "config/host_paths.h"
+#include "config/keybinds.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/host/run_exit.h"
+#include "runtime/input/players.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/osd.h"
 #include "runtime/netplay/session.h"
 #include "runtime/widescreen/widescreen.h"
 
@@ -34,6 +37,14 @@ int open_session(Start& start) {
     return session_start(options) ? GO_ON : EXIT_FAILURE;
 }
 
+// Games name the pad's buttons, and know nothing of keys.
+static void tell_start_key() {
+    constexpr int SHOWN_MS = 8000;
+    const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
+    if (g_players[0].gamepad || !key) return;
+    host_osd_push(("START: " + psx_keybinds_control_label(key) + "   Menu: Escape").c_str(), SHOWN_MS);
+}
+
 int attach_menu(Start& start) {
     MenuOptions options;
     options.folder = exe_dir_from_argv(start.argv[0]);
@@ -41,6 +52,7 @@ int attach_menu(Start& start) {
     options.video = start.choices.video;
     options.video.fullscreen = start.choices.session.fullscreen;
     tovel_overlay_setup(options);
+    tell_start_key();
     return GO_ON;
 }
 
