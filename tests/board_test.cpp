@@ -27,7 +27,7 @@ TEST(Board, EachDeviceHasItsOwnWidths) {
         {"memory control", CONTROL, WRITTEN, 0x8182, 0x83, 0},
         {"DMA", DMA_COUNT, WRITTEN, 0x8182, 0x83, 0},
         {"a timer's target", TARGET, 0x8384, 0, 0, 1},
-        {"a voice's pitch", 0x1F801C04, 0x8384, 0, 0, 1},
+        {"a voice's pitch and start", 0x1F801C04, WRITTEN, 0x8182, 0, 1},
         {"the picture chip's status", PICTURE_STATUS, 0x14800000, 0, 0, 2},
         {"the other expansion", 0x1F802040, 0, 0, 0, 1},
         {"nothing", 0x1F801064, 0, 0, 0, 4},
