@@ -2,11 +2,13 @@
 
 #include "platform/environment.h"
 #include "runtime/frame_generation/reprojection_shaders.h"
+#include "runtime/frame_generation/rigid_motion.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_pictures.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 #include <unordered_map>
 #include <unordered_set>
@@ -47,6 +49,7 @@ struct Classified {
 struct Corner {
     FgVertexState state;
     float moved; // pixels on the screen, for FG_OBJECT
+    u64 name;    // of this very one: all trees of a kind have the same ids
 };
 
 } // namespace
@@ -116,8 +119,12 @@ static Corner corner_of(const FgPair& frames, size_t i) {
     const FgVertexPlace& place = frames.places[i];
     const FgPrim& prim = frames.placed.prims[i / 3];
     const float *now = prim.seen[i % 3], *before = place.seen, h = prim.h[i % 3];
-    if (place.state != FG_OBJECT || now[2] < 1 || before[2] < 1) return {place.state, 0};
-    return {place.state, h * std::hypot(now[0] / now[2] - before[0] / before[2], now[1] / now[2] - before[1] / before[2])};
+    u32 at[3];
+    std::memcpy(at, now, sizeof at);
+    const u64 name = u64(prim.id[i % 3]) << 32 | fg_hash(FG_HASH_START, at, 3);
+    if (place.state != FG_OBJECT || now[2] < 1 || before[2] < 1) return {place.state, 0, name};
+    const float x = now[0] / now[2] - before[0] / before[2], y = now[1] / now[2] - before[1] / before[2];
+    return {place.state, h * std::hypot(x, y), name};
 }
 
 static bool is_standing(const Corner& corner, const FgPrim& prim, size_t c) {
@@ -127,31 +134,34 @@ static bool is_standing(const Corner& corner, const FgPrim& prim, size_t c) {
 // What moves by itself, by its corners. All triangles of one thing are treated alike, or it would be torn.
 class Things {
 public:
-    explicit Things(const FgPair& frames) {
+    Things(const FgPair& frames, const std::vector<Corner>& corners) {
         const FgPrimList& prims = frames.placed.prims;
         for (size_t i = 0; i < prims.size(); i++) {
             int first = -1;
-            const bool stands = stands_partly(frames, i); // another thing may hang on the same corner
+            const bool stands = stands_partly(prims[i], &corners[3 * i]); // another thing may hang on the same corner
             for (size_t c = 0; c < 3; c++) {
-                const Corner corner = corner_of(frames, 3 * i + c);
+                const Corner& corner = corners[3 * i + c];
                 if (corner.state != FG_OBJECT) continue;
-                const int own = thing_of(prims[i].id[c]);
+                const int own = thing_of(corner.name);
                 first = first < 0 || stands ? own : join(first, own);
                 m_things[size_t(first)].moved = std::max(m_things[size_t(first)].moved, corner.moved);
+                m_things[size_t(first)].hanging += stands;
             }
-            if (first >= 0 && !stands) m_things[size_t(first)].seen.add(prims[i]);
+            if (first < 0 || stands) continue;
+            m_things[size_t(first)].seen.add(prims[i]);
+            m_things[size_t(first)].free++;
         }
         for (Thing& thing : m_things) thing.whole = root(thing.whole);
         m_most = frames.fit.largest_view() / 3;
-        find_what_lies_on_them(frames);
+        find_what_lies_on_them(prims, corners);
     }
-    Kind kind_of(u32 corner) const {
+    Kind kind_of(const Corner& corner) const {
         constexpr float HARDLY = 2; // pixels from frame to frame
-        const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner))].whole)];
-        return thing.moved <= HARDLY || thing.seen.area() > m_most ? STILL : MOVES;
+        const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner.name))].whole)];
+        return thing.moved <= HARDLY || thing.seen.area() > m_most || thing.hanging > thing.free ? STILL : MOVES;
     }
-    bool carry(const FgPrim& prim) const {
-        return std::all_of(prim.id, prim.id + 3, [&](u32 corner) { return m_carried.contains(corner); });
+    bool carry(const Corner corners[3]) const {
+        return std::all_of(corners, corners + 3, [&](const Corner& corner) { return m_carried.contains(corner.name); });
     }
 
 private:
@@ -174,34 +184,38 @@ private:
         int whole; // that it is a part of, itself in the end
         float moved = 0;
         Box seen = {}; // of it
+        // Triangles that move as a whole, and those that stand partly. A wave has more of these, and light that lies on it, which
+        // wouldn't be drawn again.
+        int free = 0, hanging = 0;
     };
 
-    static bool stands_partly(const FgPair& frames, size_t prim) {
+    static bool stands_partly(const FgPrim& prim, const Corner corners[3]) {
         bool stands = false;
-        for (size_t c = 0; c < 3; c++) stands |= is_standing(corner_of(frames, 3 * prim + c), frames.placed.prims[prim], c);
+        for (size_t c = 0; c < 3; c++) stands |= is_standing(corners[c], prim, c);
         return stands;
     }
 
     // A car's lamps may have corners of their own, and where it turns, some of them hardly move. What is drawn again covers them
     // unless they are drawn again as well.
-    void find_what_lies_on_them(const FgPair& frames) {
-        const FgPrimList& prims = frames.placed.prims;
+    void find_what_lies_on_them(const FgPrimList& prims, const std::vector<Corner>& corners) {
         std::unordered_map<int, Box> moving; // as far as they are drawn
         for (size_t i = 0; i < prims.size(); i++) {
             const FgPrim& prim = prims[i];
-            const auto own = std::find_if(prim.id, prim.id + 3, [&](u32 corner) { return m_corners.contains(corner); });
-            if (own != prim.id + 3 && !stands_partly(frames, i) && kind_of(*own) == MOVES) {
-                moving[m_things[size_t(m_corners.at(*own))].whole].add(prim);
+            const Corner* const all = &corners[3 * i];
+            const auto own = std::find_if(all, all + 3, [&](const Corner& corner) { return m_corners.contains(corner.name); });
+            if (own != all + 3 && !stands_partly(prim, all) && kind_of(*own) == MOVES) {
+                moving[m_things[size_t(m_corners.at(own->name))].whole].add(prim);
                 continue;
             }
             Box box;
             box.add(prim);
             const auto holds_it = [&](const auto& thing) { return thing.second.holds(box); };
-            if (!prim.is_flat() && std::any_of(moving.begin(), moving.end(), holds_it)) m_carried.insert(prim.id, prim.id + 3);
+            if (!prim.is_flat() && std::any_of(moving.begin(), moving.end(), holds_it))
+                for (size_t c = 0; c < 3; c++) m_carried.insert(all[c].name);
         }
     }
 
-    int thing_of(u32 corner) {
+    int thing_of(u64 corner) {
         const auto [at, is_new] = m_corners.try_emplace(corner, int(m_things.size()));
         if (is_new) m_things.push_back({at->second});
         return root(at->second);
@@ -217,19 +231,20 @@ private:
         from.whole = a;
         to.moved = std::max(to.moved, from.moved);
         to.seen.add(from.seen);
+        to.free += from.free, to.hanging += from.hanging;
         return a;
     }
 
-    std::unordered_map<u32, int> m_corners;
+    std::unordered_map<u64, int> m_corners; // by their names
     std::vector<Thing> m_things;
-    std::unordered_set<u32> m_carried; // corners
+    std::unordered_set<u64> m_carried;
     float m_most;
 };
 
 static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3], const Things& things) {
     const int view = view_of(fit, prim);
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
-    if (things.carry(prim)) return {MOVES, 0, {}};
+    if (things.carry(corners)) return {MOVES, 0, {}};
     int standing = 0, own = -1;
     Classified c = {BENDS, view, {}};
     for (int i = 0; i < 3; i++) {
@@ -238,42 +253,68 @@ static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner co
         c.inverse_depth[i] = 1 / std::max(prim.seen[i][2], 1.0f);
     }
     if (standing == 3 && bends(fit, view)) return c;
-    if (own >= 0 && !standing) return {things.kind_of(prim.id[own]), 0, {}};
+    if (own >= 0 && !standing) return {things.kind_of(corners[own]), 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
     // However it moved, it is where the geometry engine saw it, and may be nearer than all else.
     if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
 
-static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles, const Things& things) {
+static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles, const Things& things,
+                                               const std::vector<Corner>& corners) {
     const FgPrimList& prims = frames.placed.prims;
     const float unit = depth_unit(prims);
     std::vector<Classified> all;
     all.reserve(prims.size());
-    for (size_t i = 0; i < prims.size(); i++) {
-        const Corner corners[] = {corner_of(frames, 3 * i), corner_of(frames, 3 * i + 1), corner_of(frames, 3 * i + 2)};
+    for (size_t i = 0; i < prims.size(); i++)
         all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, prims[i], corners, things));
-    }
+                                         : solid(frames.fit, prims[i], &corners[3 * i], things));
     return all;
 }
 
-// The other frame's corners are what the placed frame's corners of the same name are.
-static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles,
-                                                  const Things& things) {
-    std::unordered_map<u32, Corner> corners;
-    for (size_t i = 0; i < frames.places.size(); i++)
-        if (const u32 id = frames.placed.prims[i / 3].id[i % 3]) corners[id] = corner_of(frames, i);
+// The other frame's corners are what the placed frame's corners are that were nearest to them then.
+class OlderCorners {
+public:
+    OlderCorners(const FgPair& frames, const std::vector<Corner>& corners) {
+        float m[FG_VIEWS][9], v[FG_VIEWS][3]; // back to the other frame's space
+        for (int view = 0; view < FG_VIEWS; view++) fg_view_affine(&frames.fit, view, 0, m[view], v[view]);
+        std::unordered_set<u64> known;
+        for (size_t i = 0; i < corners.size(); i++) {
+            const FgPrim& prim = frames.placed.prims[i / 3];
+            if (!prim.id[i % 3] || !known.insert(corners[i].name).second) continue;
+            const FgVertexPlace& place = frames.places[i];
+            FgVec at = fg_vec(place.state == FG_OBJECT ? place.seen : prim.seen[i % 3]);
+            if (place.state != FG_OBJECT && place.view >= 0) {
+                const auto turned = [&](int row) { return fg_vec(&m[place.view][3 * row]).dot(at) + v[place.view][row]; };
+                at = {turned(0), turned(1), turned(2)};
+            }
+            m_corners.insert({prim.id[i % 3], {at, corners[i]}});
+        }
+    }
+    Corner nearest(u32 id, const float seen[3]) const {
+        Corner nearest = {FG_CAMERA, 0, 0};
+        double least = INFINITY;
+        const auto [first, last] = m_corners.equal_range(id);
+        for (auto at = first; at != last; ++at) {
+            const double distance = (at->second.first - fg_vec(seen)).square();
+            if (distance < least) least = distance, nearest = at->second.second;
+        }
+        return nearest;
+    }
+
+private:
+    std::unordered_multimap<u32, std::pair<FgVec, Corner>> m_corners;
+};
+
+static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles, const Things& things,
+                                                  const OlderCorners& corners) {
     const FgPrimList& prims = frames.reference.prims;
     const float unit = depth_unit(prims);
     std::vector<Classified> all;
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++) {
         Corner own[3];
-        for (int c = 0; c < 3; c++) {
-            const auto known = corners.find(prims[i].id[c]);
-            own[c] = known == corners.end() ? Corner{FG_CAMERA, 0} : known->second;
-        }
+        for (int c = 0; c < 3; c++) own[c] = corners.nearest(prims[i].id[c], prims[i].seen[c]);
         all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
                                          : solid(frames.fit, prims[i], own, things));
     }
@@ -433,7 +474,9 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
     const std::vector<bool> needles = find_needles(frames.placed, frames.reference, frames.fit),
                             other_needles = find_needles(frames.reference, frames.placed, frames.fit);
-    const Things things(frames);
+    std::vector<Corner> corners;
+    for (size_t i = 0; i < frames.places.size(); i++) corners.push_back(corner_of(frames, i));
+    const Things things(frames, corners);
     find_lenses(frames);
     s_pair.unplaced = unplaced_share(frames.placed, frames.fit);
     const auto map = [&](Picture& picture, const FgList& list, const std::vector<Classified>& classified) {
@@ -443,9 +486,9 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
         add_elements(is_placed ? frames.reference : frames.placed, frames.fit, is_placed ? other_needles : needles);
         draw_map(picture, list, frames.fit);
     };
-    const std::vector<Classified> classified = classify_placed(frames, needles, things);
+    const std::vector<Classified> classified = classify_placed(frames, needles, things, corners);
     map(placed, frames.placed, classified);
-    if (reference) map(*reference, frames.reference, classify_reference(frames, other_needles, things));
+    if (reference) map(*reference, frames.reference, classify_reference(frames, other_needles, things, {frames, corners}));
 
     const auto all_of = [&](Kind kind, std::vector<bool>& which) {
         which.clear();

@@ -8,7 +8,8 @@ struct FgVec {
     FgVec operator+(const FgVec& o) const { return {x + o.x, y + o.y, z + o.z}; }
     FgVec operator-(const FgVec& o) const { return {x - o.x, y - o.y, z - o.z}; }
     FgVec operator*(double f) const { return {x * f, y * f, z * f}; }
-    double square() const { return x * x + y * y + z * z; }
+    double dot(const FgVec& o) const { return x * o.x + y * o.y + z * o.z; }
+    double square() const { return dot(*this); }
 };
 inline FgVec fg_vec(const float v[3]) { return {v[0], v[1], v[2]}; }
 inline FgVec fg_vec(const double v[3]) { return {v[0], v[1], v[2]}; }
