@@ -79,9 +79,7 @@ static void ask_rewind() {
 static void ask_wide_picture() {
     const Option shape("shape");
     unsigned num, den;
-    if (!strcmp(shape.text, "21:9"))
-        psx_mod_set_fixed_display_aspect(64, 27); // screens of that name are somewhat wider
-    else if (sscanf(shape.text, "%u:%u", &num, &den) == 2)
+    if (sscanf(shape.text, "%u:%u", &num, &den) == 2)
         psx_mod_set_fixed_display_aspect(num, den);
     else
         psx_mod_set_adaptive_display_aspect(0, 0); // the window's
