@@ -18,7 +18,7 @@ public:
     std::string prepared() {
         if (!is_utf8(m_text)) refuse("not UTF-8 text");
         for (; m_at < m_text.size(); m_at++) take(m_text[m_at]);
-        return m_broken + m_text.substr(m_taken);
+        return m_prepared + m_text.substr(m_taken);
     }
     bool added_breaks() const { return m_added_breaks; }
 
@@ -30,7 +30,7 @@ private:
     };
 
     const std::string &m_text, &m_name;
-    std::string m_broken;        // the text so far, with its line breaks
+    std::string m_prepared;      // the text so far
     size_t m_taken = 0;          // how much of the text that is
     size_t m_at = 0, m_line = 0; // here, and where its line begins
     int m_commas = 0;            // in that line, between keys
@@ -94,14 +94,14 @@ private:
     }
 
     void leave_comment_out() {
-        m_broken.append(m_text, m_taken, m_at - m_taken);
+        m_prepared.append(m_text, m_taken, m_at - m_taken);
         m_taken = std::min(m_text.find('\n', m_at), m_text.size());
         m_at = m_taken - 1;
     }
 
     void break_line() {
         m_added_breaks = true;
-        m_broken.append(m_text, m_taken, m_at + 1 - m_taken) += '\n';
+        m_prepared.append(m_text, m_taken, m_at + 1 - m_taken) += '\n';
         m_taken = m_at + 1;
         begin_line();
     }

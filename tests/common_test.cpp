@@ -290,6 +290,7 @@ TEST(Text, TakesNamesFromOtherSystems) {
 
 TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {
     EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
+    EXPECT_TRUE(parse_toml("# a\1b\n# c\n[d]", "x").contains("d"));
     std::string dots = "a";
     for (int i = 0; i < 100000; i++) dots += ".a";
     const std::string cases[] = {
