@@ -222,18 +222,22 @@ def install():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
     for left in folder.glob(".new*"):  # by an installation that was killed
         shutil.rmtree(left)
-    with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new:
+    with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new_folder:
+        new = Path(new_folder)
         if fresh(build):
             configure(build)  # or it would look for its files where they were
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
         title = build / "bin" / TITLE_FILE
         if title.exists():
             shutil.copy2(title, new)
-        files = [file for file in Path(new).rglob("*") if not file.is_dir()]
+        files = [file for file in new.rglob("*") if not file.is_dir()]
         for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):  # what decides comes last
             place = folder / file.relative_to(new)
             place.parent.mkdir(parents=True, exist_ok=True)
             shutil.move(file, place)  # the player may keep mods on another disk
+        for mod in (folder / "mods/bundled").glob("*/"):
+            if not (new / mod.relative_to(folder)).exists():  # the program no longer has it
+                shutil.rmtree(mod)
         if not title.exists():
             (folder / TITLE_FILE).unlink(missing_ok=True)
     print(folder / target)

@@ -213,7 +213,11 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
 
     // A build that was moved with the project's folder finds its files again.
     builds.project.write("build-release/CMakeCache.txt", "CMAKE_CACHEFILE_DIR:INTERNAL=/elsewhere/build-release\n");
+    builds.project.write("home/psxtovel/mods/bundled/old/1.0.0/manifest.toml", "of an earlier program");
+    builds.project.write("home/psxtovel/mods/installed/mine/1.0.0/manifest.toml", "the player's");
     EXPECT_EQ(builds.install(builds.home), program);
+    EXPECT_FALSE(fs::exists(builds.home / "mods/bundled/old"));
+    EXPECT_TRUE(fs::exists(builds.home / "mods/installed/mine/1.0.0/manifest.toml"));
 
     // Nor does the old program lose what it is for when a file can't take its place.
     builds.project.write("runtime/main.cpp", "changed again");
