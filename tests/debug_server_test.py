@@ -189,7 +189,7 @@ class DebugServer(unittest.TestCase):
         self.assertEqual(guest.ask("watch", addr=unused)["addr"], unused)
         guest.ask("write_ram", addr=unused, val="1AB")
         guest.step()
-        event = json.loads(guest.process.stderr.readline())
+        event = json.loads(next(line for line in guest.process.stderr if line.startswith(b"{")))  # warnings may come first
         self.assertEqual((event["addr"], event["old"], event["new"]), (unused, "0x00", "0xAB"))
         guest.ask("unwatch", addr=unused)
 
