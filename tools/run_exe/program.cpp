@@ -112,14 +112,12 @@ static void program_has_ended(CPUState* cpu, void*) {
 
 // Who has overwritten the kernel's handler never comes out of what stands there now.
 void tell_of_lost_guest() {
-    static u64 s_outside; // the cycle when it was seen there last
-    static bool s_told;
-    const u64 now = psx_get_cycle_count();
+    enum { A_SECOND = 60 }; // frames
+    static int s_frames_inside;
     const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel
-    if (!psx_get_in_exception() && !is_at_vector) s_outside = now;
-    if (s_told || now - s_outside < CYCLES_A_SECOND) return;
-    s_told = true;
-    log_warn("the guest hangs: for a second it hasn't come out of its exception handler, at 0x%08X", g_guest_place.pc);
+    s_frames_inside = psx_get_in_exception() || is_at_vector ? s_frames_inside + 1 : 0;
+    if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // who has that looks himself, and may want it so
+        log_warn("the guest hangs: for a second it hasn't come out of its exception handler, at 0x%08X", g_guest_place.pc);
 }
 
 void end_when_time_is_up() {
