@@ -226,8 +226,13 @@ uniform sampler2D u_hd_texture;
 vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
     vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
     if ((v_draw.w & 15u) != 0u && !windowed && all(greaterThanEqual(uv, vec2(0.0))) && all(lessThan(uv, vec2(256.0)))) {
-        vec2 half_texel = 0.5 * source / size;
-        vec2 p = clamp(uv, vec2(v_limits.xy) + half_texel, vec2(v_limits.zw) + 1.0 - half_texel);
+        // Half a texel of the smaller copy that the card mixes from, and what else it looks at.
+        vec2 texel = source / size;
+        float x = length(dx / texel), y = length(dy / texel), step = max(max(x, y) / float(u_aniso), min(x, y));
+        vec2 reach = max(0.5 * exp2(ceil(log2(max(step, 1.0)))) * texel, 0.5 * (abs(dx) + abs(dy)));
+        vec2 low = vec2(v_limits.xy), high = vec2(v_limits.zw) + 1.0;
+        reach = min(reach, 0.5 * (high - low));
+        vec2 p = clamp(uv, low + reach, high - reach);
         return textureGrad(u_hd_texture, (p - v_hd_source.xy) / source, dx / source, dy / source);
     }
     ivec2 own = ivec2(floor(uv)), p = kept(own);
