@@ -85,15 +85,15 @@ constexpr struct {
     {18, "the state in slot {slot} is loaded"},
     {12, "the player goes {steps} moments back"},
     {6, "another game saves {number} on the first card"},
-    {3, "a copy of the first card, from when the program started, replaces it"},
-    {3, "a copy of the first card, from when the program started, is written over it"},
+    {5, "a copy of the first card, from before the latest save, replaces it"},
+    {3, "a copy of the first card, from before the latest save, is written over it"},
     {4, "the drive is unmounted"},
     {6, "the drive is mounted again"},
     {3, "the disk is full"},
     {3, "the disk can't be written"},
     {1, "another program holds the cards"},
     {7, "the disk is well again"},
-    {6, "the program is closed and started again"},
+    {9, "the program is closed and started again"},
     {3, "the program is closed, and started with another first card"},
     {3, "the program is killed and started again"},
     {3, "the program is killed {steps} writes later and started again"},
@@ -127,7 +127,8 @@ Story make_story(int seed) {
     for (int number = 1; number <= LENGTH; number++) {
         int kind = 0, at = below(all);
         while (at >= KIND[kind].likely) at -= KIND[kind++].likely;
-        Event event = {Kind(kind), number, Way(ways[below(2)]), below(2), 1 + below(6), 1 + below(40)};
+        if (number > 1 && below(6) == 0) kind = story.back().kind; // once more, to be safe
+        Event event = {Kind(kind), number, Way(ways[below(2)]), below(2), 1 + below(6), 1 + below(20)};
         if (below(3) == 0) event.wait = 0;
         story.push_back(event);
     }
@@ -398,10 +399,25 @@ void put_copy_back(bool in_place) {
     for (Task& task : g_world->tasks) task.was_exchanged = true;
 }
 
+// Some keep the file under a second name.
+void copy_first_card(bool by_link) {
+    const fs::path card = card_path(g_world->first_card), copy = g_drive / "copy";
+    fs::remove(copy);
+    if (!fs::exists(card))
+        memcard_format_file(copy.c_str());
+    else if (by_link)
+        fs::create_hard_link(card, copy);
+    else
+        fs::copy_file(card, copy);
+    g_world->copy = read_content(copy);
+}
+
 void happen(const Event& event) {
     World& world = *g_world;
     switch (event.kind) {
-    case GAME_SAVES: return begin_task(u32(event.way) << 8 | u32(event.number));
+    case GAME_SAVES:
+        if (world.is_well() && !world.writes_left) copy_first_card(event.number % 2);
+        return begin_task(u32(event.way) << 8 | u32(event.number));
     case GAME_LOADS: return begin_task(u32(event.way | LOAD) << 8 | u32(event.number));
     case KEEP_STATE:
         g_is_state_disturbed = !world.is_well();
@@ -485,19 +501,6 @@ void each_frame() {
 
 CPUState* g_cpu;
 ExeHeader g_game;
-
-// Some keep the file under a second name.
-void copy_first_card(bool by_link) {
-    const fs::path card = card_path(g_world->first_card), copy = g_drive / "copy";
-    fs::remove(copy);
-    if (!fs::exists(card))
-        memcard_format_file(copy.c_str());
-    else if (by_link)
-        fs::create_hard_link(card, copy);
-    else
-        fs::copy_file(card, copy);
-    g_world->copy = read_content(copy);
-}
 
 // Between two programs; the last one may have been killed.
 void go_on_after_last_program() {
