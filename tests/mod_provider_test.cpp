@@ -179,7 +179,7 @@ TEST_F(ModProviderTest, WithoutADescriptionTheDiscTellsTheGame) {
     EXPECT_EQ(mods().plan.left_out, std::vector<std::string>{"theirs"});
     EXPECT_FALSE(feature_at(0).has_diagnostic);
     EXPECT_STREQ(feature_at(1).diagnostic, "For another game: SLUS_123.45");
-    mod_runtime_set_disc_serial(""); // a disc without one
+    ASSERT_TRUE(mod_runtime_commit(folder.write("plain.iso", "no serial"), &error, true)) << error;
     EXPECT_STREQ(feature_at(0).diagnostic, "For another game: SLUS-12345");
 }
 

@@ -27,7 +27,7 @@ static std::string safe_name(std::string text) {
 
 // Many ask about the same disc, and looking for a serial where there is none means reading megabytes.
 static const PSXTovelV4::DiscIdentity& look_at(const fs::path& disc) {
-    static struct {
+    static thread_local struct { // the launcher asks on threads of its own
         fs::path disc;
         fs::file_time_type time;
         PSXTovelV4::DiscIdentity identity;
@@ -56,7 +56,7 @@ bool is_disc_of_title(const GameConfig& title, const fs::path& disc) {
 
 const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
     static const GameConfig UNDESCRIBED;
-    return disc.empty() || is_disc_of_title(title, disc) ? title : UNDESCRIBED;
+    return look_at(disc).opened && !is_disc_of_title(title, disc) ? UNDESCRIBED : title;
 }
 
 // The player may begin with any of a game's discs; the first one gives the name.
@@ -78,12 +78,12 @@ static std::string name_of_description(const GameConfig& title) {
     return safe_name(title.name) + "-" + sha256_text(title.config_path.string()).substr(0, 8);
 }
 
-Owner owner_of(const GameConfig& title, const fs::path& chosen) {
-    const bool has_disc = look_at(chosen).opened;
-    const bool is_described = !title.config_path.empty() && (!has_disc || is_disc_of_title(title, chosen));
+Owner owner_of(const GameConfig& described, const fs::path& chosen) {
+    const GameConfig& title = title_for(described, chosen);
+    const bool has_disc = look_at(chosen).opened, is_described = !title.config_path.empty();
     if (!has_disc && !is_described) return {"UNKNOWN", true, ""};
-    const fs::path disc = has_disc && is_described ? disc_with_name(title, chosen) : chosen;
-    const BootProgram program = has_disc ? find_boot_program(disc, is_described ? title.exe_path : "") : BootProgram();
+    const fs::path disc = has_disc ? disc_with_name(title, chosen) : chosen;
+    const BootProgram program = has_disc ? find_boot_program(disc, title.exe_path) : BootProgram();
     const bool came_along = is_own_title(program) || (is_described && came_with_program(title));
 
     const std::string id(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));

@@ -23,7 +23,7 @@ Owner owner_of(const PSXTovelV4::GameConfig& title, const std::filesystem::path&
 
 // A player may put in another game's disc than the title's.
 bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
-// The title, or one of which nothing is known: speeds and places in the code don't hold for another game's disc.
+// The title, or with another game's disc one of which nothing is known: speeds and places in the code don't hold for that.
 const PSXTovelV4::GameConfig& title_for(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
 // Where something of the owner's lies: `folder`/NAME and the ending. Until it is there, what lies under the old name comes there.

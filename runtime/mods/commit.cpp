@@ -2,7 +2,6 @@
 #include "common/launch_timing.h"
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/disc/disc_identity.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
@@ -39,7 +38,7 @@ static bool is_for_certain_programs(const ModPackage& package) {
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
-    if (!disc.empty()) mod_runtime_set_disc_serial(identify_disc(disc).serial);
+    know_game_by_its_disc(disc);
     std::string digest;
     const bool known = !(compared || some_package(is_for_certain_discs)) || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;
@@ -67,7 +66,7 @@ bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     if (!state.initialised) return timing.ok = true;
     const bool measured = disc == state.measured_disc && (!state.disc_sha256.empty() || !some_package(is_for_certain_discs));
     if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error)) return set_error(error, state.last_error);
-    timing.ok = state.change_catalog().prepare_resources(state.game_id, disc, imports_folder(), &state.last_error, false,
+    timing.ok = state.change_catalog().prepare_resources(state.game.id, disc, imports_folder(), &state.last_error, false,
                                                          s_progress ? *s_progress : ModProgress());
     return timing.ok || set_error(error, state.last_error);
 }
@@ -157,7 +156,7 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
 static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
     const RuntimeMods& state = mods();
     const auto resolve = [&](const ModPackageManager& catalog) {
-        ModResolution plan = catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+        ModResolution plan = catalog.resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
         plan.packages.clear(); // they may be gone before the plan
         return plan;
     };
@@ -189,7 +188,7 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     }
     for (const std::string& id : plan.left_out) {
         const ModPackage& package = *state.catalog().selected_package(id);
-        const std::string games = other_games_of(package, state.game_id);
+        const std::string games = other_games_of(package, state.game.id);
         log_info("mod %s stays out: it is for %s", package.name.c_str(), games.empty() ? "another disc" : games.c_str());
     }
     timing.ok = install_plan(std::move(plan), use, error);

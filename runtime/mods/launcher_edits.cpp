@@ -36,7 +36,7 @@ template <typename Edit> static int edit(const Edit& change) {
         with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // that one is kept
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
-            state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+            state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
         return true;
     });
 }

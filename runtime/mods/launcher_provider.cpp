@@ -159,12 +159,12 @@ static std::vector<const Diagnostic*> diagnostics_of(const char* package, const 
 }
 
 static std::string why_not_here(const ModPackage& package, const ModFeature& feature) {
-    const std::string others = mods().game_is_known ? other_games_of(package, mods().game_id) : "";
+    const std::string others = mods().game.is_known ? other_games_of(package, mods().game.id) : "";
     if (!others.empty()) return "For another game: " + others;
     const bool widens = std::ranges::any_of(package.plugins, [&](const ModPlugin& plugin) {
         return plugin.feature == feature.id && plugin.id == "psx.widescreen";
     });
-    return widens && !mods().has_wide_picture ? "Not described for this game" : "";
+    return widens && !has_wide_picture(mods().game.title) ? "Not described for this game" : "";
 }
 
 static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {

@@ -27,7 +27,7 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
     const ModResource* resource = selected ? find_resource(*selected, FEATURE, PACK) : nullptr;
     if (!resource || (resource->format != "directory" && resource->format != "folder")) return;
     if (std::ranges::none_of(selected->targets,
-                             [](const ModTarget& target) { return target.game_id == "*" || target.game_id == mods().game_id; }))
+                             [](const ModTarget& target) { return target.game_id == "*" || target.game_id == mods().game.id; }))
         return;
     if (!catalog.feature_resource_path(package, FEATURE, PACK).empty()) return;
     std::string problem;
@@ -40,8 +40,6 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
     }
     if (!problem.empty()) log_error("texture pack folder: %s", problem.c_str());
 }
-
-static fs::path texture_folders() { return mods().catalog().root / "texture-packs"; }
 
 static void make_texture_folders(const fs::path& folder) {
     ModPackageManager& catalog = mods().change_catalog();
@@ -71,6 +69,13 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
     return is_read;
 }
 
+static void go_on_to(const Game& game) {
+    mods().game = game;
+    ModPackageManager& catalog = mods().change_catalog();
+    catalog.leaves_out_other_discs = game.title.id.empty();
+    catalog.game_has_several_discs = game.title.discs.size() > 1;
+}
+
 bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_id, u32 apply_address,
                             const fs::path& executable, std::string* error) {
     mod_runtime_set_mounted_disc_resolver(nullptr, nullptr);
@@ -84,11 +89,11 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     catalog.set_root(mods_root);
     remove_unfinished_discs();
     catalog.leaves_out_other_games = true;
-    catalog.leaves_out_other_discs = game_id.empty();
-    state.game_id = state.title_id = game_id;
-    state.game_is_known = !game_id.empty();
+    GameConfig title;
+    title.id = game_id;
+    title.exe_path = executable;
+    go_on_to({title, {}, game_id, !game_id.empty()});
     state.apply_address = physical_address(apply_address);
-    state.executable = executable;
     std::string scan_fault, selection_fault;
     catalog.scan(&scan_fault);
     for (const std::string& warning : catalog.warnings) log_error("mod manifest ignored: %s", warning.c_str());
@@ -113,52 +118,41 @@ void forget_lost_choices(ModPackageManager& catalog) {
 
 // --- Whose they are ---
 
-void mod_runtime_set_disc_serial(const std::string& serial) {
-    RuntimeMods& state = mods();
-    if (!state.initialised || !state.title_id.empty()) return;
-    state.game_is_known = true;
-    if (state.game_id == serial) return;
-    state.game_id = serial;
-    state.change_catalog();
-    if (state.owner.empty() && !serial.empty()) make_texture_folders(texture_folders() / serial);
+static Game game_of(const GameConfig& title, const Owner& owner, const fs::path& disc) {
+    if (!title.id.empty()) return {title, owner, title.id, true};
+    const DiscIdentity identity = identify_disc(disc);
+    return {title, owner, identity.serial, identity.opened};
 }
 
-static void describe_game(const GameConfig& title, bool is_titles) {
-    RuntimeMods& state = mods();
-    state.title_id = state.game_id = is_titles ? title.id : "";
-    state.game_is_known = !state.title_id.empty();
-    state.has_wide_picture = is_titles && has_wide_picture(title);
-    state.executable = is_titles ? title.exe_path : "";
-    state.title_discs = is_titles ? title.discs : std::vector<fs::path>();
-    ModPackageManager& catalog = state.change_catalog();
-    catalog.leaves_out_other_discs = state.title_id.empty();
-    catalog.game_has_several_discs = state.title_discs.size() > 1;
+void know_game_by_its_disc(const fs::path& disc) {
+    const Game& game = mods().game;
+    if (disc.empty() || !game.title.id.empty() || !game.owner.name.empty()) return;
+    go_on_to(game_of(game.title, {}, disc));
+    const std::string& id = game.id;
+    if (!id.empty()) make_texture_folders(mods().catalog().root / "texture-packs" / id);
 }
 
-static bool go_on_to(const Owner& owner, std::string* error) {
+bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
-    const bool is_kept = state.owner.empty() || psx_mod_save_selection(); // of the one before
+    if (!state.initialised) return true;
+    const Owner owner = owner_of(title, disc), before = state.game.owner;
+    const Game game = game_of(title_for(title, disc), owner, disc);
+    if (owner.name == before.name) {
+        if (game.id != state.game.id) go_on_to(game); // another of its discs
+        return true;
+    }
+    const bool is_kept = before.name.empty() || psx_mod_save_selection();
     const std::string unsaved = state.unsaved;
-    state.owner = owner.name;
+    go_on_to(game);
     state.diagnostics.clear();
     state.measured_disc.clear();
     ModPackageManager& catalog = state.change_catalog();
     if (!owner.came_along) kept_place(owner, catalog.root / "games", ".toml");
     catalog.set_game(owner.came_along ? "" : owner.name);
-    if (!load_selection(catalog, error)) return false;
-    if (!is_kept) set_error(error, "What you chose for the other game can't be saved:\n\n" + unsaved);
-    return is_kept;
-}
-
-bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::string* error) {
-    if (!mods().initialised) return true;
-    const Owner owner = owner_of(title, disc);
-    const DiscIdentity identity = identify_disc(disc);
-    const bool is_new = owner.name != mods().owner, is_read = !is_new || go_on_to(owner, error);
-    if (is_new) describe_game(title, !title.config_path.empty() && (!identity.opened || is_disc_of_title(title, disc)));
-    if (identity.opened) mod_runtime_set_disc_serial(identity.serial);
-    if (is_new) make_texture_folders(kept_place(owner, texture_folders(), ""));
-    return is_read;
+    const bool is_read = load_selection(catalog, error);
+    make_texture_folders(kept_place(owner, catalog.root / "texture-packs", ""));
+    if (is_read && !is_kept) set_error(error, "What you chose for the other game can't be saved:\n\n" + unsaved);
+    return is_read && is_kept;
 }
 
 void mod_runtime_set_apply_address(u32 address) {

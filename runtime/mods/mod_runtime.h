@@ -29,8 +29,7 @@ bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::s
 // The player's program keeps a selection for each game, and goes on to another one's with another disc. Elsewhere there is only
 // state.toml. False: `error` says why the selection couldn't be read.
 bool mod_runtime_set_game(const GameConfig& title, const std::filesystem::path& disc, std::string* error);
-// What only the disc tells: the serial, of a game without a description, and the entry.
-void mod_runtime_set_disc_serial(const std::string& serial);
+// Where only the disc tells it.
 void mod_runtime_set_apply_address(u32 address);
 
 // False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.

@@ -1,9 +1,11 @@
 // What the files of this module share.
 #pragma once
 
+#include "config/game_config.h"
 #include "mods/mod_packages.h"
 #include "mods/plugins.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/host/owner.h"
 #include "runtime/include/cpu_state.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime.h"
@@ -36,6 +38,14 @@ struct DiscContent {
     bool rejected = false; // a guard didn't hold: the disc stays as it is
 };
 
+// Whose mods they are.
+struct Game {
+    GameConfig title;      // without an id, the game is known by its disc
+    Owner owner;           // of the selection; without a name there is only one
+    std::string id;        // the title's, else the disc's serial...
+    bool is_known = false; // ...which may be empty
+};
+
 class RuntimeMods {
 public:
     const ModPackageManager& catalog() const { return m_catalog; }
@@ -51,16 +61,10 @@ public:
     bool initialised = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
-    std::string owner;                    // whose selection it is (runtime/host/owner.h); empty: there is only one
-    std::string title_id;                 // empty: no title is described, and the game is known by its disc
-    std::string game_id;
-    bool game_is_known = false;    // it may have no id
-    bool has_wide_picture = false; // its description says how
+    Game game;
     std::string last_error;
-    std::filesystem::path executable;               // the described title's; may be empty, as these:
-    std::vector<std::filesystem::path> title_discs; // all of them
-    std::string exe_sha256, disc_sha256;            // of the program that the disc boots, and of the disc
-    std::filesystem::path measured_disc;            // that they belong to
+    std::string exe_sha256, disc_sha256; // of the program that the disc boots, and of the disc
+    std::filesystem::path measured_disc; // that they belong to
     std::filesystem::path effective_disc;
 
     bool from_profile = false; // the title's, for sessions (netplay_profile.h)
@@ -131,6 +135,7 @@ std::string mod_feature_title(const std::string& package, const std::string& fea
 // Where the chosen version of a package is gone, the newest takes its place, and an option's default that of a value which the
 // version doesn't offer (mod_runtime.cpp).
 void forget_lost_choices(ModPackageManager& catalog);
+void know_game_by_its_disc(const std::filesystem::path& disc); // unless somebody has said which game it is
 
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session

@@ -40,7 +40,7 @@ std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
 std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialised) return "";
-    const ModResolution plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
     // Files of the player's own that nothing vouches for.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
     return plan.ok && is_portable ? plan.fingerprint : "";
@@ -195,7 +195,7 @@ static std::vector<FeatureKey> view_features(const ModResolution& plan) {
 static bool commit_view_features(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (disc != state.measured_disc) measure_disc(disc, false, nullptr);
-    const ModResolution own = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution own = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
     if (!own.ok) return set_error(error, own.errors.empty() ? "" : own.errors.front());
     const std::vector<FeatureKey> kept = view_features(own);
     if (kept.empty()) return true;
@@ -259,7 +259,7 @@ void mod_runtime_end_netplay() {
     s_own_selection.reset();
     forget_lost_choices(state.change_catalog()); // the player may have removed some meanwhile
     s_session_plan_fp.clear();
-    state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+    state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }
 
 } // namespace PSXTovelV4

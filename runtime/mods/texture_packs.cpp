@@ -49,7 +49,7 @@ static std::string pack_in(const std::string& chosen, const char* resource) {
     const ModResource* found = package ? find_resource(*package, plugin->feature, resource) : nullptr;
     std::string root;
     if (found && !found->texture_game_id.empty()) root = texture_pack_status(chosen, found->texture_game_id, false).root;
-    return root.empty() ? gpu_hd_textures_find_pack(chosen, mods().game_id) : root;
+    return root.empty() ? gpu_hd_textures_find_pack(chosen, mods().game.id) : root;
 }
 
 static int refuse(const std::string& why) {
