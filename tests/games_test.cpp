@@ -140,8 +140,8 @@ TEST_F(Games, KnowTheirDiscsUnderAnyName) {
         EXPECT_EQ(change_user_settings(settings_files(chosen), choose), "");
         const Start again = start(description);
         EXPECT_EQ(disc_so_far(again), two);
-        EXPECT_EQ(roster_index_for_disc(again.title.discs, two, again.settings.disc_selected), 1);
-        EXPECT_EQ(roster_index_for_disc(again.title.discs, another), -1);
+        EXPECT_EQ(roster_index_for_disc(again.title, two, again.settings.disc_selected), 1);
+        EXPECT_EQ(roster_index_for_disc(again.title, another), -1);
     }
 }
 
@@ -152,7 +152,7 @@ TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
     for (const fs::path& chosen : {one, two}) {
         const Start begun = start(description, chosen);
         EXPECT_EQ(name(begun), "SLUS-33331");
-        const int index = roster_index_for_disc(begun.title.discs, chosen, 1);
+        const int index = roster_index_for_disc(begun.title, chosen, 1);
         EXPECT_EQ(discs_at_hand(begun.title.discs, chosen, index), (std::vector{one, two})) << chosen;
     }
 }

@@ -1,5 +1,6 @@
 // Where the program looks for its BIOS and disc, and what it takes.
 #include "common/crc32.h"
+#include "config/game_config.h"
 #include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/files.h"
@@ -167,7 +168,7 @@ TEST(Disc, IsTheOneAskedForOrNone) {
         {own, missing, ""},                                                           // what was asked for, or nothing
         {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // after a warning
     for (const auto& c : cases)
-        EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, "", nullptr), c.chosen) << c.configured << c.named;
+        EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, {}, nullptr), c.chosen) << c.configured << c.named;
 }
 
 TEST(Disc, MustBeTheExpectedGame) {
@@ -181,7 +182,9 @@ TEST(Disc, MustBeTheExpectedGame) {
                  {"disc.iso", "sles-54321", true, false},
                  {"none.iso", "SLUS-12345", false, false}};
     for (const auto& c : cases) {
-        const DiscImageCheck check = validate_disc_image(folder.path / c.file, c.id);
+        PSXTovelV4::GameConfig title;
+        title.id = c.id;
+        const DiscImageCheck check = validate_disc_image(folder.path / c.file, title);
         EXPECT_EQ(check.found, c.found) << c.id;
         EXPECT_EQ(check.id_matches, c.matches) << c.id;
         EXPECT_EQ(check.message.empty(), c.matches) << check.message;

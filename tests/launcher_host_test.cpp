@@ -8,6 +8,7 @@
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
+#include "runtime/host/messages.h"
 #include "runtime/include/dispatch_tables.h"
 #include "tests/disc_rig.h"
 
@@ -124,10 +125,10 @@ TEST(LauncherSettings, DevicesAreKnownByTheirText) {
 
 struct Adapter : testing::Test {
     TempFolder folder;
+    PSXTovelV4::GameConfig title;
     Adapter() {
-        g_launcher_adapter = {};
-        g_launcher_adapter.name = "Our Game";
-        g_launcher_adapter.argv0 = "psxtovel";
+        g_title_name = "Our Game";
+        g_launcher_adapter = {&title, "psxtovel"};
     }
     ~Adapter() { g_launcher_adapter = {}; }
     std::string path(const char* name) const { return folder.path / name; }
@@ -158,15 +159,24 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
         {"missing.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
     };
     for (const auto& c : cases) {
-        g_launcher_adapter.serial = c.serial;
-        g_launcher_adapter.has_crc = c.has_crc;
+        title.id = c.serial;
+        title.has_disc_crc = c.has_crc;
         TovelLauncherCDiscVerify disc;
         ASSERT_EQ(ae_disc_verify(path(c.disc).c_str(), &disc), 1);
         EXPECT_EQ(disc.verdict, c.verdict) << c.disc << " " << c.serial;
         EXPECT_STREQ(disc.serial, disc.identified ? "SLUS-12345" : "");
         EXPECT_TRUE(c.message ? disc.message == std::string(c.message) : *disc.message != 0) << disc.message;
     }
+    title.id = "";
+    title.discs = {"1.iso", "2.iso"}; // whoever has them calls them otherwise
     TovelLauncherCDiscVerify disc;
+    for (const std::string second : {"SLUS-12345", "SLUS-12346"}) {
+        title.disc_serials = {"SLUS-12344", second};
+        ASSERT_EQ(ae_disc_verify(path("game.iso").c_str(), &disc), 1);
+        const bool is_second = second == "SLUS-12345";
+        EXPECT_EQ(disc.verdict, is_second ? DISC_VERDICT_VERIFIED : DISC_VERDICT_REJECTED);
+        EXPECT_EQ(strstr(disc.message, "Our Game needs SLUS-12344.") == nullptr, is_second) << disc.message;
+    }
     EXPECT_EQ(ae_disc_verify("", &disc), 0);
 }
 
@@ -175,7 +185,6 @@ TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
     game.tracks.resize(1);
     write_iso(game, path("first.iso"));
     write_iso(game, path("second.iso"));
-    PSXTovelV4::GameConfig title;
     title.discs = {"disc/FIRST.cue", "disc/second.cue"};
     const auto verify = [&](const char* name) {
         TovelLauncherCDiscVerify disc;
@@ -184,7 +193,7 @@ TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
         return disc;
     };
     EXPECT_TRUE(verify("first.iso").fingerprint_ok) << "nobody plays over the net";
-    g_launcher_adapter.over_net = &title;
+    g_launcher_adapter.over_net = true;
     const TovelLauncherCDiscVerify disc = verify("first.iso");
     EXPECT_TRUE(disc.fingerprint_ok);
     EXPECT_EQ(disc.track_count, 1);
@@ -200,7 +209,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
-    g_launcher_adapter.has_crc = true; // which is another's
+    title.has_disc_crc = true; // which is another's
     TovelLauncherCDiscVerify disc;
     ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
@@ -210,7 +219,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
 
     const std::filesystem::path remembered = program_folder() + "/disc_examined.cfg";
     EXPECT_FALSE(std::filesystem::exists(remembered)) << "what is wrong is read again";
-    g_launcher_adapter.crc = PSXTovelV4::identify_disc(path("game.iso"), "", 0, false, true).crc32;
+    title.disc_crc = PSXTovelV4::identify_disc(path("game.iso"), "", 0, false, true).crc32;
     ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);

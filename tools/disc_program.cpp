@@ -9,6 +9,7 @@
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
+#include "runtime/host/owner.h"
 
 #include <cstdio>
 #include <fmt/format.h>
@@ -25,16 +26,12 @@ static void check_title(const GameConfig& title, const fs::path& image, const st
     const std::string expected = title.exe_path.filename();
     if (!same_in_any_case(program, expected))
         fail("the disc boots {}, and {} says exe = \"{}\"", program, title.config_path.string(), expected);
-    set_disc_serials(title.discs, title.disc_serials, title.exe_path);
-    const std::string id = expected_serial_for_disc(image, title.id);
-    const DiscIdentity disc = identify_disc(image, id);
-    if (is_expected_disc(disc, image)) return;
-    fail("the disc is {}, and {} says {} = \"{}\"", disc.serial, title.config_path.string(),
-         title.disc_serials.empty() ? "id" : "disc_serials", id);
+    const DiscIdentity disc = identify_for_title(title, image);
+    if (!disc.serial_match) fail("the disc is {}, and {} is for {}", disc.serial, title.config_path.string(), id_of(title));
 }
 
 static std::string copy_program(const fs::path& image, const fs::path& folder, const GameConfig& title) {
-    if (const DiscImageCheck disc = validate_disc_image(image, ""); !disc.found) fail("{}: {}", image.string(), disc.message);
+    if (const DiscIdentity disc = identify_disc(image); !disc.opened) fail("{}: {}", image.string(), disc.message);
     const BootProgram program = find_boot_program(image);
     PS1::ISOReader disc;
     if (program.file.empty() || !disc.Open(image)) fail("{}: no disc that boots a program", image.string());

@@ -12,13 +12,13 @@
 #include "runtime/host/messages.h"
 
 #include <algorithm>
-#include <map>
 #include <mutex>
 
 namespace fs = std::filesystem;
+using namespace PSXTovelV4;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
-    const PSXTovelV4::DiscPathResolution found = PSXTovelV4::resolve_disc_path(p);
+    const DiscPathResolution found = resolve_disc_path(p);
     static std::mutex s_lock;  // the launcher examines discs on a thread of its own
     static std::string s_told; // start-up asks several times
     std::lock_guard lock(s_lock);
@@ -28,48 +28,79 @@ fs::path normalize_disc_path_for_launch(const fs::path& p) {
 }
 
 fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {
-    return p.empty() ? p : normalize_disc_path_for_launch(PSXTovelV4::host_resolve(base, p));
+    return p.empty() ? p : normalize_disc_path_for_launch(host_resolve(base, p));
 }
 
-// --- Titles with several discs ---
+// --- A title's discs ---
 
 static std::string disc_name(const fs::path& disc) { return uppered(disc.stem().string()); }
 
-static std::map<std::string, std::string> s_disc_serials;
-static fs::path s_title_program;
-
-void set_disc_serials(const std::vector<fs::path>& discs, const std::vector<std::string>& serials, const fs::path& program) {
-    s_title_program = program.filename();
-    s_disc_serials.clear();
-    for (size_t i = 0; i < std::min(discs.size(), serials.size()); i++)
-        if (!serials[i].empty()) s_disc_serials[disc_name(discs[i])] = serials[i];
+static std::string listed_serial(const GameConfig& title, size_t index) {
+    return index < title.disc_serials.size() ? uppered(title.disc_serials[index]) : "";
 }
 
-std::string expected_serial_for_disc(const fs::path& disc, const std::string& expected_id) {
-    if (s_disc_serials.empty()) return expected_id;
-    const auto found = s_disc_serials.find(disc_name(disc));
-    return found == s_disc_serials.end() ? "" : found->second;
+static bool lists_serials(const GameConfig& title) {
+    for (size_t i = 0; i < title.discs.size(); i++)
+        if (!listed_serial(title, i).empty()) return true;
+    return false;
 }
 
-static std::string serial_in_roster(const fs::path& disc) {
-    const auto told = s_disc_serials.find(disc_name(disc));
-    return told != s_disc_serials.end() ? uppered(told->second) : PSXTovelV4::identify_disc(disc).serial;
+std::string expected_serial_for_disc(const fs::path& disc, const GameConfig& title) {
+    if (!lists_serials(title)) return title.id;
+    for (size_t i = 0; i < title.discs.size(); i++)
+        if (disc_name(title.discs[i]) == disc_name(disc)) return listed_serial(title, i);
+    return "";
 }
 
-int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& disc, int number) {
+static bool boots_program_of(const GameConfig& title, const fs::path& disc) {
+    const fs::path expected = title.exe_path.filename();
+    if (expected.empty()) return false;
+    const BootProgram program = find_boot_program(normalize_disc_path_for_launch(disc), expected);
+    const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
+    return !program.disc.empty() && same_in_any_case(name, expected.string());
+}
+
+// What everyone's copy of that disc must be like before the title is played over the net.
+static NetplayDiscExpect netplay_expect_for_disc(const GameConfig& title, const fs::path& disc) {
+    NetplayDiscExpect expect = {title.require_cue, title.required_tracks, title.has_required_leadout_lba,
+                                title.required_leadout_lba, title.required_disc_fp};
+    const size_t number = size_t(roster_index_for_disc(title, disc));
+    if (number < title.required_disc_fps.size() && !title.required_disc_fps[number].empty())
+        expect.required_disc_fp = title.required_disc_fps[number];
+    return expect;
+}
+
+DiscIdentity identify_for_title(const GameConfig& title, const fs::path& disc, bool over_net, bool with_checksum,
+                                std::stop_token stop) {
+    const std::string expected = expected_serial_for_disc(disc, title);
+    const NetplayDiscExpect everyones = over_net ? netplay_expect_for_disc(title, disc) : NetplayDiscExpect();
+    DiscIdentity identity = identify_disc(disc, expected, title.disc_crc, with_checksum, with_checksum,
+                                          over_net ? &everyones : nullptr, std::move(stop));
+    // By its serial, else by its place among the listed ones, else by the title's program on it.
+    if (expected.empty()) identity.serial_match = !lists_serials(title) || roster_index_for_disc(title, disc) >= 0;
+    if (!identity.serial_match && identity.serial.empty()) identity.serial_match = boots_program_of(title, disc);
+    return identity;
+}
+
+bool is_disc_of_title(const GameConfig& title, const fs::path& disc) { return identify_for_title(title, disc).serial_match; }
+
+int roster_index_for_disc(const GameConfig& title, const fs::path& disc, int number) {
+    const std::vector<fs::path>& roster = title.discs;
     for (size_t i = 0; i < roster.size() && !disc.empty(); i++)
         if (disc_name(roster[i]) == disc_name(disc)) return int(i);
     if (roster.size() < 2 || !can_be_reached(disc)) return -1;
-    const std::string serial = PSXTovelV4::identify_disc(disc).serial;
-    for (size_t i = 0; i < roster.size() && !serial.empty(); i++)
-        if (serial_in_roster(roster[i]) == serial) return int(i);
+    const std::string serial = identify_disc(disc).serial;
+    for (size_t i = 0; i < roster.size() && !serial.empty(); i++) {
+        const std::string listed = listed_serial(title, i);
+        if ((listed.empty() ? identify_disc(roster[i]).serial : listed) == serial) return int(i);
+    }
     const auto stands_for = [&](int listed) {
         if (listed < 1 || size_t(listed) > roster.size()) return false;
-        const fs::path& image = roster[size_t(listed) - 1];
-        const bool is_other = !serial.empty() && s_disc_serials.contains(disc_name(image));
-        return !is_other && !can_be_reached(image);
+        const size_t i = size_t(listed) - 1;
+        const bool is_other = !serial.empty() && !listed_serial(title, i).empty();
+        return !is_other && !can_be_reached(roster[i]);
     };
-    const int named = PSXTovelV4::disc_number_in_name(disc);
+    const int named = disc_number_in_name(disc);
     return stands_for(named) ? named - 1 : stands_for(number) ? number - 1 : -1;
 }
 
@@ -78,52 +109,34 @@ std::vector<fs::path> discs_at_hand(const std::vector<fs::path>& roster, const f
     for (int i = 0; i < int(roster.size()); i++) {
         fs::path image = i == index ? disc : normalize_disc_path_for_launch(roster[size_t(i)]);
         const bool is_missing = index >= 0 && !can_be_reached(image);
-        const fs::path own = is_missing ? PSXTovelV4::find_other_disc(disc, index + 1, i + 1) : fs::path();
+        const fs::path own = is_missing ? find_other_disc(disc, index + 1, i + 1) : fs::path();
         discs.push_back(own.empty() ? image : own);
     }
     return discs;
 }
 
-PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
-    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks, title.has_required_leadout_lba,
-                                            title.required_leadout_lba, title.required_disc_fp};
-    const size_t number = size_t(roster_index_for_disc(title.discs, disc));
-    if (number < title.required_disc_fps.size() && !title.required_disc_fps[number].empty())
-        expect.required_disc_fp = title.required_disc_fps[number];
-    return expect;
-}
-
-fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, const fs::path& current) {
-    if (roster.size() < 2 || number < 1 || size_t(number) > roster.size()) return current;
-    return discs_at_hand(roster, current, roster_index_for_disc(roster, current, number))[size_t(number) - 1];
+fs::path resolve_selected_disc(const GameConfig& title, int number, const fs::path& current) {
+    if (title.discs.size() < 2 || number < 1 || size_t(number) > title.discs.size()) return current;
+    return discs_at_hand(title.discs, current, roster_index_for_disc(title, current, number))[size_t(number) - 1];
 }
 
 // --- Checks ---
 
-bool is_expected_disc(const PSXTovelV4::DiscIdentity& disc, const fs::path& p) {
-    if (!disc.has_expected_serial || disc.serial_match) return true;
-    if (!disc.serial.empty() || s_title_program.empty()) return false;
-    const BootProgram program = find_boot_program(normalize_disc_path_for_launch(p), s_title_program);
-    const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
-    return !program.disc.empty() && same_in_any_case(name, s_title_program.string());
-}
-
-DiscImageCheck validate_disc_image(const fs::path& p, const std::string& usual_id) {
-    const std::string expected_id = expected_serial_for_disc(p, usual_id);
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(p, expected_id);
-    DiscImageCheck check = {disc.opened, disc.iso_found, is_expected_disc(disc, p), disc.message, disc.cut};
-    if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
-        check.message = "The disc header is readable, but it does not contain the expected game ID " + uppered(expected_id) +
-                        " in the early disc metadata.";
+DiscImageCheck validate_disc_image(const fs::path& p, const GameConfig& title) {
+    const DiscIdentity disc = identify_for_title(title, p);
+    DiscImageCheck check = {disc.opened, disc.iso_found, disc.serial_match, disc.message};
+    if (check.header_readable && !check.id_matches && disc.has_expected_serial && check.message.empty()) {
+        check.message = "The disc header is readable, but it does not contain the expected game ID " +
+                        uppered(expected_serial_for_disc(p, title)) + " in the early disc metadata.";
     }
     return check;
 }
 
-bool validate_disc_for_launch(const fs::path& p, const std::string& expected_id) {
-    const DiscImageCheck check = validate_disc_image(p, expected_id);
+bool validate_disc_for_launch(const fs::path& p, const GameConfig& title) {
+    const DiscImageCheck check = validate_disc_image(p, title);
     if (!check.found)
         launcher_warning("Disc Image Not Found", check.message + "\n\nSelected path:\n" + p.string());
-    else if (!check.header_readable || !check.id_matches)
+    else if (!check.header_readable || (!check.id_matches && !check.message.empty()))
         launcher_warning("Disc Image Warning", check.message + "\n\nThis may be the wrong game or a corrupt image. The "
                                                                "runtime will try to run it anyway.");
     return check.found;
@@ -137,15 +150,15 @@ static fs::path find_configured(const fs::path& configured, const char* argv0) {
     return normalize_disc_path_for_launch(can_be_reached(beside_program) ? beside_program : configured);
 }
 
-static fs::path pick_disc(const std::string& expected_id) {
+static fs::path pick_disc(const GameConfig& title) {
     const std::vector<std::string> images = {"*.cue", "*.bin", "*.img", "*.iso", "*.car", "*.chd"};
     const std::vector<FileFilter> filters = {{"PS1 Disc Images (*.cue;*.bin;*.img;*.iso;*.car;*.chd)", images},
                                              {"All Files (*.*)", {"*"}}};
-    const std::string title = std::string("Select ") + g_title_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)";
+    const std::string text = std::string("Select ") + g_title_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)";
     fs::path picked;
-    while (pick_runtime_file(title, filters, picked, "--disc")) {
+    while (pick_runtime_file(text, filters, picked, "--disc")) {
         picked = normalize_disc_path_for_launch(picked);
-        if (validate_disc_for_launch(picked, expected_id)) return picked;
+        if (validate_disc_for_launch(picked, title)) return picked;
     }
     return {};
 }
@@ -154,16 +167,16 @@ fs::path wanted_disc(const fs::path& configured, const std::string& named, const
     return named.empty() ? find_configured(configured, argv0) : normalize_disc_path_for_launch(named);
 }
 
-fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const std::string& expected_id,
+fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const GameConfig& title,
                                   const char* argv0) {
     const fs::path disc = wanted_disc(configured, cli_disc, argv0);
     const bool is_gone = !disc.empty() && !can_be_reached(disc);
     if (is_gone && cli_disc.empty())
         launcher_warning("Disc Image Not Found",
                          std::string(g_title_name) + " has a disc that isn't there any more:\n\n" + disc.string());
-    else if (!disc.empty() && validate_disc_for_launch(disc, expected_id))
+    else if (!disc.empty() && validate_disc_for_launch(disc, title))
         return disc;
-    return cli_disc.empty() ? pick_disc(expected_id) : fs::path();
+    return cli_disc.empty() ? pick_disc(title) : fs::path();
 }
 
 // --- The drive ---
@@ -171,10 +184,10 @@ fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string&
 bool mount_disc(const fs::path& disc) {
     cdrom_init(disc.c_str());
     if (cdrom_has_disc()) return true;
-    const PSXTovelV4::DiscPathResolution resolved = PSXTovelV4::resolve_disc_path(disc);
-    std::string text =
-        std::string("The disc image was found") + (validate_disc_image(disc, "").header_readable ? " and verified" : "") +
-        ", but the CD-ROM drive could not mount it, so the game would boot with an empty drive.\n\nSelected:\n" + disc.string();
+    const DiscPathResolution resolved = resolve_disc_path(disc);
+    std::string text = std::string("The disc image was found") + (identify_disc(disc).iso_found ? " and verified" : "") +
+                       ", but the CD-ROM drive could not mount it, so the game would boot with an empty drive.\n\nSelected:\n" +
+                       disc.string();
     if (resolved.mount_path != disc) text += "\nMounted as:\n" + resolved.mount_path.string();
     if (!resolved.note.empty()) text += "\n\n" + resolved.note;
     text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "

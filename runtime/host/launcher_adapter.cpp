@@ -1,5 +1,6 @@
 #include "runtime/host/launcher_adapter.h"
 
+#include "config/game_config.h"
 #include "config/host_paths.h"
 #include "launcher/text.h"
 #include "platform/drives.h"
@@ -10,6 +11,8 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/owner.h"
 #include "runtime/host/regional.h"
 
 #include <atomic>
@@ -22,20 +25,19 @@ LauncherAdapter g_launcher_adapter;
 // --- Discs ---
 
 static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
-    if (!disc.opened || !disc.iso_found || (disc.has_expected_serial && !disc.serial_match)) return DISC_VERDICT_REJECTED;
+    if (!disc.opened || !disc.iso_found || !disc.serial_match) return DISC_VERDICT_REJECTED;
     if (!disc.cut.empty()) return DISC_VERDICT_INCOMPLETE;
     return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
-    const std::string& game = g_launcher_adapter.name;
     if (!disc.cut.empty()) return disc.cut + " The game stops where it needs that: copy the image again.";
     if (verdict == DISC_VERDICT_VERIFIED) return disc.netplay_ok ? disc.missing : disc.netplay_message;
     if (verdict == DISC_VERDICT_WARNINGS)
-        return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
+        return fmt::format("This is {}, but not the edition that it was made for. It may not work.", g_title_name);
     if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
     return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
-                       disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
+                       disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
 }
 
 static bool has_size_of_dump(const std::string& path) {
@@ -48,24 +50,20 @@ static bool has_size_of_dump(const std::string& path) {
 // The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
 static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum, std::stop_token stop = {},
                                            bool* has_matched = nullptr) {
-    const LauncherAdapter& game = g_launcher_adapter;
-    const std::string expected = expected_serial_for_disc(path, game.serial);
-    const PSXTovelV4::NetplayDiscExpect over_net =
-        game.over_net ? netplay_expect_for_disc(*game.over_net, path) : PSXTovelV4::NetplayDiscExpect();
-    PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
-                                                              game.over_net ? &over_net : nullptr, std::move(stop));
-    disc.serial_match = is_expected_disc(disc, path);
-    const bool is_ours = disc.has_expected_serial && disc.serial_match;
+    const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;
+    const bool over_net = g_launcher_adapter.over_net;
+    const PSXTovelV4::DiscIdentity disc = identify_for_title(title, path, over_net, with_checksum, std::move(stop));
     if (has_matched) *has_matched = disc.crc_match;
     TovelLauncherCDiscVerify answer = {};
-    copy_text(answer.serial, (disc.serial.empty() && is_ours ? expected : disc.serial).c_str());
-    copy_text(answer.region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
+    copy_text(answer.serial,
+              (disc.serial.empty() && disc.serial_match ? expected_serial_for_disc(path, title) : disc.serial).c_str());
+    copy_text(answer.region, (disc.region.empty() && disc.serial_match ? title.region : disc.region).c_str());
     answer.identified = disc.iso_found;
     answer.fingerprint_ok = disc.netplay_ok;
     answer.verdict = disc_verdict(disc);
     answer.is_raw_dump = !disc.iso_found && has_size_of_dump(path);
     copy_text(answer.message, disc_message(disc, answer.verdict).c_str());
-    if (!game.over_net) return answer;
+    if (!over_net) return answer;
     answer.track_count = disc.track_count;
     copy_text(answer.fingerprint, disc.toc_fingerprint.c_str());
     return answer;
@@ -82,7 +80,7 @@ static bool judge_regional(const char* path, TovelLauncherCDiscVerify& out) {
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
     if (!has_text(path) || !out) return 0;
     *out = {};
-    if (!judge_regional(path, *out)) *out = judge_disc(path, g_launcher_adapter.has_crc);
+    if (!judge_regional(path, *out)) *out = judge_disc(path, g_launcher_adapter.title->has_disc_crc);
     return 1;
 }
 
@@ -107,7 +105,7 @@ static std::string examined_disc(const std::string& path) {
     std::error_code error;
     const u64 size = fs::file_size(image, error);
     const i64 time = fs::last_write_time(image, error).time_since_epoch().count();
-    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time, g_launcher_adapter.crc);
+    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time, g_launcher_adapter.title->disc_crc);
 }
 
 static void stop_examination() {
@@ -122,7 +120,7 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     *out = {};
     if (judge_regional(path, *out)) return 1;
     *out = judge_disc(path, false);
-    if (!g_launcher_adapter.has_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
+    if (!g_launcher_adapter.title->has_disc_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
     constexpr u64 LONGEST = 1 << 16;
     const std::string examined = examined_disc(path);
     if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined) return 1;

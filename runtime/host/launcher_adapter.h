@@ -11,14 +11,9 @@ struct GameConfig;
 }
 
 struct LauncherAdapter {
-    std::string serial; // of the game's disc; empty: any disc will do
-    std::string region; // of that game, where its serial doesn't tell
-    std::string name;
-    bool has_crc = false;
-    u32 crc = 0;
+    const PSXTovelV4::GameConfig* title = nullptr; // whose disc is wanted
     std::string argv0;
-    // Says what discs must be like to play over the net; null: nobody does.
-    const PSXTovelV4::GameConfig* over_net = nullptr;
+    bool over_net = false; // discs also have to be alike
 };
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 

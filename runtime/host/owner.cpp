@@ -46,12 +46,8 @@ static bool came_with_program(const GameConfig& title) {
            fs::equivalent(title.config_path, folder / "disc/game.toml", ignored);
 }
 
-bool is_disc_of_title(const GameConfig& title, const fs::path& disc) {
-    if (title.config_path.empty()) return false;
-    const std::string expected = expected_serial_for_disc(disc, title.id);
-    if (expected.empty() && !title.disc_serials.empty()) return roster_index_for_disc(title.discs, disc) >= 0;
-    if (expected.empty()) return title.id.empty();
-    return is_expected_disc(PSXTovelV4::identify_disc(disc, expected), disc);
+std::string id_of(const GameConfig& title) {
+    return std::string(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
 }
 
 const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
@@ -61,7 +57,7 @@ const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
 
 // The player may begin with any of a game's discs; the first one gives the name.
 static fs::path disc_with_name(const GameConfig& title, const fs::path& disc) {
-    const int index = roster_index_for_disc(title.discs, disc);
+    const int index = roster_index_for_disc(title, disc);
     if (index < 1) return disc;
     const fs::path first = discs_at_hand(title.discs, disc, index)[0];
     return find_boot_program(first, title.exe_path).file.empty() ? disc : first;
@@ -86,7 +82,7 @@ Owner owner_of(const GameConfig& described, const fs::path& chosen) {
     const BootProgram program = has_disc ? find_boot_program(disc, title.exe_path) : BootProgram();
     const bool came_along = is_own_title(program) || (is_described && came_with_program(title));
 
-    const std::string id(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
+    const std::string id = id_of(title);
     if (is_described && !id.empty()) return {safe_name(uppered(id)), came_along, has_disc ? name_of_disc(disc, program) : ""};
     if (!has_disc) return {name_of_description(title), came_along, ""};
     return {name_of_disc(disc, program), came_along, is_described ? name_of_description(title) : ""};

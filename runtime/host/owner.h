@@ -21,8 +21,9 @@ struct Owner {
 // `title` has no config_path. A disc that isn't there counts as none.
 Owner owner_of(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
-// A player may put in another game's disc than the title's.
-bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
+// The title's id, else the serial of its first disc. May be empty.
+std::string id_of(const PSXTovelV4::GameConfig& title);
+
 // The title, or with another game's disc one of which nothing is known: speeds and places in the code don't hold for that.
 const PSXTovelV4::GameConfig& title_for(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 

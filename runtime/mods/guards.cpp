@@ -80,8 +80,7 @@ static std::string fault_in_program(const Write& write, u32 load_address, std::s
 // --- Both ---
 
 BootProgram program_for_mods(const fs::path& image) {
-    const Game& game = mods().game;
-    return find_boot_program(image, validate_disc_image(image, game.id).id_matches ? game.title.exe_path : "");
+    return find_boot_program(image, title_for(mods().game.title, image).exe_path);
 }
 
 // One fault for each feature that has any. `disc` is open, unless nothing is to be changed there.
@@ -118,10 +117,10 @@ bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* e
 
 std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const fs::path& image) {
     std::vector<FeatureKey> found;
-    const std::vector<fs::path>& discs = mods().game.title.discs;
+    const GameConfig& title = mods().game.title;
     PS1::ISOReader disc;
-    if (discs.size() < 2 || plan.writes.empty() || !disc.Open(image.string())) return found;
-    const std::vector<fs::path> all = discs_at_hand(discs, image, roster_index_for_disc(discs, image));
+    if (title.discs.size() < 2 || plan.writes.empty() || !disc.Open(image.string())) return found;
+    const std::vector<fs::path> all = discs_at_hand(title.discs, image, roster_index_for_disc(title, image));
     for (const Misfit& misfit : find_misfits(plan, image, disc)) {
         ModResolution its; // changes alone
         std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });

@@ -74,7 +74,7 @@ static UserSettings describe_settings(const Start& start) {
     s.memcard_card1.value = card_file(start, 0);
     s.memcard_card2.value = card_file(start, 1);
     s.bios_path.value = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
-    const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start), start.settings.disc_selected);
+    const int disc = roster_index_for_disc(start.title, disc_so_far(start), start.settings.disc_selected);
     s.disc_selected.value = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
     return s;
 }
@@ -124,9 +124,7 @@ static void select_game(const char* disc, TovelLauncherCSettings* settings) {
 // --- The game ---
 
 static void tell_adapter(const Start& start) {
-    const GameConfig& title = start.title;
-    g_launcher_adapter = {title.id, title.region, g_title_name, title.has_disc_crc, title.disc_crc, start.argv[0]};
-    if (g_netplay_layer.pages) g_launcher_adapter.over_net = &title;
+    g_launcher_adapter = {&start.title, start.argv[0], g_netplay_layer.pages != nullptr};
 }
 
 int check_disc_only(Start& start) {

@@ -53,7 +53,7 @@ static void tell_of_end(std::string text) {
     if (std::current_exception()) {
         text = "The game can't go on: this computer has too little memory left, or the program has a fault.";
     } else if (disc_is_damaged()) {
-        const std::string cut = validate_disc_image(s_disc, "").cut;
+        const std::string cut = PSXTovelV4::identify_disc(s_disc).cut;
         text = "The game can't go on: parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
     }
     if (g_psx_fatal_reason)

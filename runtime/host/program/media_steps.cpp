@@ -39,8 +39,7 @@ int choose_state_folder(Start& start) {
 
 // Over the net everyone's disc must be the same.
 static int admit_disc_to_netplay(const Start& start) {
-    const PSXTovelV4::NetplayDiscExpect expect = netplay_expect_for_disc(start.title, start.disc);
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc, {}, 0, false, false, &expect);
+    const PSXTovelV4::DiscIdentity disc = identify_for_title(start.title, start.disc, true);
     if (disc.netplay_ok) return GO_ON;
     if (start.args.netplay.via_lobby) return start_anew(true, disc.netplay_message);
     launcher_warning("Netplay", disc.netplay_message);
@@ -56,11 +55,11 @@ int choose_disc(Start& start) {
     const fs::path& wanted = start.choices.disc;
     // A console runs without a disc; only a title, or who names a disc, needs it.
     if (start.title.config_path.empty() && start.args.disc.empty()) {
-        if (!wanted.empty() && validate_disc_for_launch(wanted, "")) start.disc = wanted;
+        if (!wanted.empty() && validate_disc_for_launch(wanted, start.title)) start.disc = wanted;
         return GO_ON;
     }
     const bool had_disc = !disc_so_far(start).empty();
-    start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
+    start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title, start.argv[0]);
     if (start.disc.empty()) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
@@ -83,9 +82,8 @@ int choose_bios(Start& start) {
 
 // --- Plugging in ---
 
-// A player may put in another game's disc than the title's.
 BootProgram program_on(const Start& start, const fs::path& disc) {
-    return find_boot_program(disc, is_disc_of_title(start.title, disc) ? start.title.exe_path : "");
+    return find_boot_program(disc, title_for(start.title, disc).exe_path);
 }
 
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
@@ -93,9 +91,9 @@ int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.di
 // The game runs until it needs what isn't there.
 static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
-    const DiscImageCheck disc = validate_disc_image(start.disc, "");
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
     std::string text = disc.cut;
-    if (game.file.empty() && disc.header_readable)
+    if (game.file.empty() && disc.iso_found)
         text += (text.empty() ? "" : "\n") + std::string("The program that this disc starts can't be read.");
     if (text.empty()) return;
     log_warn("%s", text.c_str());

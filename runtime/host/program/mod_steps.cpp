@@ -52,8 +52,8 @@ int audit_mods(Start& start) {
 
 // What the player sets in the game's own menus.
 int keep_game_options(Start& start) {
-    const PSXTovelV4::GameConfig& title = start.title;
-    if (!is_disc_of_title(title, start.disc)) return GO_ON;
+    const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
+    if (title.config_path.empty()) return GO_ON;
     try {
         const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
@@ -69,8 +69,8 @@ int keep_game_options(Start& start) {
 
 // The tables name places in this game's memory.
 int translate_texts(Start& start) {
-    const PSXTovelV4::GameConfig& title = start.title;
-    if (!is_disc_of_title(title, start.disc)) return GO_ON;
+    const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
+    if (title.config_path.empty()) return GO_ON;
     std::error_code ignored;
     const fs::path beside = title.config_path.parent_path();
     text_xlate_init(fs::is_directory(beside / "translations", ignored) ? beside : title.project_root, start.settings.language);

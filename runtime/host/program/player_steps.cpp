@@ -47,7 +47,7 @@ static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::Runtime
 static void find_disc(const UserSettings& s, Start& start) {
     if (!s.disc_path.is_chosen) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
-    const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
+    const DiscImageCheck check = validate_disc_image(chosen, start.title);
     const bool has_own = can_be_reached(start.choices.disc);
     if (check.found ? check.id_matches : !has_own)
         start.choices.disc = chosen;
@@ -73,8 +73,8 @@ void take_player_settings(Start& start) {
     for (PSXTovelV4::Setting<fs::path>* file : {&s.memcard_dir, &s.memcard_card1, &s.memcard_card2})
         file->value = anchor_on_exe_dir(start.argv[0], *file);
     if (s.disc_selected.is_chosen && title.discs.size() > 1)
-        start.choices.disc = normalize_disc_path_for_launch(resolve_selected_disc(
-            title.discs, std::clamp(s.disc_selected.value, 1, int(title.discs.size())), start.choices.disc));
+        start.choices.disc = normalize_disc_path_for_launch(
+            resolve_selected_disc(title, std::clamp(s.disc_selected.value, 1, int(title.discs.size())), start.choices.disc));
     prefer_fast_renderer(start);
 }
 

@@ -121,7 +121,6 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     spu_shadow_set_enabled(r.spu_hq);
     if (r.spu_hq) log_info("SPU float-shadow enabled (verified-enhancement)");
     if (!title.discs.empty()) choices.disc = title.discs[0];
-    set_disc_serials(title.discs, title.disc_serials, title.exe_path);
     psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
     g_own_bios_allowed = r.openbios;
     psx_hle_scheduler_set_default(r.hle_scheduler);
@@ -163,10 +162,10 @@ int read_title(Start& start) {
 // --- The machine's part, once it has power and a disc ---
 
 // With one disc there is nothing to choose, and none of these goes into another game's drive.
-static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mounted, int number) {
-    const int index = roster_index_for_disc(discs, mounted, number);
-    if (discs.size() < 2 || index < 0) return;
-    const std::vector<fs::path> paths = discs_at_hand(discs, mounted, index);
+static void apply_roster(const GameConfig& title, const fs::path& mounted, int number) {
+    const int index = roster_index_for_disc(title, mounted, number);
+    if (title.discs.size() < 2 || index < 0) return;
+    const std::vector<fs::path> paths = discs_at_hand(title.discs, mounted, index);
     std::vector<const char*> names;
     for (const fs::path& path : paths) names.push_back(path.c_str());
     cdrom_disc_roster_set(names.data(), int(names.size()), index + 1);
@@ -228,7 +227,7 @@ int apply_title(Start& start) {
     const GameConfig& title = title_for(start.title, start.disc);
     apply_region_floor(title.runtime);
     if (title.config_path.empty()) return GO_ON;
-    apply_roster(title.discs, start.disc, start.settings.disc_selected);
+    apply_roster(title, start.disc, start.settings.disc_selected);
     apply_disc_speed(title.runtime);
     apply_time(title.runtime);
     apply_movies(title);
