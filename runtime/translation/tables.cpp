@@ -123,7 +123,7 @@ static bool read_tables(const std::string& path, const std::string& language, bo
         return false;
     }
     for (const auto& [key, value] : document.as_table())
-        if (std::ranges::none_of(KINDS, [&](const auto& kind) { return key == kind.key; }))
+        if (std::ranges::find(KINDS, key, &Kind::key) == std::end(KINDS))
             log_warn("%s: %s means nothing here; is it misspelt?", path.c_str(), key.c_str());
         else if (!value.is_array())
             log_warn("%s: %s isn't what it should be: [[%s]]", path.c_str(), key.c_str(), key.c_str());
