@@ -283,7 +283,7 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeNames) {
     const struct {
         u32 timer, mode, cycles, count;
     } cases[] = {
-        {0, 0, 100, 100},        {0, 0x100, 104, 20}, {1, 0, 65536 + 7, 7}, {1, 0x100, 3 * 2146 - 1, 2},
+        {0, 0, 100, 100},        {0, 0x100, 104, 16}, {1, 0, 65536 + 7, 7}, {1, 0x100, 3 * 2146 - 1, 2},
         {1, 0x100, 3 * 2146, 3}, {2, 0, 9, 9},        {2, 0x200, 31, 3},    {2, 0x100, 31, 31},
     };
     for (const auto& c : cases) {
@@ -295,6 +295,20 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeNames) {
             left -= step;
         }
         EXPECT_EQ(psx_read_word(COUNT + EACH * c.timer), c.count) << c.timer << " " << c.mode;
+    }
+}
+
+TEST_F(CoreTime, DotsAreAsLongAsThePictureIsWide) {
+    enum : u32 { PICTURE = 0x1F801814, DISPLAY_MODE = 8u << 24, DOTS = 0x100, CYCLES = 4000 };
+    const struct {
+        u32 mode, dots;
+    } cases[] = {{0, 628}, {1, 785}, {2, 1257}, {3, 1571}, {0x40, 897}}; // 256, 320, 512, 640 and 368 pixels
+    for (const auto& c : cases) {
+        psx_write_word(PICTURE, DISPLAY_MODE | c.mode);
+        psx_write_word(MODE, DOTS);
+        psx_cyc_charge(CYCLES);
+        psx_devices_service_to_now();
+        EXPECT_EQ(psx_read_word(COUNT), c.dots) << c.mode;
     }
 }
 

@@ -13,6 +13,7 @@ u32 g_psx_vblank_cycles = CYCLES_A_SECOND / 60;
 u32 g_psx_hblank_cycles = 2146;
 u32 g_psx_lines_per_frame = 263;
 static int s_pal;
+static u32 s_dot = 10; // ticks of the video clock
 static u32 s_generation;
 
 int psx_video_timing_set_pal(int pal) {
@@ -27,6 +28,7 @@ int psx_video_timing_set_pal(int pal) {
 }
 int psx_video_timing_is_pal() { return s_pal; }
 u32 psx_video_timing_generation() { return s_generation; }
+void psx_video_timing_set_dot(u32 ticks) { s_dot = ticks; }
 
 enum : u32 {
     FOLLOWS_BEAM = 1 << 0, // in one of four ways, bits 1 and 2
@@ -51,7 +53,7 @@ struct Timer {
     u32 target;
     u32 mode;
     u32 toggle;    // state of the interrupt line in toggle mode
-    u32 remainder; // cycles towards the next tick
+    u32 remainder; // towards the next tick, as its clock measures time
     u64 fired;
 };
 static Timer s_timers[3];
@@ -115,23 +117,26 @@ static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(
 
 // --- Counting ---
 
-// Cycles for each tick.
-static u32 divider(u32 i) {
+// How many parts of a cycle a clock measures in, and how many of them are a tick.
+struct Clock {
+    u32 parts, tick;
+};
+static Clock clock_of(u32 i) {
     u32 mode = s_timers[i].mode;
-    if (i == 0 && (mode & SLOW_CLOCK)) return 5;
-    if (i == 1 && (mode & SLOW_CLOCK)) return g_psx_hblank_cycles;
-    if (i == 2 && (mode & EIGHTH_CLOCK)) return 8;
-    return 1;
+    if (i == 0 && (mode & SLOW_CLOCK)) return {11, 7 * s_dot}; // the video clock ticks 11 times in 7 cycles
+    if (i == 1 && (mode & SLOW_CLOCK)) return {1, g_psx_hblank_cycles};
+    if (i == 2 && (mode & EIGHTH_CLOCK)) return {1, 8};
+    return {1, 1};
 }
 
 // What a timer counts in so many cycles, and those that it has towards the next tick.
 static u32 ticks_in(u32 cycles, u32 i, u32& remainder) {
     if (stands(i)) return 0;
-    const u32 each = divider(i);
-    if (each == 1) return cycles;
-    remainder += cycles;
-    const u32 ticks = remainder / each;
-    remainder %= each;
+    const Clock clock = clock_of(i);
+    if (clock.tick == 1) return cycles;
+    remainder += cycles * clock.parts;
+    const u32 ticks = remainder / clock.tick;
+    remainder %= clock.tick;
     return ticks;
 }
 static bool counts_cycles(const Timer& t) { return !(t.mode & (SLOW_CLOCK | EIGHTH_CLOCK | FOLLOWS_BEAM)); }
@@ -219,8 +224,9 @@ u32 timers_cycles_to_irq(u32 mask) {
             ticks = t.mode & IRQ_AT_OVERFLOW ? std::min(ticks, to_target) : to_target;
         }
         // a remainder from a slower clock can be longer than a tick of this one
-        u64 cycles = (u64)ticks * divider(i);
-        next = (u32)std::min<u64>(next, cycles > t.remainder ? cycles - t.remainder : 0);
+        const Clock clock = clock_of(i);
+        const u64 parts = (u64)ticks * clock.tick;
+        next = (u32)std::min<u64>(next, parts > t.remainder ? (parts - t.remainder + clock.parts - 1) / clock.parts : 0);
     }
     return next;
 }

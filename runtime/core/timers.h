@@ -18,7 +18,7 @@ struct TimersSnapshot {
     u16 targets[3];
     u32 modes[3];
     u32 toggles[3];
-    u32 remainders[3]; // cycles towards the next tick of a divided clock
+    u32 remainders[3]; // towards the next tick of a divided clock, in cycles; of the dot clock in elevenths of one
 };
 void timers_get_snapshot(TimersSnapshot* out);
 void timers_set_snapshot(const TimersSnapshot& in);
@@ -30,4 +30,5 @@ extern u32 g_psx_hblank_cycles; // cycles a line
 extern u32 g_psx_lines_per_frame;
 int psx_video_timing_set_pal(int pal); // 1 when that was a change
 int psx_video_timing_is_pal();
-u32 psx_video_timing_generation(); // rises at each change
+u32 psx_video_timing_generation();        // rises at each change
+void psx_video_timing_set_dot(u32 ticks); // of the video clock, which timer 0 may follow

@@ -26,11 +26,9 @@ static constexpr VideoStandard NTSC = {16, 256, 240, 480, 272}, PAL = {20, 308, 
 
 static i32 display_width() {
     static constexpr i32 WIDTHS[] = {256, 320, 512, 640};
-    static constexpr u32 TICKS[] = {10, 8, 5, 4}; // video clock ticks a pixel
     const GpuState& g = g_gpu;
     if (g.h_display_x1 >= g.h_display_x2) return g.hres2 ? 368 : WIDTHS[g.hres1 & 3];
-    const u32 ticks = g.hres2 ? 7 : TICKS[g.hres1 & 3];
-    const u32 width = ((g.h_display_x2 - g.h_display_x1) / ticks + 2) & ~3u;
+    const u32 width = ((g.h_display_x2 - g.h_display_x1) / dot_ticks() + 2) & ~3u;
     return i32(std::clamp(width, 4u, 640u));
 }
 

@@ -24,6 +24,13 @@ struct Vertex {
 inline Vertex parse_vertex(u32 word) { return {g_ws_full_x ? i16(word) : sign_extend_11(word), sign_extend_11(word >> 16)}; }
 inline Vertex with_offset(Vertex v) { return {v.x + g_gpu.draw_offset_x, v.y + g_gpu.draw_offset_y}; }
 
+// How long a pixel is shown, in ticks of the video clock.
+inline u32 dot_ticks() {
+    constexpr u32 TICKS[] = {10, 8, 5, 4};
+    return g_gpu.hres2 ? 7 : TICKS[g_gpu.hres1 & 3];
+}
+void gpu_tell_timing(); // of the display mode, to the timers
+
 // The console refuses anything larger, rather than clip it.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;
 

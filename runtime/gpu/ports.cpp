@@ -27,9 +27,14 @@ void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word) {
 
 // --- start-up and reset ---
 
+void gpu_tell_timing() {
+    psx_video_timing_set_pal(int(g_gpu.video_mode));
+    psx_video_timing_set_dot(dot_ticks());
+}
+
 static void set_video_mode(u32 pal) {
     g_gpu.video_mode = pal;
-    psx_video_timing_set_pal(int(pal));
+    gpu_tell_timing();
 }
 
 void gpu_set_power_on_video_mode(int pal) {
@@ -128,6 +133,7 @@ static void set_vertical_range(u32 y1, u32 y2) {
 static void set_display_mode(u32 word) {
     GpuState& g = g_gpu;
     g.hres1 = word & 3;
+    g.hres2 = word >> 6 & 1;
     g.vres = word >> 2 & 1;
     set_video_mode(word >> 3 & 1);
     const u32 depth = word >> 4 & 1;
@@ -135,7 +141,6 @@ static void set_display_mode(u32 word) {
     g.display_depth = depth;
     g.vertical_interlace = word >> 5 & 1;
     if (!g.vertical_interlace) g.interlace_field = 0;
-    g.hres2 = word >> 6 & 1;
     g.reverse_flag = word >> 7 & 1;
 }
 

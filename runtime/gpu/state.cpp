@@ -1,6 +1,5 @@
 // The picture chip in a savestate, and put aside while a frame is drawn twice.
 #include "common/bytes.h"
-#include "runtime/core/timers.h"
 #include "runtime/gpu/gpu_local.h"
 
 #include <cstring>
@@ -131,7 +130,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     GpuState loaded;
     if (!parse(data, size, loaded)) return false;
     g_gpu = loaded;
-    psx_video_timing_set_pal(int(g_gpu.video_mode));
+    gpu_tell_timing();
     tell_renderer();
     ws_state_was_loaded();
     return true;
