@@ -7,14 +7,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 using Row = toml::value;
 
 // --- Values of a row ---
 
-static std::string text_of(const Row& row, const std::string& key) {
-    return row.contains(key) && row.at(key).is_string() ? toml::get<std::string>(row.at(key)) : "";
-}
+static std::string text_of(const Row& value) { return value.is_string() ? toml::get<std::string>(value) : ""; }
+static std::string text_of(const Row& row, const std::string& key) { return row.contains(key) ? text_of(row.at(key)) : ""; }
 
 // In the language, else in English.
 static std::string text_of(const Row& row, const std::string& language, const char* ending) {
@@ -96,6 +96,25 @@ static bool read_separator(const Row& row, const std::string&, TextTables& table
 
 // --- Files ---
 
+// What a row goes on without, though its author meant something by it.
+static constexpr struct Doubtful {
+    const char* key;
+    bool (*is_good)(const Row&);
+    const char* should_be;
+} DOUBTFUL[] = {
+    {"src_hex", [](const Row& value) { return text_of(value).size() % 2 == 0; }, "two digits a byte"},
+    {"term", [](const Row& value) { return text_of(value) == "nul" || term_of(text_of(value)) != Term::nul; },
+     "\"nul\", \"ffff\" or \"none\""},
+    {"ram_addr", [](const Row& value) { return value.is_integer(); }, "a number, such as 0x80012340"},
+};
+
+static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once a file
+    for (const Doubtful& value : DOUBTFUL)
+        if (row.contains(value.key) && !value.is_good(row.at(value.key)) && told.insert(value.key).second)
+            log_warn("%s: %s in line %zu isn't what it should be: %s", row.location().file_name().c_str(), value.key,
+                     line_of(row.at(value.key)), value.should_be);
+}
+
 static constexpr struct Kind {
     const char* key;
     bool (*read)(const Row&, const std::string&, TextTables&);
@@ -104,8 +123,12 @@ static constexpr struct Kind {
 static void read_rows(const Row& document, const Kind& kind, const std::string& language, TextTables& tables) {
     if (!document.contains(kind.key) || !document.at(kind.key).is_array()) return;
     size_t left_out = 0, first = 0;
+    std::set<std::string> told;
     for (const Row& row : document.at(kind.key).as_array())
-        if (!(row.is_table() && kind.read(row, language, tables)) && !left_out++) first = line_of(row);
+        if (row.is_table() && kind.read(row, language, tables))
+            tell_doubts(row, told);
+        else if (!left_out++)
+            first = line_of(row);
     if (left_out)
         log_warn("%s: %zu [[%s]] left out, as unfinished or wrong; the first in line %zu",
                  document.location().file_name().c_str(), left_out, kind.key, first);
