@@ -70,7 +70,7 @@ public:
     template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (value < low || value > high) refuse("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
+        if (value < low || value > high) refuse(key, "[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
         out = T(value);
         return true;
     }
@@ -78,7 +78,7 @@ public:
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (!good(value)) refuse("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
+        if (!good(value)) refuse(key, "[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
         out = T(value);
         return true;
     }
@@ -94,11 +94,13 @@ public:
         if (!read(key, text)) return false;
         for (const Word& word : words)
             if (text == word.text) return out = T(word.number), true;
-        refuse("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
+        refuse(key, "[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
     }
 
-    template <typename... Values> [[noreturn]] void refuse(fmt::format_string<Values...> text, const Values&... values) const {
-        throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), *m_value);
+    // The key is there, and its value can't be used.
+    template <typename... Values>
+    [[noreturn]] void refuse(const char* key, fmt::format_string<Values...> text, const Values&... values) const {
+        throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), m_value->at(key));
     }
     // For what ends nothing: whoever wrote it is told.
     void doubt(const char* key, const char* should_be) const {

@@ -70,7 +70,7 @@ bool Table::has(const char* key) const {
 }
 
 const toml::value& Table::value(const char* key) const {
-    if (!has(key)) refuse("config field '{}' is missing", label(key));
+    if (!has(key)) throw ConfigFault(fmt::format("config field '{}' is missing", label(key)), *m_value);
     return m_value->at(key);
 }
 
@@ -83,11 +83,21 @@ std::vector<Table> Table::rows(const char* key) const {
     return rows;
 }
 
-u32 Table::hex(const char* key) const { return parse_hex(get<std::string>(key), label(key)); }
+static u32 convert_hex(const toml::value& value, const std::string& label) {
+    const std::string text = convert<std::string>(value, label);
+    try {
+        return parse_hex(text, label);
+    } catch (const std::runtime_error& fault) {
+        throw ConfigFault(fault.what(), value);
+    }
+}
+
+u32 Table::hex(const char* key) const { return convert_hex(value(key), label(key)); }
 
 std::vector<u32> Table::hex_list(const char* key) const {
     std::vector<u32> list;
-    for (const std::string& text : get<std::vector<std::string>>(key)) list.push_back(parse_hex(text, label(key)));
+    if (!value(key).is_array()) wrong_type(value(key), label(key), "an array");
+    for (const toml::value& entry : value(key).as_array()) list.push_back(convert_hex(entry, label(key)));
     return list;
 }
 

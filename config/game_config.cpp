@@ -153,7 +153,7 @@ static void read_toveliler(const Table& root, const std::string& path, const std
     toveliler.read("strict", config.strict);
     toveliler.read("discovery", config.discovery);
     if (config.discovery != "whole-image" && config.discovery != "reachable")
-        fail("{}: [toveliler].discovery must be 'whole-image' or 'reachable'", path);
+        toveliler.refuse("discovery", "{}: [toveliler].discovery must be 'whole-image' or 'reachable'", path);
     config.out_stem = derive_out_stem(program);
     toveliler.read("out_stem", config.out_stem);
     config.patches = read_patches(toveliler, path);

@@ -107,7 +107,7 @@ static void read_runtime(const Table& table, const std::filesystem::path& config
     out.has_controller = table.read("controller", out.controller);
     out.controller = lowered(out.controller);
     if (out.has_controller && out.controller != "digital" && out.controller != "dualshock")
-        fail("[runtime] controller must be 'digital' or 'dualshock', got '{}'", out.controller);
+        table.refuse("controller", "[runtime] controller must be 'digital' or 'dualshock', got '{}'", out.controller);
     std::string folder;
     out.has_memcard_dir = table.read("memcard_dir", folder);
     if (out.has_memcard_dir) out.memcard_dir = find_named_file(config_path, folder);

@@ -37,8 +37,8 @@ static void read_lines(const Table& video, const char* key, i32& out, bool auto_
     if (value.is_integer() && value.as_integer() >= FEWEST_LINES && value.as_integer() <= MOST_LINES)
         lines = i32(value.as_integer());
     if (!lines)
-        fail("[video] {} must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display,{} or a number of lines", key,
-             auto_allowed ? " auto," : "");
+        video.refuse(key, "[video] {} must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display,{} or a number of lines", key,
+                     auto_allowed ? " auto," : "");
     out = lines;
 }
 
@@ -50,7 +50,7 @@ static bool read_factor(const Table& video, const char* key, double& out, double
     if (!(out >= low && out <= high)) {
         const toml::value& value = video.value(key);
         const std::string written = value.is_integer() ? fmt::format("{}", value.as_integer()) : fmt::format("{}", out);
-        fail("[video] {} out of range ({:.1f}..{:.1f}): {}", key, low, high, written);
+        video.refuse(key, "[video] {} out of range ({:.1f}..{:.1f}): {}", key, low, high, written);
     }
     return true;
 }
@@ -129,7 +129,7 @@ static void read_movies(const Table& video, RuntimeConfig& out) {
     video.read("fmv_skip_no_xa", out.fmv_skip_no_xa);
     video.read("fmv_skip_no_xa_hold", out.fmv_skip_no_xa_hold);
     if (out.fmv_skip_no_xa_hold < 4 || out.fmv_skip_no_xa_hold > 3600)
-        fail("[video] fmv_skip_no_xa_hold must be between 4 and 3600 vblanks");
+        video.refuse("fmv_skip_no_xa_hold", "[video] fmv_skip_no_xa_hold must be between 4 and 3600 vblanks");
 }
 
 static void read_frames(const Table& video, RuntimeConfig& out) {
@@ -150,8 +150,10 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
     video.read("offer_frame_interpolation", out.offer_frame_interpolation);
     std::string aspect;
     if (video.read("aspect_ratio", aspect) && !parse_aspect_ratio(aspect, &out.aspect_ratio_w, &out.aspect_ratio_h))
-        fail("[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. \"4:3\", \"16:9\"): {}",
-             aspect);
+        video.refuse(
+            "aspect_ratio",
+            "[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. \"4:3\", \"16:9\"): {}",
+            aspect);
 }
 
 void read_video(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& out) {
@@ -186,10 +188,12 @@ static void read_shortcut(const Table& table, RuntimeConfig& out) {
     constexpr std::array SHORTCUTS = {"rewind", "save_state_menu", "fast_forward", "fast_forward_toggle"};
     if (!table.read("direct_shortcut", out.direct_shortcut)) return;
     if (std::find(SHORTCUTS.begin(), SHORTCUTS.end(), out.direct_shortcut) == SHORTCUTS.end())
-        fail("[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or fast_forward_toggle, got '{}'",
-             out.direct_shortcut);
+        table.refuse(
+            "direct_shortcut",
+            "[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or fast_forward_toggle, got '{}'",
+            out.direct_shortcut);
     if (!table.read("direct_shortcut_button", out.direct_shortcut_button))
-        fail("[controller] direct_shortcut needs direct_shortcut_button");
+        table.refuse("direct_shortcut", "[controller] direct_shortcut needs direct_shortcut_button");
 }
 
 void read_controller(const Table& table, RuntimeConfig& out) {

@@ -8,7 +8,7 @@ static bool read_choice(const Table& table, const char* key, const char* first, 
     std::string text = first;
     table.read(key, text);
     if (text != first && text != second)
-        fail("{}: [widescreen] {} must be \"{}\" or \"{}\", got \"{}\"", path, key, first, second, text);
+        table.refuse(key, "{}: [widescreen] {} must be \"{}\" or \"{}\", got \"{}\"", path, key, first, second, text);
     return text == second;
 }
 

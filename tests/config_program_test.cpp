@@ -79,7 +79,7 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"--game", "game.toml"}}) {
         const ProcessResult result = program.run(arguments);
         EXPECT_EQ(result.exit_code, 1);
-        EXPECT_NE(result.output.find("game.toml: [audio] buffer_ms out of range (30..500): 5 (line 7)\n"), std::string::npos)
+        EXPECT_NE(result.output.find("game.toml: [audio] buffer_ms out of range (30..500): 5 (line 8)\n"), std::string::npos)
             << result.output;
     }
     const ProcessResult result = program.run({"--game", "none.toml"});
