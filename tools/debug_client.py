@@ -126,19 +126,38 @@ def fields_of(function, functions, source):
     return found
 
 
-def list_commands(word):
-    """From the server's sources, where each file ends with its table of names and functions."""
+def families(word):
+    """Of commands with that word: what each is about, and its commands with their fields. From the server's sources, where each
+    file ends with its table of names and functions."""
     for path in sorted((pathlib.Path(__file__).parent.parent / "runtime/debug_server").glob("*_commands.cpp")):
         source = path.read_text()
         signature = r"^(?:template <[^\n]*> |(?!template))(?:[\w:*&]+ )+(\w+)"
         functions = dict(re.findall(signature + r"(\((?:[^\n]*\}\n|.*?^\}))", source, re.M | re.S))
         table = source[re.search(r"(?:ABSENT|s_commands)\[\]", source).start():]
-        rows = [(name, fields_of(function, dict(functions), source))
-                for name, function in re.findall(r'\{"(\w+)",\s*(\w*)', table) if word in name or word in path.name]
+        rows = {}
+        for name, makers in re.findall(r'\{"(\w+)",\s*([^}]*)', table):  # a function, and those that it takes in <>
+            if word in name or word in path.name:
+                left = dict(functions)
+                fields = sum((fields_of(maker, left, source) for maker in re.findall(r"\w+", makers)), [])
+                rows[name] = list(dict.fromkeys(fields))
         if rows:
-            print(re.match(r"(?://.*\n)+", source)[0].replace("// ", "").replace("\n", " "))
-        for name, fields in rows:
-            print(f"  {name:34}{' '.join(dict.fromkeys(fields))}".rstrip())
+            yield re.match(r"(?://.*\n)+", source)[0].replace("// ", "").replace("\n", " "), rows
+
+
+def list_commands(word):
+    for about, rows in families(word):
+        print(about)
+        for name, fields in rows.items():
+            print(f"  {name:34}{' '.join(fields)}".rstrip())
+
+
+def tell_unknown(command, names):
+    """The server passes over fields that it doesn't know."""
+    for _, rows in families(command):
+        for name in names:
+            if command in rows and name not in rows[command]:
+                known = " ".join(rows[command]) or "none"
+                print(f"debug_client: {command} has no field {name}; its fields: {known}", file=sys.stderr)
 
 
 def main(arguments):
@@ -157,6 +176,7 @@ def main(arguments):
             client.save_vram(fields[0] if fields else "vram.png")
             return 0
         values = {name: read_value(value) for name, _, value in (field.partition("=") for field in fields)}
+        tell_unknown(command, values)
         print(json.dumps(client.ask(command, **values)))
         return 0
     except ConnectionRefusedError:
