@@ -110,7 +110,14 @@ def replace_folder(made, place):
     made.rename(place)
 
 
+def check_config():
+    """Before a long build."""
+    if not ARGUMENTS.config.is_file():
+        raise Failure(f"game config not found: {ARGUMENTS.config}")
+
+
 def generate():
+    check_config()
     root, build = ARGUMENTS.project_root, ARGUMENTS.build_dir
     own_bios = build / "guest/openbios.bin"
     phase(0.05, "Building the translator…")
@@ -142,8 +149,7 @@ def is_own_title():
 
 
 def rebuild():
-    if not ARGUMENTS.config.is_file():
-        raise Failure(f"game config not found: {ARGUMENTS.config}")
+    check_config()
     build, target = ARGUMENTS.build_dir, ARGUMENTS.target
     if ARGUMENTS.force_pgo:
         profile = build / "profile"
