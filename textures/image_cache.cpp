@@ -158,7 +158,11 @@ void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
             std::atomic<int> resident = 0, over_cap = 0;
             const u32 errors = texture_preload_run(pictures.size(), threads, [&](size_t i) {
                 TextureImage size;
-                if (!goes_on() || !read_size(pictures[i].path, &size)) return;
+                if (!goes_on()) return;
+                if (!read_size(pictures[i].path, &size)) {
+                    load(pictures[i].path, TEXTURE_BYTES_MAX); // says why it fails
+                    return;
+                }
                 const u64 bytes = u64(size.width) * size.height * 4;
                 const bool fits = reserved.fetch_add(bytes) + bytes <= cap;
                 const SharedImage image = fits ? load(pictures[i].path, bytes) : nullptr;
