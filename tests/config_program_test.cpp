@@ -44,13 +44,14 @@ TEST(ProgramConfig, ThePlayersWishesComeFirst) {
     program.describe("[runtime]\nmemcard_dir = 'cards'\n");
     program.folder.write("settings.toml", "[video]\nfov_scale = 9\nrenderer = 'vulkan'\nturbo_loads = true\n"
                                           "[memcard]\ndir = 'mine'\nenable2 = false\n[disc]\npath = 'game.iso'\n");
-    program.folder.write(".psxtovel.env", "PSX_VSYNC=0\nPSX_VSINC=0\n");
+    program.folder.write(".psxtovel.env", "PSX_VSYNC=0\nPSX_VSINC=0\nexport PSX_LANG=de\n");
     const ProcessResult result = program.run();
     EXPECT_EQ(result.exit_code, 0);
     expect_lines(result, {"settings.toml [video] fov_scale 9 ignored (must be > 0 and <= 8)",
                           "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
                           "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; ",
-                          "PSX_VSINC means nothing here; is it misspelt?"});
+                          "PSX_VSINC means nothing here; is it misspelt?",
+                          ".psxtovel.env: line 3 isn't what it should be: NAME=value"});
     EXPECT_EQ(result.output.find("PSX_VSYNC means nothing"), std::string::npos);
     EXPECT_TRUE(program.has("mine/card1.mcd"));
     EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));

@@ -47,10 +47,16 @@ int read_environment_file(Start&) {
     std::string text;
     if (read_text_file(program_folder() + "/.psxtovel.env", text, LONGEST) != FileRead::ok) return GO_ON;
     std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) {
+    int number = 1;
+    for (std::string line; std::getline(lines, line); number++) {
+        line = trimmed(line);
+        if (line.empty() || line[0] == '#') continue;
         const size_t sign = line.find('=');
-        if (sign == line.npos || line[0] == '#') continue;
-        setenv(trimmed(line.substr(0, sign)).c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
+        const std::string name = trimmed(line.substr(0, sign));
+        if (sign == line.npos || name.find_first_of(" \t") != name.npos)
+            log_warn(".psxtovel.env: line %d isn't what it should be: NAME=value", number);
+        else
+            setenv(name.c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
     }
     return GO_ON;
 }
