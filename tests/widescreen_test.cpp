@@ -17,6 +17,7 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <map>
 
 namespace {
 
@@ -127,6 +128,33 @@ TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
         EXPECT_EQ(seen, "ww44wwww4") << mode;
     }
     gpu_ws_set_gte_game_mode(0);
+}
+
+TEST(Paintings, AreRoomsOrSkiesByWhatWasShownBefore) {
+    constexpr u32 HERE = 1, ELSEWHERE = 2;
+    const std::map<char, PaintedPicture> pictures = {
+        {'f', {.is_covered = true, .has_scene = true, .textures = HERE}}, // figures before a painting
+        {'F', {.is_covered = true, .has_scene = true, .textures = ELSEWHERE}},
+        {'g', {.is_covered = true, .has_scene = true, .has_ground = true, .textures = HERE}},
+        {'G', {.is_covered = true, .has_scene = true, .has_ground = true, .textures = ELSEWHERE}},
+        {'p', {.has_scene = true, .goes_on = true}},    // parts of the last picture are painted anew
+        {'t', {.is_new = true}},                        // a text
+        {'c', {.is_new = true, .is_projected = true}}}; // a curtain, while the scene goes on
+    const struct {
+        const char *shown, *rooms; // r: it is one
+        u32 flats;                 // in a row, at the end
+    } cases[] = {{"fpf", "rrr", 0}, {"gf", "-r", 0},     {"ggfp", "----", 0}, {"ggF", "--r", 0},
+                 {"gGf", "---", 0}, {"fttf", "rrrr", 0}, {"ftt", "rrr", 2},   {"fct", "r--", 2}};
+    for (const auto& c : cases) {
+        PaintingVerdict verdict;
+        std::string rooms;
+        for (const char* picture = c.shown; *picture; picture++) {
+            verdict = ws_verdict(pictures.at(*picture), verdict);
+            rooms += verdict.is_room ? 'r' : '-';
+        }
+        EXPECT_EQ(rooms, c.rooms) << c.shown;
+        EXPECT_EQ(verdict.flats, c.flats) << c.shown;
+    }
 }
 
 // While a disc is read the last picture stands still, often with a small sign that turns.

@@ -237,32 +237,43 @@ static bool goes_on(const WidescreenPage& page) {
     return before * 16 >= columns(page) * std::popcount(all_rows(page)) && same * 4 >= before * 3;
 }
 
+PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last) {
+    constexpr u32 SURE = 2; // pictures
+    PaintingVerdict verdict = last;
+    verdict.flats = shown.has_scene ? 0 : last.flats + shown.is_new;
+    if (shown.is_covered && last.skies < SURE) verdict.skies = shown.has_ground ? last.skies + 1 : 0;
+    if (shown.is_covered && shown.has_ground) verdict.sky_textures = shown.textures | (last.skies ? last.sky_textures : 0);
+
+    // Who looks up sees the sky alone.
+    const bool is_other = shown.textures && last.sky_textures && !(shown.textures & last.sky_textures);
+    const bool may_be_room = !shown.has_ground && (last.skies < SURE || is_other);
+    const bool is_still_flat = shown.has_scene ? may_be_room && shown.goes_on : last.is_room && !shown.is_projected;
+    verdict.is_room = (may_be_room && shown.is_covered) || is_still_flat;
+    return verdict;
+}
+
 void ws_judge_painting() {
     WidescreenPage& page = page_that_is_shown();
     auto& painting = g_ws_seen.painting;
     painting.is_decided = false;
     painting.shows_scene = page.shows_scene;
-    // Who looks up sees the sky alone. Another place has to be loaded first, which takes longer than what is loaded on the way.
-    constexpr u32 LOADING = 46, SURE = 2; // frames; pictures
-    if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.skies = 0;
+    // Another place has to be loaded first, which takes longer than what is loaded on the way.
+    constexpr u32 LOADING = 46; // frames
+    if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.verdict.skies = 0;
     if (std::exchange(page.was_shown, true)) return;
-    const bool covered = is_covered(page), ground = has_ground(page);
-    if (covered && ground) painting.sky_textures = page.textures | (painting.skies ? painting.sky_textures : 0);
-    const bool is_other = page.textures && painting.sky_textures && !(page.textures & painting.sky_textures);
-    if (covered && painting.skies < SURE) painting.skies = ground ? painting.skies + 1 : 0;
-    painting.has_loaded &= !painting.is_projected;
-    const bool was_room = painting.is_room, is_projected = std::exchange(painting.is_projected, false);
-    const bool may_be_room = !ground && (painting.skies < SURE || is_other);
-    const bool is_still_flat = page.has_scene ? may_be_room && goes_on(page) : was_room && !is_projected;
-    painting.is_room = (may_be_room && covered) || is_still_flat;
-    if (page.has_scene)
-        painting.flats = 0;
-    else if (is_new_picture(page))
-        painting.flats++;
-    if (painting.is_room || !ws_shows_signs_of_3d())
-        std::copy_n(page.painted, COLUMNS, g_ws_seen.flat_picture);
-    else
-        std::fill_n(g_ws_seen.flat_picture, COLUMNS, 0);
+
+    const PaintedPicture shown = {.is_covered = is_covered(page),
+                                  .has_scene = page.has_scene,
+                                  .has_ground = has_ground(page),
+                                  .is_new = is_new_picture(page),
+                                  .goes_on = goes_on(page),
+                                  .is_projected = painting.is_projected,
+                                  .textures = page.textures};
+    painting.verdict = ws_verdict(shown, painting.verdict);
+    painting.has_loaded &= !shown.is_projected;
+    painting.is_projected = false;
+    const bool is_flat = painting.verdict.is_room || !ws_shows_signs_of_3d();
+    for (i32 i = 0; i < COLUMNS; i++) g_ws_seen.flat_picture[i] = is_flat ? page.painted[i] : 0;
 }
 
 // The wide surface lacks what was drawn before. VRAM always has the console's picture.

@@ -27,7 +27,7 @@ bool ws_shows_signs_of_3d() {
     // A flash or a curtain may hide the scene for a moment. What stands still stays as it is.
     constexpr u32 PATIENCE = 46, FLAT_PATIENCE = 10, FLATS = 3;
     const auto& painting = g_ws_seen.painting;
-    const u32 patience = painting.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
+    const u32 patience = painting.verdict.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
     if (w.gte_game_mode_cfg && (painting.shows_scene || ws_frame() - u32(g_ws_seen.last_gte_stamp) < patience)) return true;
     return ws_is_alive(u32(g_ws_seen.last_tag_stamp));
 }
@@ -38,7 +38,7 @@ bool is_surely_3d() {
     const WidescreenModel& w = g_ws;
     if (is_world_scene() || split_is_shown_whole()) return true;
     if (w.full_2d || is_forced()) return true;
-    if (g_ws_seen.painting.is_room) return false;
+    if (g_ws_seen.painting.verdict.is_room) return false;
     if (w.gte_game_mode_cfg) return true;
     if (ws_backdrop_ends_at_edges()) return false;
     constexpr u32 RECENT = 6;

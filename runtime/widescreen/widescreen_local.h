@@ -84,6 +84,22 @@ struct WidescreenPage {
     u64 scene[COLUMNS] = {};
     bool is_used() const { return at.right > at.left; }
 };
+// What tells painted rooms from skies, of a picture that is shown for the first time.
+struct PaintedPicture {
+    bool is_covered = false;   // was mostly painted before the scene
+    bool has_scene = false;    // something in 3D
+    bool has_ground = false;   // which reaches from edge to edge
+    bool is_new = false;       // was drawn all over
+    bool goes_on = false;      // is the last flat one still, but for what is before it
+    bool is_projected = false; // the geometry engine worked for it
+    u32 textures = 0;          // as a page's
+};
+struct PaintingVerdict {
+    bool is_room = false;
+    u32 flats = 0;        // pictures in a row without a scene
+    u32 skies = 0;        // painted pictures in a row that had a ground
+    u32 sky_textures = 0; // what those were painted with
+};
 struct WidescreenViewLayer {
     u32 begin, end, stamp;
     WidescreenView view;
@@ -131,14 +147,11 @@ struct WidescreenSeen {
     WidescreenBox squeezed_copies[4] = {}; // of the game's own pictures
     u32 next_page = 0, next_copy = 0;
     struct {
-        bool is_room = false;
+        PaintingVerdict verdict;
         bool is_decided = false;   // what is still drawn there changes nothing
         bool shows_scene = false;  // the picture that is shown, even when it stands still
         bool is_projected = false; // the geometry engine worked for the next one
         bool has_loaded = false;   // textures, while the geometry engine rested
-        u32 flats = 0;             // pictures in a row without a scene
-        u32 skies = 0;             // painted pictures in a row that had a ground
-        u32 sky_textures = 0;      // what those were painted with
     } painting;
     u64 flat_picture[WidescreenPage::COLUMNS] = {}; // what was painted on the last one that was no scene
 
@@ -182,9 +195,10 @@ bool ws_display_viewport_draw_target(int* x);
 
 bool ws_movie_plays(); // scenes.cpp
 bool ws_shows_signs_of_3d();
-void ws_note_painting();          // painted.cpp: the command that is about to be executed
-bool ws_is_squeezed_already();    // the packet that is drawn shows a part of a squeezed picture
-void ws_judge_painting();         // the picture that is shown now
+void ws_note_painting();       // painted.cpp: the command that is about to be executed
+bool ws_is_squeezed_already(); // the packet that is drawn shows a part of a squeezed picture
+void ws_judge_painting();      // the picture that is shown now
+PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last); // changes nothing
 bool ws_backdrop_ends_at_edges(); // backdrops.cpp: lately, pictures that are made for the console's screen alone
 void ws_split_vblank();           // viewports.cpp
 void ws_sites_changed();          // site_hooks.cpp: tables, or whether they are needed
