@@ -247,6 +247,25 @@ std::string set_file_aside(const std::string& path) {
     return problem ? "" : aside;
 }
 
+bool copy_whole(const std::string& from, const std::string& to) {
+    namespace fs = std::filesystem;
+    const fs::path part = to + ".part";
+    std::error_code error, ignored;
+    const auto keep_date = [&](const fs::path& original, const fs::path& copy) {
+        const fs::file_time_type date = fs::last_write_time(original, ignored);
+        if (!ignored) fs::last_write_time(copy, date, ignored);
+    };
+    fs::remove_all(part, ignored);
+    fs::copy(from, part, fs::copy_options::recursive, error);
+    keep_date(from, part);
+    std::error_code end_of_files; // at once, for a single file
+    for (fs::recursive_directory_iterator at(part, end_of_files), end; !end_of_files && at != end; at.increment(end_of_files))
+        keep_date(fs::path(from) / at->path().lexically_relative(part), at->path());
+    if (!error) fs::rename(part, to, error);
+    if (error) fs::remove_all(part, ignored);
+    return !error;
+}
+
 bool write_report_file(const char* path, std::initializer_list<std::string_view> parts) {
     char resolved[PATH_MAX];
     return replace(resolve(path, resolved), parts, false, rename_over) == 0;

@@ -46,6 +46,9 @@ bool create_file_fast(const std::string& path, const void* data, size_t size, st
 // older ones may hold more. Returns its new path; "": it couldn't be moved.
 std::string set_file_aside(const std::string& path);
 
+// A file, or a folder with all that is in it, with their dates. False: `to` is as it was.
+bool copy_whole(const std::string& from, const std::string& to);
+
 // write_file_fast for a program that may be dying: allocates nothing and takes no locks. The parts follow each other.
 bool write_report_file(const char* path, std::initializer_list<std::string_view> parts);
 

@@ -200,6 +200,36 @@ TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
     g_state_hooks = nullptr;
 }
 
+TEST_F(StateSlots, OfTheFirstDiscAreFoundWithAndWithoutTheOthers) {
+    savestate_set_program(0x1234);
+    savestate_request_save(1);
+    play();
+    const i64 yesterday = savestate_slot_mtime(1) - 24 * 60 * 60;
+    fs::last_write_time(savestate_slot_path(1), fs::last_write_time(savestate_slot_path(1)) - std::chrono::hours(24));
+    savestate_set_disc_scope(2);
+    configure();
+    EXPECT_FALSE(savestate_slot_exists(1));
+    savestate_set_disc_scope(1);
+    EXPECT_EQ(savestate_slot_mtime(1), yesterday);
+    static StateThumbnail picture;
+    EXPECT_TRUE(savestate_read_thumb(1, picture));
+
+    savestate_request_save(2);
+    play();
+    savestate_set_disc_scope(0);
+    configure();
+    EXPECT_TRUE(savestate_slot_exists(1));
+    EXPECT_TRUE(savestate_slot_exists(2));
+
+    savestate_request_save(3);
+    play();
+    savestate_set_program(0x5678); // another disc that was played alone
+    savestate_set_disc_scope(1);
+    configure();
+    EXPECT_FALSE(savestate_slot_exists(3));
+    savestate_set_program(0);
+}
+
 TEST_F(StateSlots, SaveBeforeTheyLoad) {
     ASSERT_TRUE(savestate_request_save(2));
     ASSERT_TRUE(savestate_request_save(3));

@@ -88,21 +88,11 @@ Owner owner_of(const GameConfig& described, const fs::path& chosen) {
     return {name_of_disc(disc, program), came_along, is_described ? name_of_description(title) : ""};
 }
 
-// Whole or not at all.
-static void copy_kept(const fs::path& from, const fs::path& to) {
-    const fs::path part = to.string() + ".part";
-    std::error_code error;
-    fs::remove_all(part, error);
-    fs::copy(from, part, fs::copy_options::recursive, error);
-    if (!error) fs::rename(part, to, error);
-    if (error) fs::remove_all(part, error);
-}
-
 fs::path kept_place(const Owner& owner, const fs::path& folder, const std::string& ending) {
     const fs::path place = folder / (owner.name + ending), old = folder / (owner.old_name + ending);
     std::error_code error;
     if (owner.old_name.empty() || fs::exists(place, error) || !fs::exists(old, error)) return place;
     log_info("found again: %s -> %s", old.c_str(), place.c_str());
-    copy_kept(old, place);
+    copy_whole(old, place);
     return place;
 }

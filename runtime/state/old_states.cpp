@@ -3,8 +3,11 @@
 #include "common/log.h"
 #include "platform/files.h"
 #include "runtime/state/savestate_local.h"
+#include "runtime/state/sections.h"
+#include "runtime/state/state_file.h"
 
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -26,15 +29,16 @@ static bool has_form(const std::string& name, const char* form) {
     return sscanf(name.c_str(), form, &entry, &slot, &end) == 2 && end == int(name.size());
 }
 
-// States whose names don't say which disc they are of.
-static std::vector<fs::path> states_without_disc(const std::string& folder) {
+// Those whose names have this between the entry and the mods: the disc, or nothing.
+static std::vector<fs::path> states_with(const std::string& disc, const std::string& folder) {
+    const std::string plain_form = "state_%8x" + disc + "_slot%2u.pst%n",
+                      modified_form = "state_%8x" + disc + "_mods_%*64[0-9a-f]_slot%2u.pst%n";
     std::vector<fs::path> found;
     std::error_code error;
     for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         const std::string name = at->path().filename().string();
-        const bool plain = has_form(name, "state_%8x_slot%2u.pst%n"),
-                   modified = has_form(name, "state_%8x_mods_%*64[0-9a-f]_slot%2u.pst%n");
-        if ((plain || modified) && at->is_regular_file(error)) found.push_back(at->path());
+        const bool has_name = has_form(name, plain_form.c_str()) || has_form(name, modified_form.c_str());
+        if (has_name && at->is_regular_file(error)) found.push_back(at->path());
     }
     return found;
 }
@@ -45,7 +49,7 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
     std::error_code error;
     fs::create_directories(root, error);
     int moved = 0, skipped = 0;
-    for (const fs::path& file : states_without_disc(root)) {
+    for (const fs::path& file : states_with("", root)) {
         const fs::path folder = fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
         fs::create_directories(folder, error);
         const fs::path to = folder / file.filename();
@@ -59,10 +63,28 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
     log_info("savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s", moved, skipped, root.c_str());
 }
 
-void report_states_without_disc(const std::string& folder) {
-    const size_t count = states_without_disc(folder).size();
-    if (count)
-        log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc they were "
+void share_states_of_first_disc(const std::string& folder, bool has_others) {
+    const std::string first = "_disc1";
+    int unknown = 0;
+    for (const fs::path& state : states_with(has_others ? "" : first, folder)) {
+        std::string name = state.filename();
+        const size_t at = name.find('_', strlen("state_"));
+        has_others ? name.insert(at, first) : name.erase(at, first.size());
+        fs::path shared = state.parent_path() / name;
+        if (file_exists(shared)) continue;
+        const std::vector<u8> start = state_file_start(state);
+        const u64 program = boot_state_program(start.data(), start.size());
+        if (!program || program != g_state_program) {
+            unknown++;
+            continue;
+        }
+        for (const char* kind : {"thumb", "hdres", "pst"}) {
+            const fs::path file = fs::path(state).replace_extension(kind);
+            if (file_exists(file)) copy_whole(file, shared.replace_extension(kind));
+        }
+    }
+    if (unknown && has_others)
+        log_info("%d savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc they were "
                  "taken on, so rename with the disc token to use one.",
-                 count, folder.c_str());
+                 unknown, folder.c_str());
 }

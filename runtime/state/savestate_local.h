@@ -13,6 +13,7 @@ u64 state_drive(); // on which the slots lie
 
 std::string state_thumbnail_path(int slot);
 std::string state_textures_path(int slot);
+std::vector<u8> state_file_start(const std::string& path); // the header and the sections before memory
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail);
 
 // Drops requests that wait: the slots now mean other files.
@@ -20,4 +21,6 @@ void savestate_cancel_requests();
 
 // Moves states from the time before each BIOS had its folder (old_states.cpp).
 void move_old_states(const std::string& root, u32 openbios_wordsum);
-void report_states_without_disc(const std::string& folder);
+// The first disc's states are named after it only when the game's others are known. What isn't there under one name comes from the
+// other, so that it is found whichever way the game was started. Reports those that may be of any disc.
+void share_states_of_first_disc(const std::string& folder, bool has_others);

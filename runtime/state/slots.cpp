@@ -56,7 +56,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     std::filesystem::create_directories(s_slots.folder, error);
     if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
     s_slots.drive = drive_of(s_slots.folder);
-    if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
+    share_states_of_first_disc(s_slots.folder, !s_slots.disc.empty());
 }
 
 void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? DISC + std::to_string(disc) : ""; }
@@ -91,9 +91,7 @@ i64 savestate_slot_mtime(int slot) {
     return stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
 }
 
-// Enough for the header and the sections before memory.
-static std::vector<u8> read_start(int slot) {
-    const std::string path = savestate_slot_path(slot);
+std::vector<u8> state_file_start(const std::string& path) {
     std::vector<u8> start(2048);
     FILE* file = path.empty() ? nullptr : fopen(path.c_str(), "rb");
     start.resize(file ? fread(start.data(), 1, start.size(), file) : 0);
@@ -109,7 +107,9 @@ static bool fits(const std::vector<u8>& start, std::string* reason) {
     return false;
 }
 
-bool savestate_slot_compatible(int slot, std::string* reason) { return fits(read_start(slot), reason); }
+bool savestate_slot_compatible(int slot, std::string* reason) {
+    return fits(state_file_start(savestate_slot_path(slot)), reason);
+}
 
 const SlotFault* savestate_slot_fault(int slot) {
     static constexpr SlotFault OTHER_MEMORY = {"8 MIB OF MEMORY", "Cannot load: saved with 8 MiB of memory", false},
@@ -122,7 +122,7 @@ const SlotFault* savestate_slot_fault(int slot) {
                                OTHER_PROGRAM = {"OTHER PROGRAM",
                                                 "Saved in another version of this game: load it again to try it all the same",
                                                 true};
-    const std::vector<u8> start = read_start(slot);
+    const std::vector<u8> start = state_file_start(savestate_slot_path(slot));
     std::string reason;
     if (fits(start, &reason)) {
         const u64 program = boot_state_program(start.data(), start.size());
