@@ -129,6 +129,14 @@ TEST(Osd, ShowsWarningsOneAfterTheOther) {
     host_osd_push("333", 1);
     const std::vector<int> rest = widths();
     EXPECT_EQ(std::vector(rest.end() - 2, rest.end()), (std::vector{TWO, THREE}));
+
+    for (const char* text : {"1", "22", "333"}) host_osd_warn(text, 60000);
+    EXPECT_TRUE(host_osd_image(s_text, 640));
+    for (const char* text : {"1", "333"}) host_osd_take_back(text); // one is shown, the other waits
+    EXPECT_TRUE(host_osd_image(s_text, 640));
+    EXPECT_EQ(s_text.width, TWO);
+    host_osd_take_back("22");
+    EXPECT_FALSE(host_osd_image(s_text, 640));
 }
 
 TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {

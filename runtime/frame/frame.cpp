@@ -97,8 +97,9 @@ static void tell_of_unsaved_cards() {
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const i32 result = memcard_last_flush_result(slot);
         if (std::exchange(s_results[slot], result) == result) continue;
-        if (result != CARD_FLUSH_FAILED && result != CARD_FLUSH_REFUSED) continue;
-        host_osd_warn(slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written", SHOWN_MS);
+        const char* warning = slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written";
+        if (result == CARD_FLUSH_OK) host_osd_take_back(warning);
+        if (result == CARD_FLUSH_FAILED || result == CARD_FLUSH_REFUSED) host_osd_warn(warning, SHOWN_MS);
     }
 }
 
