@@ -109,7 +109,7 @@ struct ConfigAnswer {
 };
 static const ConfigAnswer CONFIG_ANSWERS[] = {
     {CMD_SET_MODE, false, {}, {}},
-    {CMD_STATUS, true, {3, 0, 1, 2, 1, 0}, {1, 2, 1, 1, 1, 0}},
+    {CMD_STATUS, true, {3, 2, 0, 2, 1, 0}, {1, 2, 1, 1, 1, 0}}, // kind, modes, the present one, motors
     {CMD_MOTOR_INFO, true, {0, 0, 1, 2, 0, 0x0A}, {}},
     {CMD_47, true, {0, 0, 2, 0, 1, 0}, {0, 0, 2, 0, 1, 0}},
     {CMD_MODE_INFO, true, {0, 0, 0, 4, 0, 0}, {}},
@@ -123,7 +123,7 @@ static SioAnswer respond_about_itself(const SioPadPort& pad, u8 command) {
         u8 data[6];
         const bool jogcon = pad.type == PAD_JOGCON && !s_legacy_config;
         memcpy(data, jogcon ? answer.jogcon : answer.data, sizeof data);
-        if (command == CMD_STATUS && !jogcon) data[1] = pad.type != PAD_DIGITAL;
+        if (command == CMD_STATUS && !jogcon) data[2] = pad.type != PAD_DIGITAL;
         if (command == CMD_MOTOR_MAP && !s_legacy_config) memcpy(data, pad.motor_map, sizeof data);
         return respond(ID_CONFIG, data, sizeof data);
     }
@@ -164,14 +164,17 @@ static void set_mode(SioPadPort& pad, u8 index, u8 value) {
     }
 }
 
-// Some of a JogCon's answers depend on the index that the guest asks for.
-static void answer_jogcon_index(u8 command, u8 value) {
+// Some answers are about one motor or mode, by the index that the guest asks for.
+static void answer_about(const SioPadPort& pad, u8 command, u8 index) {
     static const u8 motors[2][4] = {{1, 2, 0, 0x0A}, {1, 1, 1, 0x14}};
     u8* response = g_sio.packet.response;
-    if (command == CMD_MOTOR_INFO && value < 2) memcpy(response + 4, motors[value], 4);
-    if (command == CMD_47 && value != 0) memset(response + 4, 0, 4);
-    if (command == CMD_MODE_INFO && value == 0) response[5] = 4;
-    if (command == CMD_MODE_INFO && value == 1) response[4] = 3;
+    if (command == CMD_MOTOR_INFO && index < 2) memcpy(response + 4, motors[index], 4);
+    if (command == CMD_47 && index != 0) memset(response + 4, 0, 4);
+    if (command != CMD_MODE_INFO || index > 1) return;
+    if (pad.type != PAD_JOGCON || index == 0)
+        response[5] = index ? 7 : 4; // as in the pad's identification
+    else
+        response[4] = 3;
 }
 
 // The guest's byte that crosses response byte `index`.
@@ -188,7 +191,7 @@ static void take_parameter(SioPadPort& pad, u8 index, u8 value) {
         break;
     case CMD_SET_MODE: set_mode(pad, index, value); break;
     }
-    if (index == 2 && pad.type == PAD_JOGCON) answer_jogcon_index(command, value);
+    if (index == 2) answer_about(pad, command, value);
 }
 
 // --- The exchange ---------------------------------------------------------------------------------------------
