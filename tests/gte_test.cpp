@@ -1,4 +1,5 @@
 // Geometry engine: what the captured console commands don't show.
+#include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
 #include "tests/temp_folder.h"
 
@@ -98,6 +99,21 @@ TEST(GteFieldOfView, ScalesTheDistanceToTheScreen) {
         EXPECT_NEAR(projected_column(), c.column, 1) << c.num << "/" << c.den;
     }
     gte_set_fov_scale(1, 1);
+}
+
+// A triangle that isn't known for one of its corners would stay behind in a picture between two frames.
+TEST(GteSources, AreKnownWhereSeveralThingsMeet) {
+    gte_fg_source_set(1);
+    CPUState cpu{};
+    gte_write_ctrl(&cpu, 26, 200);
+    int depth = 0;
+    for (int things : {1, 2, 3, 4, 0}) { // then it's a crowd
+        gte_write_ctrl(&cpu, 7, u32(depth += 1000));
+        psx_hle_gte_execute(&cpu, 0x0180001);
+        GteSourceRecord found[GTE_SOURCES_AT_PLACE];
+        EXPECT_EQ(gte_fg_source_lookup(gte_read_data(&cpu, 14), found), things) << depth;
+    }
+    gte_fg_source_set(0);
 }
 
 TEST(GteFieldOfView, IsReadFromTheTitlesConfiguration) {

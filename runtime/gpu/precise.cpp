@@ -108,10 +108,10 @@ bool place_beyond_edge(const Corner& c, i32* x16) {
     return true;
 }
 
-// Where the corners stand in the world, for pictures between two frames. Two things may meet at one place of the screen;
+// Where the corners stand in the world, for pictures between two frames. Several things may meet at one place of the screen;
 // corners of one triangle were projected by the same code.
 void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
-    GteSourceRecord found[3][2];
+    GteSourceRecord found[3][GTE_SOURCES_AT_PLACE];
     int counts[3];
     for (int i = 0; i < 3; i++) {
         counts[i] = gte_fg_source_lookup(corners[i].word, found[i]);

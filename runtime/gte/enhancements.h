@@ -77,4 +77,5 @@ struct GteSourceRecord {
 };
 void gte_fg_source_set(int on);
 int gte_fg_source_enabled();
-int gte_fg_source_lookup(u32 sxy, GteSourceRecord out[2]);
+constexpr int GTE_SOURCES_AT_PLACE = 4;
+int gte_fg_source_lookup(u32 sxy, GteSourceRecord (&out)[GTE_SOURCES_AT_PLACE]);

@@ -18,7 +18,8 @@ u32 place_of(u32 sxy) {
 }
 
 struct SourcePlace {
-    u32 first, second, stamp; // record ids; frame and whether more than two met here
+    u32 met[GTE_SOURCES_AT_PLACE]; // record ids
+    u32 stamp;                     // frame and whether more met here
 };
 constexpr u32 SOURCE_RECORDS = 131072, FRESH_FRAMES = 4;
 SourcePlace* s_source_places;
@@ -85,28 +86,24 @@ void gte_note_source(CPUState* cpu, u32 sxy, u32 vector) {
          i32(gte_seen_plane(u16(cpu->gte_ctrl[PLANE])))};
 
     SourcePlace& place = s_source_places[at];
-    const GteSourceRecord *first = source_record(place.first), *second = source_record(place.second);
-    if (place.stamp >> 1 != frame_stamp()) {
-        place = {r.id, 0, frame_stamp() << 1};
-    } else if (first && stand_together(*first, r)) {
-        if (r.hash < first->hash) place.first = r.id;
-    } else if (!place.second) {
-        place.second = r.id;
-    } else if (!second || !stand_together(*second, r)) {
-        place.stamp |= 1;
-    } else if (r.hash < second->hash) {
-        place.second = r.id;
+    if (place.stamp >> 1 != frame_stamp()) place = {{}, frame_stamp() << 1};
+    for (u32& id : place.met) {
+        const GteSourceRecord* known = source_record(id);
+        if (known && !stand_together(*known, r)) continue;
+        if (!known || r.hash < known->hash) id = r.id;
+        return;
     }
+    place.stamp |= 1;
 }
 
-int gte_fg_source_lookup(u32 sxy, GteSourceRecord out[2]) {
+int gte_fg_source_lookup(u32 sxy, GteSourceRecord (&out)[GTE_SOURCES_AT_PLACE]) {
     const u32 at = place_of(sxy);
     if (!g_gte_sources || at == PLACES) return 0;
     const SourcePlace& place = s_source_places[at];
     if (!place.stamp || (place.stamp & 1)) return 0;
     if (((frame_stamp() - (place.stamp >> 1)) & 0x7FFFFFFF) > FRESH_FRAMES) return 0;
     int found = 0;
-    for (u32 id : {place.first, place.second})
+    for (u32 id : place.met)
         if (const GteSourceRecord* r = source_record(id)) out[found++] = *r;
     return found;
 }
