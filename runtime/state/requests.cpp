@@ -256,7 +256,7 @@ bool is_asked_for(int save) { return std::ranges::count(s_requests.saves, save) 
 const SlotFault* find_fault(int slot) {
     static int s_asked_for = NONE;
     // What is being written there comes from this very machine.
-    if (is_asked_for(slot) || (s_writer.active() && s_writer.slot() == slot)) return nullptr;
+    if (savestate_is_coming(slot)) return nullptr;
     const SlotFault* fault = savestate_slot_fault(slot);
     const bool insists = s_asked_for == slot;
     s_asked_for = fault && !insists ? slot : NONE;
@@ -313,6 +313,7 @@ void savestate_poll(CPUState* cpu, u32 pc) {
 
 bool savestate_request_save(int slot) { return ask(false, slot); }
 bool savestate_request_load(int slot) { return ask(true, slot); }
+bool savestate_is_coming(int slot) { return is_asked_for(slot) || (s_writer.active() && s_writer.slot() == slot); }
 bool savestate_pending() { return !s_requests.saves.empty() || s_requests.load != NONE || s_writer.active(); }
 
 void savestate_cancel_requests() {

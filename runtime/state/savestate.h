@@ -29,6 +29,7 @@ bool savestate_set_content_scope(const std::string& digest);
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 bool savestate_pending();
+bool savestate_is_coming(int slot); // a save was asked for, and isn't there yet
 // A title may close the slots for a while. That also drops what was asked for.
 void savestate_set_title_blocked(bool blocked);
 bool savestate_title_blocked();
