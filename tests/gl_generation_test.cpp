@@ -17,6 +17,9 @@ namespace {
 
 constexpr int H = 256, DEPTH = 1024;
 
+// Of a frame whose buffer begins in this row.
+GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, 320, 240)}; }
+
 // A triangle in the world, as the chip and the geometry engine would tell it.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
     i32 seen[9], planes[3], x[3], y[3];
@@ -27,7 +30,7 @@ void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 
         y[i] = top + 120 + seen[3 * i + 1] * H / depth;
     }
     gr_extras()->note_triangle_source(ids, seen, planes, x, y);
-    gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color);
+    gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color, rules(top));
 }
 
 void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) {
@@ -57,9 +60,8 @@ constexpr int LETTER_X = 150, LETTER_Y = 75, LETTER = 20;
 void letter(int top) {
     const int x = LETTER_X, y = top + LETTER_Y, right = x + LETTER, bottom = y + LETTER;
     constexpr u16 BLUE = 10 << 10;
-    gr_set_semi_transparency(1, 1);
-    gr_draw_flat_triangle(x, y, right, y, x, bottom, BLUE);
-    gr_draw_flat_triangle(right, y, x, bottom, right, bottom, BLUE);
+    gr_draw_flat_triangle(x, y, right, y, x, bottom, BLUE, rules(top, 1));
+    gr_draw_flat_triangle(right, y, x, bottom, right, bottom, BLUE, rules(top, 1));
 }
 
 constexpr int WIDE = 400, MARGIN = 40;
@@ -69,8 +71,6 @@ void frame(i32 camera, int top, bool wide) {
         gr_wide_set_target(0);
         gr_wide_clear(0, top, 240, 0);
     }
-    gr_set_semi_transparency(0, 0);
-    gr_set_draw_area(0, top, 319, top + 239);
     gr_fill_rect(0, top, 320, 240, 0);
     // Ground of many small pieces, all in one colour, and a square that stands out.
     for (int i = -16; i < 16; i++) {
@@ -194,7 +194,7 @@ u64 wait_for_generated(u64 before) {
 // What a frame does after its drawing, with textures that are all over when the picture is complete.
 void show_texture(int x, int y, int colors, int clut_y, int top) {
     const u16 page = u16(x / 64 | y / 256 << 4 | colors << 7);
-    gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page);
+    gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page, rules(top));
 }
 void nothing(int) {}
 void new_texture(int top) {
@@ -258,7 +258,6 @@ TEST(Generation, KeepsNearWallsWhole) {
         const int top = i % 2 * 256;
         const i32 camera = i * 64 - 256;
         frame(camera, top, false);
-        gr_set_semi_transparency(0, 0);
         if (i == 6) {
             const i32 wall[2][3][2] = {{{-22, -150}, {278, -150}, {-22, 50}}, {{278, -150}, {-22, 50}, {278, 50}}};
             triangle({3000, 3001, 3002}, wall[0], camera, top, 31 << 10, DEPTH / 2);
@@ -302,7 +301,6 @@ TEST(Generation, ShowsPaintedPicturesThatAreDrawnOver) {
     const u32 shots = present_shot_seq();
     for (int i = 0; i < 40 && present_shot_seq() == shots; i++) {
         const int top = i % 2 * 256;
-        gr_set_draw_area(0, top, 319, top + 239);
         gr_copy_rect(640, 0, 0, top, 320, 240);
         const i32 ground[3][2] = {{0, 200}, {64, 200}, {0, 400}};
         triangle(1, ground, i * 16, top, 31 << 5);

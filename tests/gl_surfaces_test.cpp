@@ -184,30 +184,36 @@ INSTANTIATE_TEST_SUITE_P(TexturePack, GlThread, testing::Values(0, 1));
 // --- Depth ---
 
 void triangle_at(float depth, u16 color) {
-    gr_set_precise_triangle(1, 10 << 16, 10 << 16, 90 << 16, 10 << 16, 10 << 16, 90 << 16);
-    gr_set_depth_triangle(1, depth, depth, depth);
-    gr_draw_flat_triangle(10, 10, 90, 10, 10, 90, color);
+    GpuShape triangle = {.exact = true, .has_depth = true, .corner = {{10, 10}, {90, 10}, {10, 90}}};
+    triangle.corner[0].color = color24(color);
+    for (GpuCorner& c : triangle.corner) c.exact_x = c.x << 16, c.exact_y = c.y << 16, c.depth = depth;
+    gr_draw(triangle);
 }
 
 TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
     const Renderer renderer(1);
     gl_renderer_set_dithering(GL_DITHER_CONSOLE);
     gl_renderer_set_pgxp_color_perspective(1);
-    const auto seen = [](int deep) {
+    const auto seen = [](bool deep) {
         return drawn_by(GR_OPENGL, [deep] {
             constexpr int FAR = 9000;
-            constexpr u16 COLOR = 10 | 20 << 5 | 15 << 10;
-            gr_set_mask_bits(1, 0);
-            gr_set_dither(1);
-            gr_set_precise_triangle(1, -FAR * 65536, -FAR * 65536, FAR * 65536, -FAR * 65536, 300 << 16, FAR * 65536);
-            gr_set_depth_triangle(deep, 300, 2000, 5000);
-            gr_draw_gouraud_triangle(-FAR, -FAR, COLOR, FAR, -FAR, COLOR, 300, FAR, COLOR);
-            gr_set_mask_bits(0, 0);
+            GpuShape triangle = {.shaded = true,
+                                 .exact = true,
+                                 .has_depth = deep,
+                                 .rules = {.mask = {.set = true}, .dither = true},
+                                 .corner = {{-FAR, -FAR}, {FAR, -FAR}, {300, FAR}}};
+            const float depths[] = {300, 2000, 5000};
+            for (int i = 0; i < 3; i++) {
+                GpuCorner& c = triangle.corner[i];
+                c.color = color24(10 | 20 << 5 | 15 << 10);
+                c.exact_x = c.x * 65536, c.exact_y = c.y * 65536, c.depth = depths[i];
+            }
+            gr_draw(triangle);
         });
     };
-    const Vram flat = seen(0);
+    const Vram flat = seen(false);
     EXPECT_NE(flat[0], flat[1]); // dithered
-    const Difference d = compare(flat, seen(1));
+    const Difference d = compare(flat, seen(true));
     EXPECT_EQ(d.wrong, 0);
     EXPECT_LE(d.pixels, VRAM_PIXELS / 8); // where the pattern adds nothing, a colour may be rounded down
     gl_renderer_set_pgxp_color_perspective(0);
@@ -218,7 +224,6 @@ TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
     const Renderer renderer(2);
     constexpr u16 NEAR = 31, FAR = 31 << 5;
     const auto both = [] {
-        gr_set_semi_transparency(0, 0);
         triangle_at(2000, NEAR);
         triangle_at(4000, FAR);
     };
@@ -285,7 +290,6 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
     const auto from_bank = [] {
         gl_renderer_set_texture_source(&SOURCE);
         EXPECT_TRUE(gl_renderer_select_texture_bank(7));
-        gr_set_color_modulation(128, 128, 128, 1);
         gr_draw_textured_rect(0, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
         gl_renderer_select_texture_bank(0);
     };
@@ -304,8 +308,7 @@ TEST(GlTextures, ShowFinerPicturesPixelByPixel) {
         gl_renderer_set_texture_source(&FINE);
         upload_textures();
         draw_mode(texture_page(2));
-        gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(-10, 0), uv(0, 0), xy(64, 64)}); // over VRAM's edge
-        gr_set_color_modulation(128, 128, 128, 1);
+        gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(-10, 0), uv(0, 0), xy(64, 64)});     // over VRAM's edge
         gr_draw_textured_rect_scaled(100, 0, 63, 64, 63, 0, 0, 64, 0, 0, u16(texture_page(2))); // mirrored
     });
     const auto wrong = [](int x, int columns, auto column_of) {
@@ -329,10 +332,9 @@ TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
         GlBatchCounts before, now;
         drawn_by(GR_OPENGL, [&] {
             gl_renderer_set_texture_source(&SOURCE);
-            gr_set_semi_transparency(blending >= 0, std::max(blending, 0));
             EXPECT_TRUE(gl_renderer_select_texture_bank(7));
             gl_renderer_batch_diag(&before);
-            for (int x = 0; x < 96; x += 32) gr_draw_textured_rect(x, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
+            for (int x = 0; x < 96; x += 32) gr_draw_textured_rect(x, 0, 32, 32, 0, 0, 0, 0, 2 << 7, {.blending = blending});
             gl_renderer_batch_diag(&now);
             gl_renderer_select_texture_bank(0);
         });

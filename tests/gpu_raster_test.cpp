@@ -122,6 +122,8 @@ private:
     }
 };
 
+u32 color24(const int (&color)[3]) { return rgb(u32(color[0]) * 8, u32(color[1]) * 8, u32(color[2]) * 8); }
+
 // Runs without and with AVX2.
 class GpuRaster : public testing::TestWithParam<int> {
 protected:
@@ -154,11 +156,6 @@ protected:
         s.texpage = between(0, 511);
         s.clut_x = between(0, 63) * 16;
         s.clut_y = between(0, 511);
-        sw_set_semi_transparency(s.blend, s.mode);
-        sw_set_mask_bits(s.set_mask, s.check_mask);
-        sw_set_color_modulation(u8(s.modulation[0] * 8), u8(s.modulation[1] * 8), u8(s.modulation[2] * 8), s.raw);
-        sw_set_texture_window(u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15));
-        sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
     }
 
     // Puts the texture elsewhere. Now and then it stays under the picture, and changes while it is read.
@@ -168,7 +165,21 @@ protected:
         if (s.area[1] < 256 && s.area[3] >= 256) s.area[3] = 255;
         s.texpage = s.area[1] < 256 ? s.texpage | 16 : s.texpage & ~16;
         s.clut_y = s.area[1] < 256 ? s.clut_y | 256 : s.clut_y & 255;
-        sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
+    }
+
+    GpuShape shape(GpuShape::Kind kind, bool textured) const {
+        const Settings& s = slow.s;
+        GpuShape shape;
+        shape.kind = kind;
+        shape.textured = textured;
+        shape.raw = s.raw;
+        shape.texture = {u16(s.texpage), u16(s.clut_x), u16(s.clut_y)};
+        shape.rules = {.blending = s.blend ? s.mode : -1,
+                       .mask = {s.set_mask, s.check_mask},
+                       .texture_window = u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15),
+                       .area = {s.area[0], s.area[1], s.area[2], s.area[3]}};
+        shape.corner[0].color = color24(s.modulation);
+        return shape;
     }
 
     Corner corner(int spread) {
@@ -200,9 +211,6 @@ protected:
     }
 };
 
-u32 color24(const Corner& c) { return rgb(u32(c.color[0]) * 8, u32(c.color[1]) * 8, u32(c.color[2]) * 8); }
-u16 color16(const Corner& c) { return u16(c.color[0] | c.color[1] << 5 | c.color[2] << 10); }
-
 TEST_P(GpuRaster, TrianglesMatch) {
     for (int number = 0; number < 8000; number++) {
         choose_settings();
@@ -214,24 +222,23 @@ TEST_P(GpuRaster, TrianglesMatch) {
             const bool turned = chance(50);
             for (Corner* each : {&a, &b, &c}) show_unscaled(*each, turned);
         }
-        if (kind >= TEXTURE && chance(30)) {
-            for (Corner* each : {&a, &b, &c}) each->weight = between(1, 8);
-            sw_set_perspective_triangle(1, float(a.weight) / 8, float(b.weight) / 8, float(c.weight) / 8);
+        GpuShape triangle = shape(GpuShape::TRIANGLE, kind >= TEXTURE);
+        triangle.shaded = kind == GOURAUD || kind == SHADED_TEXTURE;
+        triangle.perspective = kind >= TEXTURE && chance(30);
+        Corner* const corners[] = {&a, &b, &c};
+        for (int i = 0; i < 3; i++) {
+            Corner& from = *corners[i];
+            if (triangle.perspective) from.weight = between(1, 8);
+            triangle.corner[i] = {.x = from.x,
+                                  .y = from.y,
+                                  .u = from.u,
+                                  .v = from.v,
+                                  .color = kind == TEXTURE ? color24(slow.s.modulation) : color24(from.color),
+                                  .weight = float(from.weight) / 8};
         }
-        const Settings& s = slow.s;
-        const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage), flat = color16(a);
-        switch (kind) {
-        case FLAT: sw_draw_flat_triangle(a.x, a.y, b.x, b.y, c.x, c.y, flat); break;
-        case GOURAUD: sw_draw_gouraud_triangle(a.x, a.y, flat, b.x, b.y, color16(b), c.x, c.y, color16(c)); break;
-        case TEXTURE:
-            sw_draw_textured_triangle(a.x, a.y, a.u, a.v, b.x, b.y, b.u, b.v, c.x, c.y, c.u, c.v, clut_x, clut_y, texpage);
-            break;
-        default:
-            sw_draw_shaded_textured_triangle(a.x, a.y, a.u, a.v, color24(a), b.x, b.y, b.u, b.v, color24(b), c.x, c.y, c.u, c.v,
-                                             color24(c), clut_x, clut_y, texpage, s.raw);
-        }
+        sw_draw(triangle);
         const bool no_area = (b.x - a.x) * (c.y - a.y) == (c.x - a.x) * (b.y - a.y);
-        if (kind < TEXTURE || !no_area) slow.triangle(kind, a, b, c, flat);
+        if (kind < TEXTURE || !no_area) slow.triangle(kind, a, b, c, color15(triangle.corner[0].color));
         ASSERT_EQ(number % 25 ? "" : difference(), "") << "triangle " << number;
     }
 }
@@ -240,16 +247,14 @@ TEST_P(GpuRaster, TexturedRectanglesMatch) {
     for (int number = 0; number < 1000; number++) {
         choose_settings();
         separate_texture();
-        const Settings& s = slow.s;
         const int x = between(-50, 600), y = between(-50, 300), w = between(1, 255), h = between(1, 255);
         const int u0 = between(0, 255), v0 = between(0, 255);
         const bool stretched = chance(50);
         const int u1 = stretched ? between(0, 255) : u0 + w, v1 = stretched ? between(0, 255) : v0 + h;
-        const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage);
-        if (stretched)
-            sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
-        else
-            sw_draw_textured_rect(x, y, w, h, u0, v0, clut_x, clut_y, texpage);
+        GpuShape rectangle = shape(GpuShape::RECTANGLE, true);
+        rectangle.corner[0].x = x, rectangle.corner[0].y = y, rectangle.corner[0].u = u0, rectangle.corner[0].v = v0;
+        rectangle.corner[1] = {.x = x + w, .y = y + h, .u = u1, .v = v1};
+        sw_draw(rectangle);
         slow.rectangle(x, y, w, h, u0, v0, u1, v1);
         ASSERT_EQ(number % 25 ? "" : difference(), "") << "rectangle " << number;
     }

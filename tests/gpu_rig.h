@@ -4,7 +4,7 @@
 #include "common/crc32.h"
 #include "common/png.h"
 #include "runtime/gpu/state.h"
-#include "runtime/render/backend.h"
+#include "runtime/render/named_draws.h"
 
 #include <cstdio>
 #include <initializer_list>

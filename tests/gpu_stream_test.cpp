@@ -111,8 +111,14 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
     for (int i = 0; i < WORDS / (GetParam() == 1 ? 1 : 16); i++) {
         if (GetParam() > 1 && i % 8 == 0) {
             const auto position = [&] { return i32(noise.word()) >> 4; };
-            gr_set_precise_triangle(1, position(), position(), position(), position(), position(), position());
-            gr_set_perspective_triangle(1, 1.0f, 0.5f, 1e-30f);
+            GpuShape triangle = {
+                .textured = true, .exact = true, .perspective = true, .rules = {.area = vram_rect(0, 0, 64, 16)}};
+            for (GpuCorner& corner : triangle.corner) {
+                corner.exact_x = position(), corner.exact_y = position();
+                corner.x = corner.exact_x >> 16, corner.y = corner.exact_y >> 16;
+                corner.weight = corner.x & 1 ? 1 : 1e-30f;
+            }
+            gr_draw(triangle);
         }
         const u32 word = noise.word();
         if (!refused(word)) gpu_write_gp0(word);

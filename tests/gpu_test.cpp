@@ -388,8 +388,11 @@ TEST_F(Gpu, TheShadowShowsTheSameLarger) {
 
 TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
     gr_set_scale(2);
-    gr_set_precise_triangle(1, 0x8000, 0, 0x48000, 0, 0x8000, 0x40000); // half a pixel to the right
-    gr_draw_flat_triangle(0, 0, 4, 0, 0, 4, 0x7FFF);
+    constexpr i32 HALF = 0x8000; // to the right
+    gr_draw({.exact = true,
+             .corner = {{.color = WHITE, .exact_x = HALF},
+                        {.x = 4, .exact_x = HALF + 4 * 65536},
+                        {.y = 4, .exact_x = HALF, .exact_y = 4 * 65536}}});
     u32 row[2 * 16];
     gr_render_display_hires(row, 16 * 4, 0, 0, 8, 1);
     EXPECT_EQ(row[0], 0xFF000000u);
@@ -434,11 +437,13 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
 }
 
 TEST_F(Gpu, LimitsOfATexture) {
-    const int x[] = {0, 32, 0}, y[] = {0, 0, 32}, u[] = {0, 31, 0}, mirrored[] = {31, 0, 31}, v[] = {0, 0, 31};
-    EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, false).u_max, 30);
-    EXPECT_EQ(sw_tri_uv_limits(x, y, mirrored, v, false).u_min, 1);
-    EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, true).u_max, 31);
-    EXPECT_EQ(sw_rect_uv_limits(0, 250, 32, 260).v_max, 255); // wraps: every row may be seen
+    GpuShape triangle = {.corner = {{0, 0, 0, 0}, {32, 0, 31, 0}, {0, 32, 0, 31}}};
+    EXPECT_EQ(sw_uv_limits(triangle).u_max, 30);
+    triangle.perspective = true;
+    EXPECT_EQ(sw_uv_limits(triangle).u_max, 31);
+    EXPECT_EQ(sw_uv_limits({.corner = {{0, 0, 31, 0}, {32, 0, 0, 0}, {0, 32, 31, 31}}}).u_min, 1); // mirrored
+    const GpuShape rectangle = {.kind = GpuShape::RECTANGLE, .corner = {{0, 0, 0, 250}, {32, 10, 32, 260}}};
+    EXPECT_EQ(sw_uv_limits(rectangle).v_max, 255); // wraps: every row may be seen
 }
 
 // --- records ---

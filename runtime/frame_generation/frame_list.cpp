@@ -44,7 +44,6 @@ static void open_list() {
     list.textures = {};
     s_drawn = {};
     s_replaced = {};
-    list.state = g_draw;
     list.wide_state = g_targets->wide;
     list.rules = wide_rules();
     s_captures.clear();
@@ -140,10 +139,9 @@ static void follow_buffer(int x, int y) {
 
 constexpr u64 bit(int op) { return u64{1} << op; }
 constexpr u64 bits(int first, int last) { return (bit(last + 1) - 1) & ~(bit(first) - 1); }
-constexpr u64 SHAPES = bits(RTH_FLAT_TRIANGLE, RTH_SHADED_LINE) | bit(RTH_PROJECTED_TRIANGLE);
 constexpr u64 WRITES = bit(RTH_FILL) | bit(RTH_COPY) | bit(RTH_TRANSFER);
-constexpr u64 KEPT = bits(RTH_SEMI_TRANSPARENCY, RTH_FILL) | SHAPES | bits(RTH_DRAW_AREA, RTH_DRAW_OFFSET) |
-                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) | bit(RTH_DITHER);
+constexpr u64 KEPT = bit(RTH_FILL) | bit(RTH_SHAPE) | bit(RTH_PROJECTED_TRIANGLE) |
+                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES);
 
 static void note_drawn(const VramRect& rect) {
     s_draws_kept_texture = false;
@@ -155,9 +153,10 @@ static void note_written(const VramRect& rect) {
     s_current->once |= rect.overlaps(s_drawn);
 }
 
-static void note_shape(int op, const void* payload, const RecordedTriangle* triangle) {
-    VramRect texels, palette;
-    if (gl_recorded_texture(op, payload, &texels, &palette)) {
+static void note_shape(const GpuShape& shape, const RecordedTriangle* triangle) {
+    if (shape.textured) {
+        const VramRect texels = texels_shown(shape.texture, sw_uv_limits(shape), shape.rules.texture_window);
+        const VramRect palette = palette_shown(shape.texture);
         // Haze and trails are this picture and the one before, as they were just then.
         const FgList* const before = g_fg_history.newer;
         s_current->once |= texels.overlaps(g_fg_history.capturing) || (before && texels.overlaps(before->display)) ||
@@ -165,15 +164,13 @@ static void note_shape(int op, const void* payload, const RecordedTriangle* tria
         s_current->textures.add(texels);
         s_current->textures.add(palette);
     }
-    VramRect rect = g_draw.area; // of a line
+    VramRect rect = shape.box();
     if (triangle) {
         const auto [x0, x1] = std::minmax({triangle->x[0], triangle->x[1], triangle->x[2]});
         const auto [y0, y1] = std::minmax({triangle->y[0], triangle->y[1], triangle->y[2]});
         rect = {int(x0), int(y0), int(x1), int(y1)};
-    } else {
-        gl_recorded_rect(op, payload, &rect);
     }
-    rect = rect.clipped(g_draw.area);
+    rect = rect.clipped(shape.rules.area);
     note_drawn(rect);
     s_drawn.add(rect.clipped(g_fg_history.capturing));
 }
@@ -192,16 +189,14 @@ static void use_source(FgPrim& prim) {
     }
 }
 
-static void capture_triangle(const RecordedTriangle& triangle) {
-    Capture capture = {{}, g_draw.area};
+static void capture_triangle(const RecordedTriangle& triangle, const VramRect& area) {
+    Capture capture = {{}, area};
     FgPrim& prim = capture.prim;
     prim.command = u32(s_current->commands.size() - 1);
-    prim.match_key = fg_hash(FG_HASH_START, triangle.look, triangle.words);
-    for (int i = 0; i < 3; i++) {
-        prim.x[i] = g_precise.has_position ? g_precise.x[i] : triangle.x[i];
-        prim.y[i] = g_precise.has_position ? g_precise.y[i] : triangle.y[i];
-        prim.depth[i] = g_precise.has_depth && g_precise.sz[i] >= 1 ? g_precise.sz[i] : 0;
-    }
+    prim.match_key = fg_hash(FG_HASH_START, triangle.look, int(std::size(triangle.look)));
+    std::copy_n(triangle.x, 3, prim.x);
+    std::copy_n(triangle.y, 3, prim.y);
+    std::copy_n(triangle.depth, 3, prim.depth);
     use_source(prim);
     s_captures.push_back(capture);
 }
@@ -213,8 +208,9 @@ void fg_capture(int op, const void* payload, u32 size) {
         return;
     }
     if (op >= 64) return;
+    const GpuShape* const shape = gl_recorded_shape(op, payload);
     RecordedTriangle triangle;
-    const bool is_triangle = SHAPES & bit(op) && gl_recorded_triangle(op, payload, &triangle);
+    const bool is_triangle = shape && gl_recorded_triangle(op, payload, &triangle);
     if (WRITES & bit(op)) {
         const VramRect rect = gl_recorded_write(op, payload);
         follow_buffer(rect.x0, rect.y0);
@@ -223,9 +219,9 @@ void fg_capture(int op, const void* payload, u32 size) {
             note_drawn(rect);
         else
             note_written(rect);
-    } else if (SHAPES & bit(op)) {
-        follow_buffer(g_draw.area.x0, g_draw.area.y0);
-        note_shape(op, payload, is_triangle ? &triangle : nullptr);
+    } else if (shape) {
+        follow_buffer(shape->rules.area.x0, shape->rules.area.y0);
+        note_shape(*shape, is_triangle ? &triangle : nullptr);
     }
     if (!(KEPT & bit(op))) return;
     // Where only one of the guest's buffers is ever shown, a frame has no end.
@@ -235,8 +231,8 @@ void fg_capture(int op, const void* payload, u32 size) {
     const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
-    list.commands.push_back({op, at, -1, g_draw.blend != 0, wide_rules().shift});
-    if (is_triangle) capture_triangle(triangle);
+    list.commands.push_back({op, at, -1, shape && shape->rules.blending >= 0, wide_rules().shift});
+    if (is_triangle) capture_triangle(triangle, shape->rules.area);
 }
 
 // --- Drawing again ---
@@ -251,9 +247,7 @@ public:
         constexpr float SAME_THING = 24; // pixels that a text or a needle moves
         fg_cam_place(m_list.prims, &frames.fit, frames.places, t, m_x.data(), m_y.data(), gaps);
         fg_hud_lerp(m_list.prims, frames.reference.prims, 1 - t, m_x.data(), m_y.data(), SAME_THING);
-        static_cast<GlGuestState&>(g_draw) = m_list.state;
         g_recorded_rules = m_list.rules;
-        g_precise = {};
     }
 
     const void* payload(const FgList::Command& command) const { return m_list.bytes.data() + command.at; }
@@ -302,9 +296,8 @@ void fg_replay(const FgPair& frames, float t, float (*gaps)[4]) {
         } else if (command.prim >= 0) {
             drawn = true;
             replay.draw_triangle(command);
-        } else if (SHAPES & bit(command.op)) {
-            RecordedTriangle triangle;
-            if (!g_draw.area.overlaps(list.display) || gl_recorded_triangle(command.op, payload, &triangle)) continue;
+        } else if (const GpuShape* const shape = gl_recorded_shape(command.op, payload)) {
+            if (!shape->rules.area.overlaps(list.display) || shape->kind == GpuShape::TRIANGLE) continue;
             drawn = true;
             gl_replay(command.op, payload);
         } else {
@@ -319,9 +312,7 @@ void fg_replay_some(const FgPair& frames, float t, const std::vector<bool>& whic
     for (const FgList::Command& command : frames.placed.commands) {
         if (command.prim >= 0 && which[size_t(command.prim)])
             replay.draw_triangle(command);
-        else if (SHAPES & bit(command.op))
-            g_precise = {}; // was for this one
-        else if (command.op != RTH_FILL)
+        else if (command.op != RTH_FILL && !gl_recorded_shape(command.op, replay.payload(command)))
             replay.set(command, false);
     }
     flush_drawing(SITE_GENERATED);

@@ -25,7 +25,6 @@ struct FgList {
     std::vector<Command> commands;
     FgPrimList prims;
     // How the renderer was set when the frame began
-    GlGuestState state;
     GlWide wide_state;
     WideRules rules;
 

@@ -237,7 +237,7 @@ static bool draw_picture_at(float phase) {
     flush_drawing(SITE_GENERATED);
     flush_cpu_upload();
     pack_drawn();
-    const KeepGuestSettings keep;
+    const KeepGuestRules keep;
     const Spots spots = own_spots(source);
     copy_picture(kept_spots(), spots, newer, slot);
     GlTargets own = own_targets(source, slot);

@@ -355,12 +355,13 @@ static size_t first_element(const FgList& list, const FgCamFit& fit) {
 // All shapes in the guest's order.
 static void add_shapes(const FgList& list, const std::vector<Classified>& classified) {
     for (const FgList::Command& command : list.commands) {
-        VramRect r;
+        const GpuShape* const shape = gl_recorded_shape(command.op, list.bytes.data() + command.at);
         if (command.prim >= 0) {
             const FgPrim& prim = list.prims[size_t(command.prim)];
             if (!prim.is_flat() || !is_light(command, extent(prim.x), extent(prim.y)))
                 add_triangle(list, prim, classified[size_t(command.prim)]);
-        } else if (gl_recorded_rect(command.op, list.bytes.data() + command.at, &r)) {
+        } else if (shape && shape->kind == GpuShape::RECTANGLE) {
+            const VramRect r = shape->box();
             if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r, list.shift(command));
         }
     }

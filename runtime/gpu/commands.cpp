@@ -176,7 +176,6 @@ static void start_polyline(u32 word) {
     g.polyline_color = g.polyline_prev_c = color15(word);
     g.polyline_semi_trans = word >> 25 & 1;
     g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
-    gr_set_semi_transparency(int(g.polyline_semi_trans), int(g.semi_transparency));
     gpu_note_command(&word, 1, g.gp0_next_source_addr);
 }
 
@@ -184,13 +183,13 @@ static void start_polyline(u32 word) {
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
     const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
+    GpuShape shape = gpu_shape(GpuShape::LINE, g.polyline_semi_trans << 25);
+    shape.shaded = g.gp0_state == GP0_SHADED_POLYLINE;
+    shape.corner[0] = {.x = from.x, .y = from.y, .color = color24(g.polyline_prev_c)};
+    shape.corner[1] = {.x = to.x, .y = to.y, .color = color24(g.polyline_color)};
     if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT &&
-        frame_has_room(line_pixels(from, to))) {
-        if (g.gp0_state == GP0_SHADED_POLYLINE)
-            gr_draw_shaded_line(from.x, from.y, g.polyline_prev_c, to.x, to.y, g.polyline_color);
-        else
-            gr_draw_line(from.x, from.y, to.x, to.y, g.polyline_color);
-    }
+        frame_has_room(line_pixels(from, to)))
+        gr_draw(shape);
     g.polyline_prev_x = to.x;
     g.polyline_prev_y = to.y;
     g.polyline_prev_c = g.polyline_color;

@@ -24,36 +24,44 @@ bool frame_has_room(u32 pixels) {
     return true;
 }
 
-static void set_blending(u32 command) { gr_set_semi_transparency(int(command >> 25 & 1), int(g_gpu.semi_transparency)); }
+GpuShape gpu_shape(GpuShape::Kind kind, u32 command) {
+    const GpuState& g = g_gpu;
+    GpuShape shape;
+    shape.kind = kind;
+    shape.shaded = kind != GpuShape::RECTANGLE && (command >> 28 & 1);
+    shape.textured = kind != GpuShape::LINE && (command >> 26 & 1);
+    shape.raw = command >> 24 & 1;
+    shape.corner[0].color = command & 0xFFFFFF;
+    shape.rules.blending = command >> 25 & 1 ? int(g.semi_transparency) : -1;
+    shape.rules.mask = g.mask_bits();
+    shape.rules.dither = g.dither_enabled;
+    shape.rules.texture_window = g.texture_window_value;
+    const auto row = [](u32 y) { return std::min(int(y), VRAM_H - 1); };
+    shape.rules.area = {int(g.draw_area_left), row(g.draw_area_top), int(g.draw_area_right), row(g.draw_area_bottom)};
+    return shape;
+}
 
 // --- drawing environment ---
 
-static void apply_draw_area() {
-    const GpuState& g = g_gpu;
-    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right), int(g.draw_area_bottom));
+static void draw_area_changed() {
     split_trace_note_draw_area();
     if (g_ws_on) ws_nw_sync_target();
 }
 
 static void set_draw_mode(u32 word) {
     GpuState& g = g_gpu;
-    g.texpage_x = word & 15;
-    g.texpage_y = word >> 4 & 1;
-    g.semi_transparency = word >> 5 & 3;
-    g.texpage_colors = word >> 7 & 3;
+    g.set_texpage(word);
     g.dither_enabled = word >> 9 & 1;
     g.draw_to_display = word >> 10 & 1;
     g.texture_disable = word >> 11 & 1;
     g.flip_x = word >> 12 & 1;
     g.flip_y = word >> 13 & 1;
-    gr_set_dither(int(g.dither_enabled));
 }
 
 static void set_draw_offset(i32 x, i32 y) {
     GpuState& g = g_gpu;
     g.draw_offset_x = x;
     g.draw_offset_y = y;
-    gr_set_draw_offset(x, y);
 
     GpuDrawOffsets& seen = g.draw_offsets;
     seen.min = seen.count ? std::min(seen.min, y) : y;
@@ -65,26 +73,22 @@ static void environment_command(u32 word) {
     GpuState& g = g_gpu;
     switch (word >> 24) {
     case 0xE1: set_draw_mode(word); break;
-    case 0xE2:
-        g.texture_window_value = word & 0xFFFFF;
-        gr_set_texture_window(g.texture_window_value);
-        break;
+    case 0xE2: g.texture_window_value = word & 0xFFFFF; break;
     case 0xE3:
         g.draw_area_left = word & 0x3FF;
         g.draw_area_top = word >> 10 & 0x3FF;
-        apply_draw_area();
+        draw_area_changed();
         gpu_timeline_note(GPU_TIMELINE_DRAW_AREA, i32(g.draw_area_left), i32(g.draw_area_top));
         break;
     case 0xE4:
         g.draw_area_right = word & 0x3FF;
         g.draw_area_bottom = word >> 10 & 0x3FF;
-        apply_draw_area();
+        draw_area_changed();
         break;
     case 0xE5: set_draw_offset(sign_extend_11(word), sign_extend_11(word >> 11)); break;
     case 0xE6:
         g.set_mask_bit = word & 1;
         g.check_mask_bit = word >> 1 & 1;
-        gr_set_mask_bits(int(g.set_mask_bit), int(g.check_mask_bit));
         break;
     }
 }
@@ -104,42 +108,36 @@ static void copy(const u32* words) {
     const auto x = [&](int i) { return int(words[i] % VRAM_W); };
     const auto y = [&](int i) { return int((words[i] >> 16) % VRAM_H); };
     const int w = x(3) ? x(3) : VRAM_W, h = y(3) ? y(3) : VRAM_H;
-    if (frame_has_room(u32(w * h))) gr_copy_rect(x(1), y(1), x(2), y(2), w, h);
+    if (frame_has_room(u32(w * h))) gr_copy_rect(x(1), y(1), x(2), y(2), w, h, g_gpu.mask_bits());
 }
 
 // --- lines ---
 
 // The bar between two players' halves is no part of a picture that shows one of them.
-template <typename Draw> static void draw_divider(Draw draw) {
+static void draw_divider(const GpuShape& shape) {
     gr_wide_disable_target();
-    gr_set_semi_transparency(0, int(g_gpu.semi_transparency));
-    draw();
+    gr_draw(shape);
     ws_nw_sync_target();
 }
 
 static void line(const u32* words) {
-    const bool shaded = words[0] >> 28 & 1;
-    Vertex from = parse_vertex(words[1]), to = parse_vertex(words[shaded ? 3 : 2]);
+    GpuShape shape = gpu_shape(GpuShape::LINE, words[0]);
+    Vertex from = parse_vertex(words[1]), to = parse_vertex(words[shape.shaded ? 3 : 2]);
     if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT) return;
+    bool is_divider = false;
     if (g_ws_on) {
         const auto [top, bottom] = std::minmax(from.y, to.y);
-        if (!shaded && from.x == to.x && ws_draws_divider(from.x, top, from.x + 1, bottom + 1)) {
-            const Vertex a = with_offset(from), b = with_offset(to);
-            return draw_divider([&] { gr_draw_line(a.x, a.y, b.x, b.y, color15(words[0])); });
-        }
+        is_divider = !shape.shaded && from.x == to.x && ws_draws_divider(from.x, top, from.x + 1, bottom + 1);
         i32 x[] = {from.x, to.x}, y[] = {from.y, to.y};
-        ws_place_line(x, y);
+        if (!is_divider) ws_place_line(x, y);
         from = {x[0], y[0]}, to = {x[1], y[1]};
     }
     from = with_offset(from), to = with_offset(to);
-    if (!draw_area_pixels(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)) ||
-        !frame_has_room(line_pixels(from, to)))
-        return;
-    set_blending(words[0]);
-    if (shaded)
-        gr_draw_shaded_line(from.x, from.y, color15(words[0]), to.x, to.y, color15(words[2]));
-    else
-        gr_draw_line(from.x, from.y, to.x, to.y, color15(words[0]));
+    shape.corner[0].x = from.x, shape.corner[0].y = from.y;
+    shape.corner[1] = {.x = to.x, .y = to.y, .color = words[2] & 0xFFFFFF};
+    if (is_divider) return draw_divider(shape);
+    const VramRect box = shape.box();
+    if (draw_area_pixels(box.x0, box.y0, box.x1, box.y1) && frame_has_room(line_pixels(from, to))) gr_draw(shape);
 }
 
 // --- rectangles ---
@@ -160,60 +158,51 @@ static Size rectangle_size(u32 kind, bool textured, u32 word) {
     return {i32(std::min(w, 1023u)), i32(std::min(h, 511u))};
 }
 
-static void draw_host_sprite(const WideSprite& sprite, const Vertex& at, int u, int v, u16 clut_x, u16 clut_y, u16 texpage) {
+static void draw_host_sprite(const WideSprite& sprite, GpuShape shape) {
     constexpr int SIZE = 16;
     const GpuBackendExtras* const extras = gr_extras();
     if (sprite.bank && (!extras || !extras->select_texture_bank_live_clut(sprite.bank))) return;
-    if (sprite.mirrored)
-        gr_draw_textured_rect_scaled(at.x, at.y, SIZE, SIZE, u + SIZE - 1, v, u - 1, v + SIZE, clut_x, clut_y, texpage);
-    else
-        gr_draw_textured_rect(at.x, at.y, SIZE, SIZE, u, v, clut_x, clut_y, texpage);
+    GpuCorner &first = shape.corner[0], &beyond = shape.corner[1];
+    beyond = {.x = first.x + SIZE, .y = first.y + SIZE, .u = first.u + SIZE, .v = first.v + SIZE};
+    if (sprite.mirrored) std::swap(--first.u, --beyond.u);
+    gr_draw(shape);
     if (sprite.bank) extras->select_texture_bank(0);
 }
 
 static void rectangle(const u32* words) {
     const GpuState& g = g_gpu;
-    const bool textured = words[0] >> 26 & 1;
+    GpuShape shape = gpu_shape(GpuShape::RECTANGLE, words[0]);
+    GpuCorner &first = shape.corner[0], &beyond = shape.corner[1];
+    const bool textured = shape.textured;
     const u32 kind = words[0] >> 27 & 3;
-    Vertex at = parse_vertex(words[1]);
-    const Size texel_size = rectangle_size(kind, textured, words[textured ? 3 : 2]);
-    Size size = texel_size;
+    const Vertex given = parse_vertex(words[1]);
+    const Size size = rectangle_size(kind, textured, words[textured ? 3 : 2]);
     if (size.w <= 0 || size.h <= 0) return;
-    const WideRect as_given = {at.x, at.y, size.w, size.h};
-    if (g_ws_on) {
-        if (!textured && kind == 0 && ws_draws_divider(at.x, at.y, at.x + size.w, at.y + size.h)) {
-            const Vertex v = with_offset(at);
-            return draw_divider([&] { gr_draw_flat_rect(v.x, v.y, size.w, size.h, color15(words[0])); });
-        }
-        const WideRect placed = ws_place_rect(as_given, textured, kind != 0);
-        at = {placed.x, placed.y};
-        size = {placed.w, placed.h};
-    }
-    at = with_offset(at);
-    const u32 pixels = draw_area_pixels(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1);
+    const WideRect as_given = {given.x, given.y, size.w, size.h};
+    WideRect placed = as_given;
+    const bool is_divider =
+        g_ws_on && !textured && kind == 0 && ws_draws_divider(given.x, given.y, given.x + size.w, given.y + size.h);
+    if (g_ws_on && !is_divider) placed = ws_place_rect(as_given, textured, kind != 0);
+    const Vertex at = with_offset({placed.x, placed.y});
+    first.x = at.x, first.y = at.y, beyond.x = at.x + placed.w, beyond.y = at.y + placed.h;
+    if (is_divider) return draw_divider(shape);
+    const VramRect box = shape.box();
+    const u32 pixels = draw_area_pixels(box.x0, box.y0, box.x1, box.y1);
     if (!pixels || !frame_has_room(pixels)) return;
 
-    set_blending(words[0]);
-    const WideRect whole = {at.x, at.y, size.w, size.h};
-    if (!textured) {
-        if (!g_ws_on || !gp0_draw_squeezed_rectangle(whole, as_given))
-            gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));
-        return;
+    if (textured) {
+        first.u = int(words[2] & 0xFF), first.v = int(words[2] >> 8 & 0xFF);
+        beyond.u = first.u + size.w * g.texel_step_x(), beyond.v = first.v + size.h * g.texel_step_y();
+        shape.texture = gpu_texture(words[2] >> 16, g.texpage());
+        if (g_ws_host_packets && kind == 3)
+            if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
+                return draw_host_sprite(sprite, shape);
+        if (g_ws_on && ws_rect_is_drawn_in_parts(shape)) return;
     }
-    const u32 texels = words[2];
-    const u32 texpage = g.texpage();
-    gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
-    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
-    const u16 clut_x = u16((texels >> 16 & 63) * 16), clut_y = u16(texels >> 22 & 511);
-    if (g_ws_host_packets && kind == 3)
-        if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
-            return draw_host_sprite(sprite, at, u, v, clut_x, clut_y, u16(texpage));
-    if (g_ws_on && (ws_rect_is_drawn_in_parts(whole) || gp0_draw_squeezed_rectangle(whole, as_given))) return;
-    const int end_u = u + texel_size.w * g.texel_step_x(), end_v = v + texel_size.h * g.texel_step_y();
-    const bool squeezed = g_ws_on && g_ws_squeeze.is_on && (size.w != texel_size.w || size.h != texel_size.h);
-    gr_draw_textured_rect_scaled(at.x, at.y, size.w, size.h, u, v, end_u, end_v, clut_x, clut_y,
-                                 u16(squeezed ? texpage | TEXPAGE_SQUEEZED : texpage));
-    if (g_ws_on) ws_rect_was_drawn(whole);
+    if (g_ws_on && gp0_draw_squeezed_rectangle(shape, as_given)) return;
+    shape.squeezed = g_ws_on && g_ws_squeeze.is_on && (placed.w != size.w || placed.h != size.h);
+    gr_draw(shape);
+    if (g_ws_on && textured) ws_rect_was_drawn(shape);
 }
 
 // --- interrupt ---

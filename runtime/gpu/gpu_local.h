@@ -13,9 +13,6 @@ extern u16 g_vram[VRAM_PIXELS];
 
 [[noreturn]] void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word);
 
-// A command's 24-bit colour as a VRAM pixel.
-inline u16 color15(u32 color) { return u16((color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10); }
-
 inline i32 sign_extend_11(u32 value) { return i32(value << 21) >> 21; }
 
 struct Vertex {
@@ -52,4 +49,4 @@ void gp0_add_upload(u16* vram); // what the open one has brought so far
 // --- execute.cpp, polygons.cpp ---
 void gp0_execute_command();
 void gp0_draw_polygon();
-bool gp0_draw_squeezed_rectangle(const WideRect& whole, const WideRect& as_given); // false: whole pixels will do
+bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given); // false: whole pixels will do

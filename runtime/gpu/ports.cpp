@@ -66,8 +66,6 @@ void gpu_reset_state(int clear_vram) {
 
     gr_init(g_vram);
     if (clear_vram && gr_backend() != GR_SOFTWARE) gr_vram_transfer_in(0, 0, VRAM_W, VRAM_H, g_vram);
-    gr_set_dither(0);
-    gr_set_draw_area(0, 0, 0, 0);
     ws_reset();
 }
 

@@ -37,10 +37,7 @@ void gpu_texture_correction_set(int on) {
     gpu_pgxp_rederive_enable();
 }
 int gpu_texture_correction_enabled() { return s_texture_correction_enabled; }
-u32 gpu_texture_correction_hits() {
-    gr_finish();
-    return u32(sw_perspective_triangle_count());
-}
+u32 gpu_texture_correction_hits() { return u32(s_texcorr.armed); }
 
 void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth) {
     if (seen) *seen = s_texcorr.seen;
@@ -110,7 +107,7 @@ bool place_beyond_edge(const Corner& c, i32* x16) {
 
 // Where the corners stand in the world, for pictures between two frames. Several things may meet at one place of the screen;
 // corners of one triangle were projected by the same code.
-void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
+void tell_sources(const Corner corners[3], const GpuShape& triangle) {
     GteSourceRecord found[3][GTE_SOURCES_AT_PLACE];
     int counts[3];
     for (int i = 0; i < 3; i++) {
@@ -135,7 +132,7 @@ void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
         ids[i] = r.hash;
         seen[3 * i] = r.x, seen[3 * i + 1] = r.y, seen[3 * i + 2] = r.z;
         planes[i] = r.plane;
-        x[i] = at[i].x, y[i] = at[i].y;
+        x[i] = triangle.corner[i].x, y[i] = triangle.corner[i].y;
     }
     if (const auto* extras = gr_extras()) extras->note_triangle_source(ids, seen, planes, x, y);
 }
@@ -189,7 +186,7 @@ static bool shows_parts_of_pixels() {
     return s_shows_parts_of_pixels;
 }
 
-static void place_corners(Corner corners[3], const PreciseCorner at[3], bool corrected, bool wide) {
+static void place_corners(Corner corners[3], GpuShape& triangle, bool corrected, bool wide) {
     i32 x[3], y[3];
     int precise = 0;
     PGXPTriangleRecord record;
@@ -201,8 +198,8 @@ static void place_corners(Corner corners[3], const PreciseCorner at[3], bool cor
         c.depth = whole_depth(c, z);
         if (wide && place_beyond_edge(c, &px)) from = 2;
         precise += from != 0;
-        x[i] = px + (at[i].x - c.decoded.x) * 65536;
-        y[i] = py + (at[i].y - c.decoded.y) * 65536;
+        x[i] = px + (triangle.corner[i].x - c.decoded.x) * 65536;
+        y[i] = py + (triangle.corner[i].y - c.decoded.y) * 65536;
         record.vertex[i] = {c.word, px, py, z, u16(from)};
     }
     pgxp_note_triangle(precise);
@@ -215,7 +212,9 @@ static void place_corners(Corner corners[3], const PreciseCorner at[3], bool cor
         std::ranges::fill(record.unused, 0);
         pgxp_note_triangle_detail(&record);
     }
-    if (shows_parts_of_pixels()) gr_set_precise_triangle(precise != 0, x[0], y[0], x[1], y[1], x[2], y[2]);
+    if (!precise || triangle.exact || !shows_parts_of_pixels()) return;
+    triangle.exact = true;
+    for (int i = 0; i < 3; i++) triangle.corner[i].exact_x = x[i], triangle.corner[i].exact_y = y[i];
 }
 
 // Weights that the texture follows; false where a corner's depth isn't known.
@@ -238,7 +237,7 @@ static bool find_weights(const Corner corners[3], Weights& weight) {
     return true;
 }
 
-static void set_perspective(const Corner corners[3]) {
+static void set_perspective(const Corner corners[3], GpuShape& triangle) {
     Weights weight = {};
     u64& outcome = !s_texture_correction_enabled     ? s_texcorr.off
                    : corners[0].address == NO_SOURCE ? s_texcorr.no_source
@@ -246,28 +245,26 @@ static void set_perspective(const Corner corners[3]) {
                                                      : s_texcorr.no_depth;
     s_texcorr.seen++;
     outcome++;
-    gr_set_perspective_triangle(&outcome == &s_texcorr.armed, weight[0], weight[1], weight[2]);
+    triangle.perspective = &outcome == &s_texcorr.armed;
+    for (int i = 0; i < 3; i++) triangle.corner[i].weight = weight[i];
 }
 
-void prepare_precise_triangle(const PreciseCorner at[3], bool textured) {
+void prepare_precise_triangle(GpuShape& triangle, const u32 (&word_indices)[3]) {
     const GpuBackendExtras* const extras = gr_extras();
     Corner corners[3];
-    for (int i = 0; i < 3; i++) corners[i] = corner_of(at[i].word_index);
+    for (int i = 0; i < 3; i++) corners[i] = corner_of(word_indices[i]);
     const bool wide = gpu_ws_native_wide_projection_correction(nullptr) && ws_nw_offset() > 0;
     if (extras) {
         const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
         const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
         extras->note_wide_triangle_recovery(wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
     }
-    if (gte_fg_source_enabled()) tell_sources(corners, at);
+    if (gte_fg_source_enabled()) tell_sources(corners, triangle);
     const bool corrected = gte_geometry_correction_enabled();
-    if (corrected || wide)
-        place_corners(corners, at, corrected, wide);
-    else
-        gr_set_precise_triangle(0, 0, 0, 0, 0, 0, 0);
+    if (corrected || wide) place_corners(corners, triangle, corrected, wide);
     if (extras && extras->wants_depth()) {
-        const bool all_known = corners[0].depth > 0 && corners[1].depth > 0 && corners[2].depth > 0;
-        gr_set_depth_triangle(all_known, corners[0].depth, corners[1].depth, corners[2].depth);
+        triangle.has_depth = corners[0].depth > 0 && corners[1].depth > 0 && corners[2].depth > 0;
+        for (int i = 0; i < 3; i++) triangle.corner[i].depth = corners[i].depth;
     }
-    if (textured) set_perspective(corners);
+    if (triangle.textured) set_perspective(corners, triangle);
 }

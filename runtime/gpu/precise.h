@@ -1,7 +1,7 @@
-// Triangles at their precise positions: asks runtime/precision for each corner, and hands the renderer what it says.
+// Triangles at their precise positions: asks runtime/precision for each corner, and puts what it says into the triangle.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/render/shape.h"
 
 // Textures follow the depth of a surface instead of sliding over it.
 void gpu_texture_correction_set(int on);
@@ -17,15 +17,11 @@ int gpu_render_projective_enabled(); // a mod wants render passes drawn so, and 
 int gpu_render_projective_begin();   // 0: couldn't
 void gpu_render_projective_end();
 
-// --- The picture chip's own use. Corners of the next triangle: which word of the command, and where it will be drawn. ---
-struct PreciseCorner {
-    u32 word_index;
-    i32 x, y; // final
-};
+// --- The picture chip's own use. Of corners it says which word of the command has their positions. ---
 extern bool g_gpu_precise; // whether there's anything to ask for
 // Larger than the console draws, but for the chip's narrow coordinates: a wider picture shows such triangles.
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
 // Whether these four corners have to be drawn as triangles: a rectangle keeps to whole pixels.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
 bool renderer_draws_larger(); // than the console: there is room between its columns
-void prepare_precise_triangle(const PreciseCorner corners[3], bool textured);
+void prepare_precise_triangle(GpuShape& triangle, const u32 (&word_indices)[3]);

@@ -114,24 +114,11 @@ bool gpu_snapshot_validate(const u8* data, u32 size) {
     return parse(data, size, scratch);
 }
 
-// Tells the renderer what it was told by commands that went before.
-static void tell_renderer() {
-    const GpuState& g = g_gpu;
-    gr_set_texture_window(g.texture_window_value);
-    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right), int(g.draw_area_bottom));
-    gr_set_draw_offset(g.draw_offset_x, g.draw_offset_y);
-    gr_set_mask_bits(int(g.set_mask_bit), int(g.check_mask_bit));
-    gr_set_dither(int(g.dither_enabled));
-    if (g.gp0_state == GP0_FLAT_POLYLINE || g.gp0_state == GP0_SHADED_POLYLINE)
-        gr_set_semi_transparency(int(g.polyline_semi_trans), int(g.semi_transparency));
-}
-
 bool gpu_snapshot_read(const u8* data, u32 size) {
     GpuState loaded;
     if (!parse(data, size, loaded)) return false;
     g_gpu = loaded;
     gpu_tell_timing();
-    tell_renderer();
     ws_state_was_loaded();
     return true;
 }
@@ -157,7 +144,6 @@ void gpu_use_renderer(int code) {
     gr_set_backend(code);
     gr_init(g_vram);
     gr_set_scale(gr_wanted_scale());
-    tell_renderer();
     gpu_vram_snapshot_read(reinterpret_cast<const u8*>(g_vram));
 }
 
@@ -184,6 +170,5 @@ void gpu_pass_checkpoint_restore() {
     if (!s_has_checkpoint) return;
     s_has_checkpoint = false;
     g_gpu = s_checkpoint;
-    tell_renderer();
     ws_return_to(s_checkpoint_wide);
 }

@@ -4,6 +4,7 @@
 
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/render/shape.h"
 
 constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
 
@@ -69,8 +70,19 @@ struct GpuState {
 
     // As in the commands
     u32 texpage() const { return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7; }
+    void set_texpage(u32 word) {
+        texpage_x = word & 15;
+        texpage_y = word >> 4 & 1;
+        semi_transparency = word >> 5 & 3;
+        texpage_colors = word >> 7 & 3;
+    }
+    GpuMaskBits mask_bits() const { return {set_mask_bit != 0, check_mask_bit != 0}; }
     // From one pixel of a rectangle to the next
     i32 texel_step_x() const { return flip_x ? -1 : 1; }
     i32 texel_step_y() const { return flip_y ? -1 : 1; }
 };
 extern GpuState g_gpu;
+
+// What a command draws by the settings that came before it; corners and texture are missing.
+GpuShape gpu_shape(GpuShape::Kind kind, u32 command);
+inline GpuTexture gpu_texture(u32 palette, u32 page) { return {u16(page), u16((palette & 63) * 16), u16(palette >> 6 & 511)}; }

@@ -20,33 +20,15 @@ extern constinit const GpuBackend GL_BACKEND = {
     .scale = glb_scale,
     .set_texture_filter = glb_set_texture_filter,
     .texture_filter = glb_texture_filter,
-    .set_semi_transparency = glb_set_semi_transparency,
-    .set_mask_bits = glb_set_mask_bits,
-    .set_texture_window = glb_set_texture_window,
-    .set_color_modulation = glb_set_color_modulation,
-    .set_precise_triangle = glb_set_precise_triangle,
-    .set_perspective_triangle = glb_set_perspective_triangle,
-    .set_dither = glb_set_dither,
     .fill_rect = glb_fill_rect,
     .copy_rect = glb_copy_rect,
-    .draw_flat_triangle = glb_draw_flat_triangle,
-    .draw_gouraud_triangle = glb_draw_gouraud_triangle,
-    .draw_textured_triangle = glb_draw_textured_triangle,
-    .draw_shaded_textured_triangle = glb_draw_shaded_textured_triangle,
-    .draw_flat_rect = glb_draw_flat_rect,
-    .draw_textured_rect = glb_draw_textured_rect,
-    .draw_textured_rect_scaled = glb_draw_textured_rect_scaled,
-    .draw_line = glb_draw_line,
-    .draw_shaded_line = glb_draw_shaded_line,
+    .draw = glb_draw,
     .render_display = glb_render_display,
     .render_display_hires = glb_render_display_hires,
     .vram_write = glb_vram_write,
     .vram_read = glb_vram_read,
     .vram_transfer_in = glb_vram_transfer_in,
     .vram_transfer_out = glb_vram_transfer_out,
-    .set_draw_area = glb_set_draw_area,
-    .get_draw_area = sw_get_draw_area,
-    .set_draw_offset = glb_set_draw_offset,
     .wide_configure = glb_wide_configure,
     .wide_set_view = glb_wide_set_view,
     .wide_set_target = glb_wide_set_target,
@@ -55,7 +37,6 @@ extern constinit const GpuBackend GL_BACKEND = {
     .wide_clear_margins = glb_wide_clear_margins,
     .render_wide_display = glb_render_wide_display,
     .wide_dump_full = glb_wide_dump_full,
-    .set_depth_triangle = glb_set_depth_triangle,
     .hd_texture_note = nullptr,
     .vram_upload_open = nullptr, // unfinished uploads don't concern a renderer with its own VRAM
     .wide_feedback_rect = glb_wide_feedback_rect,
@@ -91,7 +72,7 @@ bool gl_records() {
 // An operation without an answer: written down with its arguments.
 template <RthOp OP, auto OPERATION> struct Recorded;
 template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorded<OP, OPERATION> {
-    using Arguments = std::tuple<Args...>;
+    using Arguments = std::tuple<std::decay_t<Args>...>;
     static void call(Args... args) {
         if (!gl_records()) return OPERATION(args...);
         if (void* room = rt_cmd_begin(OP, 0, sizeof(Arguments))) {
@@ -117,29 +98,12 @@ template <const char* REASON, typename Answer, typename... Args, Answer (*OPERAT
 
 // clang-format off
 #define RECORDED_OPERATIONS(X) \
-    X(RTH_SEMI_TRANSPARENCY, set_semi_transparency) X(RTH_MASK_BITS, set_mask_bits) \
-    X(RTH_TEXTURE_WINDOW, set_texture_window) X(RTH_MODULATION, set_color_modulation) \
-    X(RTH_PRECISE, set_precise_triangle) X(RTH_PERSPECTIVE, set_perspective_triangle) X(RTH_DEPTH, set_depth_triangle) \
-    X(RTH_DITHER, set_dither) X(RTH_DRAW_OFFSET, set_draw_offset) \
-    X(RTH_FILL, fill_rect) X(RTH_COPY, copy_rect) X(RTH_VRAM_WRITE, vram_write) \
-    X(RTH_FLAT_TRIANGLE, draw_flat_triangle) X(RTH_GOURAUD_TRIANGLE, draw_gouraud_triangle) \
-    X(RTH_TEXTURED_TRIANGLE, draw_textured_triangle) X(RTH_SHADED_TEXTURED_TRIANGLE, draw_shaded_textured_triangle) \
-    X(RTH_FLAT_RECT, draw_flat_rect) X(RTH_TEXTURED_RECT, draw_textured_rect) \
-    X(RTH_TEXTURED_RECT_SCALED, draw_textured_rect_scaled) X(RTH_LINE, draw_line) X(RTH_SHADED_LINE, draw_shaded_line) \
+    X(RTH_FILL, fill_rect) X(RTH_COPY, copy_rect) X(RTH_SHAPE, draw) X(RTH_VRAM_WRITE, vram_write) \
     X(RTH_WIDE_CONFIGURE, wide_configure) X(RTH_WIDE_VIEW, wide_set_view) X(RTH_WIDE_NO_TARGET, wide_disable_target) \
     X(RTH_WIDE_CLEAR, wide_clear) X(RTH_WIDE_CLEAR_MARGINS, wide_clear_margins) X(RTH_WIDE_FEEDBACK, wide_feedback_rect)
 // clang-format on
 
 // --- Operations of their own kind ---
-
-static VramRect s_area = ALL_VRAM; // last written down; nobody waits for the render thread to learn it
-static void record_draw_area(int x1, int y1, int x2, int y2) {
-    s_area = {x1, y1, x2, y2};
-    Recorded<RTH_DRAW_AREA, glb_set_draw_area>::call(x1, y1, x2, y2);
-}
-static void recorded_draw_area(int* x1, int* y1, int* x2, int* y2) {
-    *x1 = s_area.x0, *y1 = s_area.y0, *x2 = s_area.x1, *y2 = s_area.y1;
-}
 
 static void set_target(int key) { glb_wide_set_target(key); }
 static void* record_wide_target(int key) {
@@ -188,8 +152,6 @@ static constexpr GpuBackend recording_table() {
     t.vram_read = Held<READ, glb_vram_read>::read;
     t.vram_transfer_in = record_transfer;
     t.vram_transfer_out = Held<READ, glb_vram_transfer_out>::read;
-    t.set_draw_area = record_draw_area;
-    t.get_draw_area = recorded_draw_area;
     t.wide_set_target = record_wide_target;
     t.render_wide_display = Held<WIDE, glb_render_wide_display>::call;
     t.wide_dump_full = Held<WIDE, glb_wide_dump_full>::call;
@@ -207,7 +169,6 @@ void gl_replay(int op, const void* payload) {
 #define REPLAY(op, slot)                                                                                                       \
     case op: return Recorded<op, glb_##slot>::replay(payload);
         RECORDED_OPERATIONS(REPLAY)
-    case RTH_DRAW_AREA: return Recorded<RTH_DRAW_AREA, glb_set_draw_area>::replay(payload);
     case RTH_WIDE_TARGET: return Recorded<RTH_WIDE_TARGET, set_target>::replay(payload);
     case RTH_TEXTURE_NOTE: return Recorded<RTH_TEXTURE_NOTE, texture_note_arrived>::replay(payload);
     case RTH_TRANSFER: return replay_transfer(payload);
@@ -222,87 +183,28 @@ template <RthOp OP, auto OPERATION, typename Look> static void look_at(const voi
     std::apply(look, *static_cast<const typename Recorded<OP, OPERATION>::Arguments*>(payload));
 }
 
+const GpuShape* gl_recorded_shape(int op, const void* payload) {
+    if (op != RTH_SHAPE) return gl_requested_shape(op, payload);
+    return &std::get<0>(*static_cast<const Recorded<RTH_SHAPE, glb_draw>::Arguments*>(payload));
+}
+
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
-    const auto texel = [](int u, int v) { return u32(u) | u32(v) << 16; };
-    switch (op) {
-    case RTH_FLAT_TRIANGLE:
-        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(
-            payload, [&](int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
-                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
-            });
-        return true;
-    case RTH_GOURAUD_TRIANGLE:
-        look_at<RTH_GOURAUD_TRIANGLE, glb_draw_gouraud_triangle>(
-            payload, [&](int x0, int y0, u16, int x1, int y1, u16, int x2, int y2, u16) {
-                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op)}, 1};
-            });
-        return true;
-    case RTH_TEXTURED_TRIANGLE:
-        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(payload, [&](int x0, int y0, int u0, int v0, int x1, int y1,
-                                                                                int u1, int v1, int x2, int y2, int u2, int v2,
-                                                                                u16 clut_x, u16 clut_y, u16 texpage) {
-            *out = {{float(x0), float(x1), float(x2)},
-                    {float(y0), float(y1), float(y2)},
-                    {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage},
-                    7};
-        });
-        return true;
-    case RTH_SHADED_TEXTURED_TRIANGLE:
-        look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
-            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2, int y2, int u2,
-                         int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
-                *out = {{float(x0), float(x1), float(x2)},
-                        {float(y0), float(y1), float(y2)},
-                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
-                        8};
-            });
-        return true;
-    default: return gl_requested_triangle(op, payload, out);
+    if (op != RTH_SHAPE) return gl_requested_triangle(op, payload, out);
+    const GpuShape& shape = *gl_recorded_shape(op, payload);
+    if (shape.kind != GpuShape::TRIANGLE) return false;
+    *out = {};
+    for (int i = 0; i < 3; i++) {
+        const GpuCorner& c = shape.corner[i];
+        out->x[i] = shape.place(i).x, out->y[i] = shape.place(i).y;
+        out->depth[i] = shape.has_depth && c.depth >= 1 ? c.depth : 0;
+        if (shape.textured) out->look[i] = u32(c.u) | u32(c.v) << 16;
     }
-}
-
-bool gl_recorded_rect(int op, const void* payload, VramRect* out) {
-    const auto take = [out](int x, int y, int w, int h, auto...) { *out = vram_rect(x, y, w, h); };
-    if (op == RTH_FLAT_RECT)
-        look_at<RTH_FLAT_RECT, glb_draw_flat_rect>(payload, take);
-    else if (op == RTH_TEXTURED_RECT)
-        look_at<RTH_TEXTURED_RECT, glb_draw_textured_rect>(payload, take);
-    else if (op == RTH_TEXTURED_RECT_SCALED)
-        look_at<RTH_TEXTURED_RECT_SCALED, glb_draw_textured_rect_scaled>(payload, take);
-    else
-        return false;
-    return true;
-}
-
-bool gl_recorded_texture(int op, const void* payload, VramRect* texels, VramRect* palette) {
-    const auto take = [&](const TextureLimits& limits, u16 clut_x, u16 clut_y, u16 texpage) {
-        *texels = texels_shown(texpage, limits, g_draw.window);
-        *palette = palette_shown(texpage, clut_x, clut_y);
-    };
-    const auto around = [](int u0, int v0, int u1, int v1, int u2, int v2) {
-        return TextureLimits{std::min({u0, u1, u2}), std::min({v0, v1, v2}), std::max({u0, u1, u2}), std::max({v0, v1, v2})};
-    };
-    if (op == RTH_TEXTURED_TRIANGLE)
-        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(
-            payload, [&](int, int, int u0, int v0, int, int, int u1, int v1, int, int, int u2, int v2, u16 clut_x, u16 clut_y,
-                         u16 texpage) { take(around(u0, v0, u1, v1, u2, v2), clut_x, clut_y, texpage); });
-    else if (op == RTH_SHADED_TEXTURED_TRIANGLE)
-        look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
-            payload,
-            [&](int, int, int u0, int v0, u32, int, int, int u1, int v1, u32, int, int, int u2, int v2, u32, u16 clut_x,
-                u16 clut_y, u16 texpage, int) { take(around(u0, v0, u1, v1, u2, v2), clut_x, clut_y, texpage); });
-    else if (op == RTH_TEXTURED_RECT)
-        look_at<RTH_TEXTURED_RECT, glb_draw_textured_rect>(
-            payload, [&](int, int, int w, int h, int u, int v, u16 clut_x, u16 clut_y, u16 texpage) {
-                take(sw_rect_uv_limits(u, v, u + w, v + h), clut_x, clut_y, texpage);
-            });
-    else if (op == RTH_TEXTURED_RECT_SCALED)
-        look_at<RTH_TEXTURED_RECT_SCALED, glb_draw_textured_rect_scaled>(
-            payload, [&](int, int, int, int, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y, u16 texpage) {
-                take(sw_rect_uv_limits(u0, v0, u1, v1), clut_x, clut_y, texpage);
-            });
-    else
-        return false;
+    const GpuTexture& t = shape.texture;
+    out->look[3] = u32(shape.shaded | shape.textured << 1);
+    if (shape.textured)
+        out->look[4] = u32(t.clut_x | t.clut_y << 16), out->look[5] = t.page;
+    else if (!shape.shaded)
+        out->look[4] = shape.corner[0].color;
     return true;
 }
 
@@ -311,7 +213,8 @@ VramRect gl_recorded_write(int op, const void* payload) {
     if (op == RTH_FILL)
         look_at<RTH_FILL, glb_fill_rect>(payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
     if (op == RTH_COPY)
-        look_at<RTH_COPY, glb_copy_rect>(payload, [&](int, int, int x, int y, int w, int h) { rect = vram_rect(x, y, w, h); });
+        look_at<RTH_COPY, glb_copy_rect>(
+            payload, [&](int, int, int x, int y, int w, int h, GpuMaskBits) { rect = vram_rect(x, y, w, h); });
     if (op == RTH_TRANSFER) {
         const auto* t = static_cast<const Transfer*>(payload);
         rect = vram_rect(t->x, t->y, t->w, t->h);

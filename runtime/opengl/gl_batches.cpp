@@ -58,7 +58,7 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
     make_copies(); // which came before
     wide_stencil_ready();
     const int count = pending.count;
-    Batch batch = {pending.key, textured, pending.enhanced, g_draw.mask_check, g_draw.area, 0, count};
+    Batch batch = {pending.key, textured, pending.enhanced, g_draw.rules.mask.check, g_draw.rules.area, 0, count};
     pending.count = 0;
     pending.enhanced = false;
     pending.order.clear();

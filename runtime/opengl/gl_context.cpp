@@ -29,8 +29,7 @@ void glb_init(u16*) {
     g_gl.vram = s_vram;
     sw_renderer_init(s_vram);
     gpu_hd_textures_set_vram(s_vram);
-    g_draw.reset_guest();
-    g_precise = {};
+    g_draw.rules = {};
 }
 
 void glb_set_scale(int scale) {

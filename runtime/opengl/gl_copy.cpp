@@ -157,13 +157,14 @@ static void copy_on_card(const VramCopy& copy) {
     });
 }
 
-void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
+void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask) {
     if (pass_refuses("copy", vram_rect(dx, dy, w, h))) return;
     draw_both(
         [&] {
-            copy_on_card({sx, sy, dx, dy, w, h, g_draw.mask_set, g_draw.mask_check});
+            use_mask(mask);
+            copy_on_card({sx, sy, dx, dy, w, h, mask.set, mask.check});
         },
-        [&] { sw_copy_rect(sx, sy, dx, dy, w, h); });
+        [&] { sw_copy_rect(sx, sy, dx, dy, w, h, mask); });
 }
 
 // --- Mask bits into stencils ---

@@ -44,22 +44,15 @@ void depth_request_clear(int reason) {
     g_targets->depth.clear_reason = reason;
 }
 
-DepthMode depth_mode_of_triangle(int semi) {
-    const float* sz = g_precise.sz;
-    const bool compares = s_set.buffer && semi < 0 && g_precise.has_position && g_precise.has_depth &&
-                          std::min({sz[0], sz[1], sz[2]}) >= nearest();
-    return compares ? DEPTH_TESTED : DEPTH_NONE;
-}
-
 static void clear_depth() {
     g_targets->depth.clear_wanted = false;
     flush_batches(SITE_DEPTH_CLEAR);
     // Wide pictures reach beyond the drawing area.
-    const VramRect& area = g_draw.area;
+    const VramRect& area = g_draw.rules.area;
     const float x0 = float(area.x0 - VRAM_W), x1 = float(area.x1 + 1 + VRAM_W), y0 = float(area.y0), y1 = float(area.y1 + 1);
     const float corners[6][2] = {{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x0, y1}, {x1, y1}};
     g_flat.key = {};
-    g_flat.key.mask_set = g_draw.mask_set;
+    g_flat.key.mask_set = g_draw.rules.mask.set;
     g_flat.key.depth = DEPTH_CLEARS;
     for (const auto& at : corners) g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR, 0};
     flush_flat(SITE_DEPTH_CLEAR);
@@ -68,9 +61,7 @@ static void clear_depth() {
     s_counts.reasons[g_targets->depth.clear_reason]++;
 }
 
-void depth_before_triangle() {
-    const float* sz = g_precise.sz;
-    const float mean = (sz[0] + sz[1] + sz[2]) * 0.33333334f;
+static void before_triangle(float mean) {
     // From near to far: the next picture has begun.
     if (g_depth_used && s_set.jump > 0 && mean - g_targets->depth.last_mean >= s_set.jump) depth_request_clear(3);
     g_targets->depth.last_mean = mean;
@@ -159,7 +150,7 @@ template <typename Vertex> static void carry_colors(Vertex v[3], const float sha
         for (int i = 0; i < 3; i++) {
             float sum = 0, weights = 0;
             for (int j = 0; j < 3; j++) {
-                const float weight = shares[i][j] * (s_set.color_perspective ? 1 / g_precise.sz[j] : 1);
+                const float weight = shares[i][j] * (s_set.color_perspective ? 1 / v[j].sz : 1);
                 sum += weight * old[j];
                 weights += weight;
             }
@@ -187,30 +178,34 @@ static void carry_texels(TexturedVertex v[3], const float shares[3][3]) {
 }
 static void carry_texels(FlatVertex*, const float (*)[3]) {}
 
-static void carry_depths(const float shares[3][3]) {
-    const float old[] = {g_precise.sz[0], g_precise.sz[1], g_precise.sz[2]};
+template <typename Vertex> static void carry_depths(Vertex v[3], const float shares[3][3]) {
+    const float old[] = {v[0].sz, v[1].sz, v[2].sz};
     const float most = std::max({old[0], old[1], old[2]}) > 65535 ? 2147483648.0f : 65535.0f;
     for (int i = 0; i < 3; i++) {
         float inverse = 0;
         for (int j = 0; j < 3; j++) inverse += shares[i][j] / old[j];
-        g_precise.sz[i] = std::clamp(inverse > 1e-9f ? 1 / inverse : old[i], 1.0f, most);
+        v[i].sz = std::clamp(inverse > 1e-9f ? 1 / inverse : old[i], 1.0f, most);
     }
 }
 
-template <typename Vertex> static void complete(Vertex v[3], DepthMode mode) {
-    float shares[3][3];
-    if (mode == DEPTH_TESTED && grow(v, seam_width(), shares)) {
-        carry_colors(v, shares);
-        carry_texels(v, shares);
-        carry_depths(shares);
-    }
+template <typename Vertex> static DepthMode add(const GpuShape& shape, Vertex v[3]) {
+    if (!shape.exact || !shape.has_depth) return DEPTH_NONE;
     for (int i = 0; i < 3; i++) {
-        v[i].sz = g_precise.sz[i];
+        v[i].sz = shape.corner[i].depth;
         if (s_set.color_perspective) v[i].flags |= VERTEX_PERSPECTIVE_COLOR;
     }
+    if (!s_set.buffer || shape.rules.blending >= 0 || std::min({v[0].sz, v[1].sz, v[2].sz}) < nearest()) return DEPTH_NONE;
+    before_triangle((v[0].sz + v[1].sz + v[2].sz) * 0.33333334f);
+    float shares[3][3];
+    if (grow(v, seam_width(), shares)) {
+        carry_colors(v, shares);
+        carry_texels(v, shares);
+        carry_depths(v, shares);
+    }
+    return DEPTH_TESTED;
 }
-void depth_complete(FlatVertex vertices[3], DepthMode mode) { complete(vertices, mode); }
-void depth_complete(TexturedVertex vertices[3], DepthMode mode) { complete(vertices, mode); }
+DepthMode add_depth(const GpuShape& shape, FlatVertex vertices[3]) { return add(shape, vertices); }
+DepthMode add_depth(const GpuShape& shape, TexturedVertex vertices[3]) { return add(shape, vertices); }
 
 // --- Settings and counts ---
 
@@ -219,7 +214,6 @@ int gl_renderer_set_pgxp_depth(int on) {
     gl_enter("set_pgxp_depth");
     depth_request_clear(0);
     s_set.buffer = on != 0;
-    g_precise.has_depth = false;
     return gl_renderer_pgxp_render_wanted();
 }
 int gl_renderer_get_pgxp_depth() { return s_set.buffer; }

@@ -132,7 +132,7 @@ Place whole_place(const GlSurface& s) { return {s.fbo, s.width, s.scale, -s.x0, 
 
 Place vram_place() {
     Place place = whole_place(g_targets->vram);
-    place.clip = g_draw.area;
+    place.clip = g_draw.rules.area;
     if (g_gl.pass_active) place.clip = place.clip.clipped(g_gl.pass_rect);
     return place;
 }

@@ -7,21 +7,8 @@
 #include "runtime/render/software.h"
 #include "runtime/render/wide_rules.h"
 
-// --- What the guest has set ---
+// --- Settings ---
 
-struct GlGuestState {
-    bool blend;
-    int blend_mode;
-    bool mask_set, mask_check;
-    u32 window; // as the console's command has it, 20 bits
-    u8 mod_r = 128, mod_g = 128, mod_b = 128;
-    bool mod_raw;
-    bool dither;
-    VramRect area = ALL_VRAM;
-    int offset_x, offset_y;
-
-    int semi() const { return blend ? blend_mode : -1; }
-};
 struct GlPlayerState {
     int tex_filter; // 0 nearest, 1 bilinear, 2 stable bilinear, 3 edge-directed
     int dither_mode = GL_DITHER_CONSOLE;
@@ -30,34 +17,22 @@ struct GlPlayerState {
     int tex_aniso = 1;
     bool window_batching = true;
 };
-struct GlDrawState : GlGuestState, GlPlayerState {
-    void reset_guest() { static_cast<GlGuestState&>(*this) = {}; }
+struct GlDrawState : GlPlayerState {
+    GpuRules rules; // of what was drawn last. All that is pending has their area and mask check
 };
 extern GlDrawState g_draw;
+void use_rules(const GpuRules& rules);
+void use_mask(GpuMaskBits mask);
 
-// What precise geometry knows of the next triangle, and of no other.
-struct PreciseTriangle {
-    bool has_position, has_weight, has_depth, has_texels;
-    bool moved;       // in a picture between two frames; but for that it is as the chip has it
-    float x[3], y[3]; // VRAM pixels
-    float q[3];       // 1 / w
-    float sz[3];
-    float u[3], v[3];
-
-    bool is_placed() const { return has_position || moved; } // x and y hold
-};
-extern PreciseTriangle g_precise;
-
-// For whoever draws with settings of another moment: at its end the guest's are back.
-class KeepGuestSettings {
+// For whoever draws what belongs to another moment: at its end the guest's rules are back.
+class KeepGuestRules {
 public:
-    KeepGuestSettings();
-    ~KeepGuestSettings();
+    KeepGuestRules();
+    ~KeepGuestRules();
 
 private:
-    GlGuestState m_state;
-    PreciseTriangle m_precise;
-    WideRules m_rules;
+    GpuRules m_rules;
+    WideRules m_wide;
 };
 
 // --- Vertices ---
@@ -119,6 +94,18 @@ struct Batch {
 inline bool can_blend_together(const BatchKey& a, const BatchKey& b) {
     return blend_together(a.blending, b.blending) && (a.blending == b.blending || !g_gl.bcls_on);
 }
+
+// --- Into batches ---
+
+struct CardCorner { // of a triangle, where surfaces show it
+    float x, y, u, v;
+};
+void add_flat_triangle(const GpuShape& shape, const CardCorner corners[3]);
+void add_flat_rectangle(const GpuShape& shape);
+void add_line(const GpuShape& shape);
+void add_textured_triangle(const GpuShape& shape, CardCorner corners[3]);
+void add_textured_rectangle(const GpuShape& shape);
+void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits); // u and v hold
 
 constexpr int BATCH_VERTICES = 8190;
 template <typename Vertex> struct PendingBatch {
@@ -192,10 +179,7 @@ void dyn_start();              // once there is a context
 bool record_scale(int level);  // for the render thread; false: this one has the context, or has to take it
 int largest_scale(int wanted); // that VRAM's surface has room for
 const WideRules& wide_rules(); // as they were when what is being drawn was sent
-void draw_precise_texels(const ProjectedVertex fan[3], const TextureLimits& limits, u16 texpage, u16 clut_x, u16 clut_y,
-                         int raw, int semi, int perspective); // inside the near plane
-void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
-                             int perspective);
+void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape);
 void free_tiles();
 
 // --- Copies (gl_copy.cpp) ---
@@ -233,10 +217,9 @@ template <typename Draw> void each_tile(Draw draw) { // all of it
 
 // --- Precise geometry (gl_depth.cpp) ---
 extern bool g_depth_used;
-DepthMode depth_mode_of_triangle(int semi);
-void depth_before_triangle();
-void depth_complete(FlatVertex vertices[3], DepthMode mode); // with what precise geometry knows
-void depth_complete(TexturedVertex vertices[3], DepthMode mode);
+// Completes corners with their depths, if all are known, and says what that means for the batch.
+DepthMode add_depth(const GpuShape& shape, FlatVertex vertices[3]);
+DepthMode add_depth(const GpuShape& shape, TexturedVertex vertices[3]);
 extern const bool g_logs_triangles; // (gl_triangle_log.cpp)
 void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi);
 void write_triangle(const TexturedVertex vertices[3], DepthMode depth, int semi);

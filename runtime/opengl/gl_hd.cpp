@@ -95,12 +95,14 @@ static GLuint texture_of(GpuHdTextureImage& image) {
     return texture;
 }
 
-GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const TextureLimits& limits, bool see_through, TexturedVertex v[3]) {
+GLuint hd_texture_for(const GpuTexture& replaced, const TextureLimits& limits, bool see_through, TexturedVertex v[3]) {
     if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match) return 0;
     const TextureLimits l = limits.in_page();
     const u8 texels[] = {u8(l.u_min), u8(l.v_min), u8(l.u_max), u8(l.v_max)};
     GpuHdTextureImage image = {};
-    if (!s_source->match(texpage, clut_x, clut_y, texels, g_draw.window, see_through, &image)) return 0;
+    if (!s_source->match(replaced.page, replaced.clut_x, replaced.clut_y, texels, g_draw.rules.texture_window, see_through,
+                         &image))
+        return 0;
     const GLuint texture = texture_of(image);
     if (!texture) return 0;
     for (int i = 0; i < 3; i++) {
@@ -184,7 +186,7 @@ int gl_renderer_select_texture_bank(u32 bank) { return select_bank(bank, false);
 int gl_renderer_select_texture_bank_live_clut(u32 bank) { return select_bank(bank, true); }
 
 bool bank_draws_alone(int semi) {
-    return g_bank.texture && semi >= 0 && !s_source->bank_batchable(g_bank.number, g_draw.mask_check, u32(semi));
+    return g_bank.texture && semi >= 0 && !s_source->bank_batchable(g_bank.number, g_draw.rules.mask.check, u32(semi));
 }
 
 void forget_banks() { // they went with the context

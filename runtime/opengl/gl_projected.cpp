@@ -18,11 +18,24 @@ template <typename Distance> static int clip(const ProjectedVertex* in, int coun
     return kept;
 }
 
-void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
-                             int perspective) {
+// Inside the near plane.
+static void draw_part(const ProjectedVertex fan[3], GpuShape shape, const TextureLimits& limits) {
+    CardCorner corners[3];
+    for (int i = 0; i < 3; i++) {
+        const ProjectedVertex& p = fan[i];
+        const auto channel = [](double c) { return u32(std::clamp(c, 0.0, 1.0) * 255 + 0.5); };
+        shape.corner[i].color = channel(p.r) | channel(p.g) << 8 | channel(p.b) << 16;
+        shape.corner[i].weight = float(1 / p.w);
+        corners[i] = {float(p.x / p.w), float(p.y / p.w), float(p.u), float(p.v)};
+    }
+    add_textured_triangle(shape, corners, limits);
+}
+
+void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape) {
     if (!g_gl.raster_ok) return;
+    use_rules(shape.rules);
     // The drawing area and, beyond it, the wide picture.
-    const VramRect& area = g_draw.area;
+    const VramRect& area = shape.rules.area;
     const GlWide& w = g_targets->wide;
     const bool wide = w.current >= 0;
     const double left = (wide ? std::min(-wide_xoff(), area.x0) : area.x0) - 1;
@@ -37,12 +50,14 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16
     n = clip(a, n, b, [&](V v) { return v.y - top * v.w; });
     n = clip(b, n, a, [&](V v) { return bottom * v.w - v.y; });
 
-    int u[3], v[3];
-    for (int i = 0; i < 3; i++) u[i] = int(triangle[i].u), v[i] = int(triangle[i].v);
-    const TextureLimits limits = triangle_texels(u, v, u, v, true, 0, 0, false).limits; // all that lies between the corners
+    GpuShape whole = shape;
+    whole.shaded = whole.exact = whole.perspective = true;
+    for (int i = 0; i < 3; i++) whole.corner[i].u = int(triangle[i].u), whole.corner[i].v = int(triangle[i].v);
+    const TextureLimits limits = shown_texels(whole, 0, 0).limits; // all that lies between the corners
+    whole.perspective = shape.perspective;
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};
-        draw_precise_texels(fan, limits, texpage, clut_x, clut_y, raw, semi, perspective);
+        draw_part(fan, whole, limits);
     }
 }
 

@@ -90,8 +90,7 @@ void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
 void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
 
 int gl_renderer_projective_supported();
-void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
-                                         int semi, int perspective);
+void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape);
 
 // --- Replaced textures and texture banks ---
 void gl_renderer_set_texture_source(const GpuTextureSource* source); // stays valid; null: nobody

@@ -90,7 +90,7 @@ int dyn_apply(int level) {
     const u64 copied = monotonic_ns();
     rescale_wide(scale);
     t.stencil_stale = ALL_VRAM;
-    if (g_draw.mask_check) rebuild_mask_stencils();
+    if (g_draw.rules.mask.check) rebuild_mask_stencils();
     std::fill(std::begin(t.present_dirty), std::end(t.present_dirty), ~u64(0));
 
     const u64 end = monotonic_ns();

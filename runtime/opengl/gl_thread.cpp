@@ -11,7 +11,6 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -74,15 +73,16 @@ bool record_scale(int level) { return record(RTH_SCALE, level); }
 
 struct Projected {
     ProjectedVertex v[3];
-    u16 texpage, clut_x, clut_y;
-    int raw, semi, perspective;
+    GpuShape shape;
 };
-void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
-                                         int perspective) {
-    const Projected p = {{v[0], v[1], v[2]}, texpage, clut_x, clut_y, raw, semi, perspective};
-    if (record(RTH_PROJECTED_TRIANGLE, p)) return;
+void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], const GpuShape& shape) {
+    if (record(RTH_PROJECTED_TRIANGLE, Projected{{v[0], v[1], v[2]}, shape})) return;
     gl_enter("projected_oversize");
-    draw_projected_triangle(v, texpage, clut_x, clut_y, raw, semi, perspective);
+    draw_projected_triangle(v, shape);
+}
+
+const GpuShape* gl_requested_shape(int op, const void* payload) {
+    return op == RTH_PROJECTED_TRIANGLE ? &static_cast<const Projected*>(payload)->shape : nullptr;
 }
 
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out) {
@@ -94,25 +94,17 @@ bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out) {
         out->x[i] = float(v.x / v.w), out->y[i] = float(v.y / v.w);
         out->look[i] = u32(16 * v.u) | u32(16 * v.v) << 16;
     }
-    const u32 rest[] = {u32(op), p->texpage, p->clut_x, p->clut_y, u32(p->raw)};
-    std::copy(rest, rest + 5, out->look + 3);
-    out->words = 8;
+    const GpuTexture& t = p->shape.texture;
+    out->look[3] = u32(op);
+    out->look[4] = u32(t.clut_x | t.clut_y << 16), out->look[5] = t.page;
     return true;
 }
 
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]) {
-    if (op == RTH_PROJECTED_TRIANGLE) {
-        Projected p = *static_cast<const Projected*>(payload);
-        for (int i = 0; i < 3; i++) p.v[i].x = x[i] * p.v[i].w, p.v[i].y = y[i] * p.v[i].w;
-        return gl_replay_request(op, &p);
-    }
-    // Corners on whole pixels stay on the surface's, or borders and texels would change with every other picture.
-    g_precise.moved = !g_precise.has_position;
-    const float scale = float(g_gl.out_scale);
-    const auto place = [&](float at) { return g_precise.moved ? std::floor(at * scale + 0.5f) / scale : at; };
-    std::transform(x, x + 3, g_precise.x, place);
-    std::transform(y, y + 3, g_precise.y, place);
-    gl_replay(op, payload);
+    if (op == RTH_SHAPE) return gl_draw_moved(*gl_recorded_shape(op, payload), x, y);
+    Projected p = *static_cast<const Projected*>(payload);
+    for (int i = 0; i < 3; i++) p.v[i].x = x[i] * p.v[i].w, p.v[i].y = y[i] * p.v[i].w;
+    gl_replay_request(op, &p);
 }
 
 void gl_replay_request(int op, const void* payload) {
@@ -123,7 +115,7 @@ void gl_replay_request(int op, const void* payload) {
         dyn_apply(*static_cast<const int*>(payload));
     } else if (op == RTH_PROJECTED_TRIANGLE) {
         const auto* p = static_cast<const Projected*>(payload);
-        draw_projected_triangle(p->v, p->texpage, p->clut_x, p->clut_y, p->raw, p->semi, p->perspective);
+        draw_projected_triangle(p->v, p->shape);
     }
 }
 

@@ -8,29 +8,13 @@
 #include <atomic>
 
 enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 31
-    RTH_SEMI_TRANSPARENCY = 1,
-    RTH_MASK_BITS,
-    RTH_TEXTURE_WINDOW,
-    RTH_MODULATION,
-    RTH_PRECISE,
-    RTH_PERSPECTIVE,
-    RTH_FILL,
+    RTH_FILL = 7,
     RTH_COPY,
-    RTH_FLAT_TRIANGLE,
-    RTH_GOURAUD_TRIANGLE,
-    RTH_TEXTURED_TRIANGLE,
-    RTH_SHADED_TEXTURED_TRIANGLE,
-    RTH_FLAT_RECT,
-    RTH_TEXTURED_RECT,
-    RTH_TEXTURED_RECT_SCALED,
-    RTH_LINE,
-    RTH_SHADED_LINE,
-    RTH_VRAM_WRITE,
+    RTH_SHAPE,
+    RTH_VRAM_WRITE = 18,
     RTH_TRANSFER,
     RTH_TEXTURE_NOTE,
-    RTH_DRAW_AREA,
-    RTH_DRAW_OFFSET,
-    RTH_WIDE_CONFIGURE,
+    RTH_WIDE_CONFIGURE = 23,
     RTH_WIDE_VIEW,
     RTH_WIDE_TARGET,
     RTH_WIDE_NO_TARGET,
@@ -42,9 +26,7 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_SCALE = 36,
     RTH_FRAME,
     RTH_SOURCE, // for whoever makes pictures between the guest's
-    RTH_DEPTH = 39,
-    RTH_DITHER = 41,
-    RTH_WIDE_FEEDBACK,
+    RTH_WIDE_FEEDBACK = 42,
 };
 
 // Whether operations are to be written down now; else this thread has the context.
@@ -85,21 +67,21 @@ bool frame_cost_wanted();
 
 extern WideRules g_recorded_rules; // as the render thread has them
 
+const GpuShape* gl_recorded_shape(int op, const void* payload); // null: it has none
+
 struct RecordedTriangle {
-    float x[3], y[3];
-    u32 look[8]; // its texture or colour, whatever its place
-    int words;
+    float x[3], y[3], depth[3]; // depth 0: not known
+    u32 look[6];                // its texture or colour, whatever its place
 };
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
 // The same for those that aren't the chip's.
+const GpuShape* gl_requested_shape(int op, const void* payload);
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
-bool gl_recorded_rect(int op, const void* payload, VramRect* out); // false: it is no rectangle
-// Where a triangle or rectangle of the chip's has its texels and their palette; false: it has none.
-bool gl_recorded_texture(int op, const void* payload, VramRect* texels, VramRect* palette);
 VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
 int gl_recorded_base(int op, const void* payload);       // of operations on one wide picture
 // Replays a triangle with its corners elsewhere.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
+void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]);
 
 // --- Pictures between the guest's (runtime/frame_generation) ---
 

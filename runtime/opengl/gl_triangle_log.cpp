@@ -23,11 +23,11 @@ static FILE* open_log() {
 template <typename Vertex> static void write(char kind, DepthMode depth, int semi, const Vertex v[3]) {
     FILE* log = open_log();
     if (!log) return;
-    const bool has_depth = g_precise.has_position && g_precise.has_depth;
+    const bool has_depth = v[0].sz > 0;
     fprintf(log, "%c %d %d %d", kind, int(depth), semi, has_depth);
     for (int i = 0; i < 3; i++)
         fprintf(log, " %.3f %.3f %.1f", double(v[i].x), double(v[i].y), has_depth ? double(v[i].sz) : 0);
-    const VramRect& area = g_draw.area;
+    const VramRect& area = g_draw.rules.area;
     fprintf(log, " area %d %d %d %d\n", area.x0, area.y0, area.x1, area.y1);
 }
 void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi) { write('G', depth, semi, vertices); }

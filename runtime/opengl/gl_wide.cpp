@@ -168,7 +168,7 @@ static Place draw_place(const BatchKey& key) {
     const GlWide& w = g_targets->wide;
     Place place = whole_place(w.slots[w.current]);
     place.xoff = wide_xoff() + key.shift;
-    VramRect rows = g_draw.area;
+    VramRect rows = g_draw.rules.area;
     if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
     place.clip = VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
     set_stretch(place, key.gate);
@@ -205,7 +205,7 @@ void rebuild_wide_stencils() {
 
 void wide_stencil_ready() {
     const GlWide& w = g_targets->wide;
-    if (w.current >= 0 && g_draw.mask_check) rebuild_slot(g_targets->wide.slots[w.current]);
+    if (w.current >= 0 && g_draw.rules.mask.check) rebuild_slot(g_targets->wide.slots[w.current]);
 }
 
 // --- Clearing ---
@@ -251,7 +251,8 @@ void wide_bring(const VramRect& rect) {
 
 VramRect wide_drawn_over(const VramRect& box) {
     const GlWide& w = g_targets->wide;
-    return w.current < 0 ? box.clipped(g_draw.area) : layout_of(w.current_base).drawn_over(box, g_draw.area, wide_rules());
+    return w.current < 0 ? box.clipped(g_draw.rules.area)
+                         : layout_of(w.current_base).drawn_over(box, g_draw.rules.area, wide_rules());
 }
 
 // --- Reading back ---
@@ -302,7 +303,9 @@ u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key)
 
 // --- Pictures within pictures ---
 
-void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode) {
+void glb_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
+    const int dx = rect.corner[0].x, dy = rect.corner[0].y, w = rect.corner[1].x - dx, h = rect.corner[1].y - dy;
+    const u32 color = rect.corner[0].color;
     GlWide& wide = g_targets->wide;
     const int from = find_slot(key);
     if (!g_gl.raster_ok || wide.current < 0 || from < 0 || from == wide.current || w <= 0 || h <= 0) return;
@@ -313,6 +316,7 @@ void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int 
     const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_program, name); };
     const int to_x = dx + wide_xoff(), from_x = sx + wide.view_shift + wide.margin - key;
 
+    use_rules(rect.rules);
     const Place place = draw_place({});
     begin_place(place);
     p_glUseProgram(s_program);
@@ -320,13 +324,13 @@ void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int 
     p_glUniform2f(uniform("u_size"), float(wide.width), float(VRAM_H));
     p_glUniform1f(uniform("u_dst_scale"), float(place.scale));
     p_glUniform2f(uniform("u_src_delta"), float(from_x - to_x), float(sy - dy));
-    p_glUniform3f(uniform("u_mod"), r, g, b);
-    p_glUniform1i(uniform("u_raw"), raw);
+    p_glUniform3f(uniform("u_mod"), float(color & 0xFF), float(color >> 8 & 0xFF), float(color >> 16 & 0xFF));
+    p_glUniform1i(uniform("u_raw"), rect.raw);
     p_glUniform1i(uniform("u_accurate"), g_draw.accurate_blend);
     p_glActiveTexture(GL_TEXTURE0);
     p_glBindTexture(GL_TEXTURE_2D, wide.slots[from].tex);
     p_glBindVertexArray(g_gl.empty_vao);
-    if (semi_mode >= 0) apply_psx_blend(semi_mode & 3);
+    if (rect.rules.blending >= 0) apply_psx_blend(rect.rules.blending);
     p_glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
     gl_rest();
     wide.slots[wide.current].stencil_stale.add(vram_rect(to_x, dy, w, h).clipped(place.clip));

@@ -79,9 +79,7 @@ VramRect DrawnPages::around() const {
     return all;
 }
 
-static int colors_of(u16 texpage) { return std::min(texpage >> 7 & 3, 2); } // 0: 16, 1: 256, 2: as VRAM has them
-
-VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window) {
+VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window) {
     // A window puts some of a coordinate's bits in place of the primitive's.
     const auto windowed = [](int& low, int& high, u32 mask, u32 offset) {
         if (!mask) return;
@@ -91,13 +89,13 @@ VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window) {
     TextureLimits l = limits.in_page();
     windowed(l.u_min, l.u_max, window & 31, window >> 10 & 31);
     windowed(l.v_min, l.v_max, window >> 5 & 31, window >> 15 & 31);
-    const int x = (texpage & 15) * PAGE_W, y = (texpage >> 4 & 1) * PAGE_H, words = 2 - colors_of(texpage);
+    const int x = texture.page_x(), y = texture.page_y(), words = 2 - texture.colors();
     return {x + (l.u_min >> words), y + l.v_min, x + (l.u_max >> words), y + l.v_max};
 }
 
-VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y) {
+VramRect palette_shown(const GpuTexture& texture) {
     constexpr int WORDS[] = {16, 256, 0};
-    return vram_rect(clut_x, clut_y, WORDS[colors_of(texpage)], 1);
+    return vram_rect(texture.clut_x, texture.clut_y, WORDS[texture.colors()], 1);
 }
 
 // --- Triangles ---
@@ -133,7 +131,7 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
 
 namespace {
 
-struct TexelAxis {
+struct ShownRange {
     TexelRange range;
     float shift;
 };
@@ -141,44 +139,29 @@ struct TexelAxis {
 } // namespace
 
 // At the corners of the surface's pixels a coordinate is a multiple of `part` / `scale`. Cards get the middle between two of
-// those. Where it runs backwards, a texel still fills all of the console's pixels that show it. `by_x` and `by_y`: the change
-// from one of those to the next, times `area`.
-static TexelAxis texel_axis(int low, int high, i64 by_x, i64 by_y, i64 area, int scale, float to_middle, bool is_rect) {
+// those. Where it runs backwards, a texel still fills all of the console's pixels that show it.
+static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int scale, float to_middle) {
     constexpr double HAIR = 1.0 / 4096;
-    const double right = double(by_x) / double(area), down = double(by_y) / double(area);
+    const TexelAxis axis = sw_texel_axis(shape, texel);
+    if (!axis.area) return {axis.all, float(HAIR)};
+    const double right = double(axis.right) / double(axis.area), down = double(axis.down) / double(axis.area);
     const double corner = right * CORNER_X + down * CORNER_Y;
-    const bool one_way = by_x == 0 || by_y == 0, backwards = one_way && right + down < 0;
-    const int direction = backwards ? -1 : one_way && by_x + by_y != 0;
-    const bool whole = right == double(i64(right)) && down == double(i64(down));
+    const int direction = axis.direction();
+    const bool one_way = axis.right == 0 || axis.down == 0, whole = right == double(i64(right)) && down == double(i64(down));
     if (!scale || (!one_way && !whole))
-        return {sw_texel_range(low, high, direction), float((backwards ? 1 - HAIR - 2 * to_middle : HAIR) - corner)};
-    const double part = whole ? 1 : double(std::gcd(area, by_x + by_y)) / double(std::abs(area));
+        return {axis.all.towards(direction), float((direction < 0 ? 1 - HAIR - 2 * to_middle : HAIR) - corner)};
+    const double part = whole ? 1 : double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area));
     const double middle = std::max(part / 2 / scale, HAIR);
-    if (!backwards) return {sw_texel_range(low, high, direction), float(middle - corner)};
+    if (direction >= 0) return {axis.all.towards(direction), float(middle - corner)};
     // A rectangle shows a texel until the next one is reached, a triangle only where its coordinate is whole.
-    return {sw_texel_range(low, high, is_rect || whole ? -1 : 0), float((is_rect ? 1 : part) - middle - corner)};
+    const bool is_rectangle = shape.kind == GpuShape::RECTANGLE || shape.upright;
+    return {axis.all.towards(is_rectangle || whole ? -1 : 0), float((is_rectangle ? 1 : part) - middle - corner)};
 }
 
-static ShownTexels both(const TexelAxis& u, const TexelAxis& v) {
+ShownTexels shown_texels(const GpuShape& shape, int scale, float to_middle) {
+    const ShownRange u = shown_range(shape, &GpuCorner::u, scale, to_middle);
+    const ShownRange v = shown_range(shape, &GpuCorner::v, scale, to_middle);
     return {{u.range.low, v.range.low, u.range.high, v.range.high}, u.shift, v.shift};
-}
-
-ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale,
-                            float to_middle, bool upright) {
-    const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
-    const auto axis = [&](const int* t) {
-        const int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});
-        if (area == 0 || perspective) return texel_axis(low, high, 0, 0, 1, 0, 0, false);
-        const i64 by_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
-        const i64 by_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-        return texel_axis(low, high, by_x, by_y, area, scale, to_middle, upright);
-    };
-    return both(axis(u), axis(v));
-}
-
-ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale, float to_middle) {
-    return both(texel_axis(std::min(u0, u1), std::max(u0, u1), u1 - u0, 0, w, scale, to_middle, true),
-                texel_axis(std::min(v0, v1), std::max(v0, v1), 0, v1 - v0, h, scale, to_middle, true));
 }
 
 // --- Copies ---

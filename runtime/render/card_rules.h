@@ -44,8 +44,8 @@ private:
 };
 
 // VRAM that a primitive's texels come from, within their limits or the guest's texture window; and its palette.
-VramRect texels_shown(u16 texpage, const TextureLimits& limits, u32 window);
-VramRect palette_shown(u16 texpage, u16 clut_x, u16 clut_y); // not valid: there is none
+VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window);
+VramRect palette_shown(const GpuTexture& texture); // not valid: there is none
 
 // --- Copies ---
 
@@ -116,9 +116,7 @@ struct ShownTexels {
 // `scale`: the surface's pixels for one of the console's. 0: the corners lie anywhere between those, or a filter wants to know
 // exactly where in a texel it is. `to_middle`: what that filter adds to come from the console's pixel to the middle of its own;
 // in mirrored textures that lies the other way.
-ShownTexels triangle_texels(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective, int scale,
-                            float to_middle, bool upright); // see TEXPAGE_UPRIGHT
-ShownTexels rect_texels(int w, int h, int u0, int v0, int u1, int v1, int scale, float to_middle);
+ShownTexels shown_texels(const GpuShape& shape, int scale, float to_middle);
 
 // --- Batches ---
 

@@ -31,40 +31,37 @@ template <typename Plot> static void walk_line(Point from, Point to, Plot plot) 
     }
 }
 
+static void plot(u16* pixel, u16 color, const GpuRules& rules) {
+    const u32 back = *pixel;
+    if (rules.mask.check && (back & MASK_BIT)) return;
+    const u32 value = rules.blending < 0 ? color : blend_colors<u32>(rules.blending, back & 0x7FFF, color);
+    *pixel = u16(value | (rules.mask.set ? MASK_BIT : 0));
+}
+
 // A native pixel is a square of pixels on a scaled canvas.
-static void plot_square(const Canvas& canvas, Point point, u16 color) {
+static void plot_square(const Canvas& canvas, Point point, u16 color, const GpuRules& rules) {
     const int x = canvas.map_x(point.x), y = canvas.map_y(point.y);
     if (x < canvas.x1 || x > canvas.x2 || y < canvas.y1 || y > canvas.y2) return;
     u16* row = canvas.pixels + size_t(y) * canvas.stride + x;
     for (int i = 0; i < canvas.scale; i++, row += canvas.stride)
-        for (int j = 0; j < canvas.scale; j++) soft_plot(row + j, color);
+        for (int j = 0; j < canvas.scale; j++) plot(row + j, color, rules);
 }
 
-static void mark_line(Point from, Point to) {
-    if (!g_psx_vram_dirty_tracking) return;
-    const int first = std::max(std::min(from.y, to.y), g_soft.clip_y1);
-    const int last = std::min(std::max(from.y, to.y), g_soft.clip_y2);
-    if (first <= last) gpu_vram_dirty_mark_rows(first, last - first + 1);
-}
-
-void sw_draw_line(int x0, int y0, int x1, int y1, u16 color) {
-    const Point from = {x0, y0}, to = {x1, y1};
-    for (const Canvas& canvas : soft_canvases())
-        walk_line(from, to, [&](Point point, int) { plot_square(canvas, point, color); });
-    mark_line(from, to);
-}
-
-void sw_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
-    const Point from = {x0, y0}, to = {x1, y1};
-    const int steps = std::max({std::abs(x1 - x0), std::abs(y1 - y0), 1});
+void soft_line(const GpuShape& shape) {
+    const GpuCorner* const end = shape.corner;
+    const Point from = {end[0].x, end[0].y}, to = {end[1].x, end[1].y};
+    const u16 first = color15(end[0].color), last = color15(end[shape.shaded].color);
+    const int steps = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
     const auto color_at = [&](int number) {
+        if (first == last) return first;
         const auto channel = [&](int shift) {
-            const int start = (c0 >> shift) & 31, end = (c1 >> shift) & 31;
-            return (start + number * (end - start) / steps) << shift;
+            const int start = (first >> shift) & 31, reach = ((last >> shift) & 31) - start;
+            return (start + number * reach / steps) << shift;
         };
         return u16(channel(0) | channel(5) | channel(10));
     };
-    for (const Canvas& canvas : soft_canvases())
-        walk_line(from, to, [&](Point point, int number) { plot_square(canvas, point, color_at(number)); });
-    mark_line(from, to);
+    for (const Canvas& canvas : soft_canvases(shape.rules.area))
+        walk_line(from, to, [&](Point point, int number) { plot_square(canvas, point, color_at(number), shape.rules); });
+    const VramRect drawn = shape.box().clipped(shape.rules.area);
+    if (g_psx_vram_dirty_tracking && drawn.y0 <= drawn.y1) gpu_vram_dirty_mark_rows(drawn.y0, drawn.height());
 }

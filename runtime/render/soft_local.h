@@ -20,22 +20,7 @@ struct alignas(CACHE_LINE) SoftRenderer {
     u16* vram;
     u16* hires; // VRAM at the internal scale, only while that is above 1
     int scale = 1;
-    int clip_x1, clip_y1, clip_x2, clip_y2; // inclusive
-
-    bool blend;
-    int blend_mode;
-    bool set_mask, check_mask;
-    u8 window_mask_x, window_mask_y, window_offset_x, window_offset_y; // units of 8 texels
-    u16 modulation;                                                    // a colour, 5 bits a channel, 16 neutral
-    bool raw_texture;
-
     bool filter_wanted, filter, faithful;
-
-    // Belong to the next triangle alone.
-    bool precise, perspective;
-    i32 precise_x[3], precise_y[3]; // 16.16
-    float weight[3];
-    int perspective_triangles;
 };
 extern SoftRenderer g_soft;
 
@@ -66,10 +51,10 @@ struct Canvases {
     const Canvas* begin() const { return list; }
     const Canvas* end() const { return list + count; }
 };
-Canvases soft_canvases();
-void soft_refresh_shadow(); // from VRAM, each pixel a square
+Canvases soft_canvases(const VramRect& area); // as far as they are drawn to
+void soft_refresh_shadow();                   // from VRAM, each pixel a square
 
-bool soft_wide_canvas(Canvas* out);                   // false without a current wide surface
+bool soft_wide_canvas(const VramRect& area, Canvas* out); // false without a current wide surface
 bool soft_covers_wide(int x, int w);                  // reaches across the whole console picture of the current wide surface
 void soft_wide_note_vram(int x, int y, int w, int h); // it was changed there, and not by drawing
 void soft_wide_free();
@@ -176,16 +161,16 @@ struct Texture {
     TextureLimits limits; // it doesn't look beyond them
     bool u_mirrored, v_mirrored;
 };
-Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
-// Which way a texel coordinate runs over a triangle, 1 or -1; 0: both ways.
-int soft_texel_direction(const int x[3], const int y[3], const int t[3]);
-void soft_filter_triangle(Texture& texture, const int x[3], const int y[3], const int u[3], const int v[3]);
-void soft_filter_rect(Texture& texture, int u0, int v0, int u1, int v1);
+Texture soft_texture(const GpuShape& shape);
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
 
 // --- painting ---
+
+void soft_triangle(const GpuShape& shape);
+void soft_rectangle(const GpuShape& shape);
+void soft_line(const GpuShape& shape);
 
 // One of the two edges between which a triangle's rows reach.
 struct Side {
@@ -221,13 +206,13 @@ struct Painter {
 
     explicit Painter(Spans& room) : spans(room) {}
 };
-Painter painter_for_color(u16 color);
-Painter painter_for_colors();
-Painter painter_for_texels(const Texture& texture, bool raw); // in the current modulation
-Painter painter_for_shaded_texels(const Texture& texture);    // modulated by the row's colours
-void soft_sample_filtered(const Painter& painter);            // by the planes of the texture's coordinates
-void soft_sample_squeezed(const Painter& painter);            // upright ones, see TEXPAGE_SQUEEZED
-void soft_paint_spans(const Painter& painter);                // and forget them
+Painter painter_for_color(const GpuShape& shape);
+Painter painter_for_colors(const GpuShape& shape);
+Painter painter_for_texels(const GpuShape& shape);        // in one colour
+Painter painter_for_shaded_texels(const GpuShape& shape); // in the row's colours
+void soft_sample_filtered(const Painter& painter);        // by the planes of the texture's coordinates
+void soft_sample_squeezed(const Painter& painter);        // upright ones, see GpuShape::squeezed
+void soft_paint_spans(const Painter& painter);            // and forget them
 
 // --- arithmetic on colours ---
 
@@ -237,15 +222,6 @@ inline u16 modulate_color(u32 texel, u32 color) {
         return (value < 31 ? value : 31) << shift;
     };
     return u16(channel(0) | channel(5) | channel(10));
-}
-
-// One untextured pixel by the current settings.
-inline void soft_plot(u16* pixel, u16 color) {
-    const u32 back = *pixel;
-    if (g_soft.check_mask && (back & MASK_BIT)) return;
-    u32 value = g_soft.blend ? blend_colors<u32>(g_soft.blend_mode, back & 0x7FFF, color & 0x7FFF) : color;
-    if (g_soft.set_mask) value |= MASK_BIT;
-    *pixel = u16(value);
 }
 
 inline u32 scanout_color(u32 pixel) {

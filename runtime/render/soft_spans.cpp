@@ -139,37 +139,37 @@ static void paint_plain(const Painter& painter) {
 
 // --- choosing ---
 
-static Painter painter_for(Source source, u16 color) {
+static Painter painter_for(const GpuShape& shape, Source source, u16 color = 0) {
+    const GpuRules& rules = shape.rules;
     Painter painter(s_spans);
     painter.add_rows = s_stages->add_rows[source];
     painter.sample = nullptr;
     painter.shade = source == COLORS || source == SHADED_TEXELS ? s_stages->shade : nullptr;
-    painter.paint = s_stages->paint[source][g_soft.check_mask][g_soft.blend ? g_soft.blend_mode : OPAQUE];
+    painter.paint = s_stages->paint[source][rules.mask.check][rules.blending < 0 ? OPAQUE : rules.blending];
     painter.color = color;
-    painter.set_mask = g_soft.set_mask ? MASK_BIT : 0;
+    painter.set_mask = rules.mask.set ? MASK_BIT : 0;
     painter.upright = painter.perspective = painter.one_by_one = false;
     return painter;
 }
 
-Painter painter_for_color(u16 color) {
-    Painter painter = painter_for(ONE_COLOR, color);
-    if (!g_soft.blend && !g_soft.check_mask) painter.paint = paint_plain;
+Painter painter_for_color(const GpuShape& shape) {
+    Painter painter = painter_for(shape, ONE_COLOR, color15(shape.corner[0].color));
+    if (shape.rules.blending < 0 && !shape.rules.mask.check) painter.paint = paint_plain;
     return painter;
 }
 
-Painter painter_for_colors() { return painter_for(COLORS, 0); }
+Painter painter_for_colors(const GpuShape& shape) { return painter_for(shape, COLORS); }
 
-static Painter textured_painter(const Texture& texture, Source source, u16 color) {
-    Painter painter = painter_for(source, color);
-    painter.sample = g_soft.filter ? soft_sample_filtered : s_stages->sample[texture.colors];
-    painter.texture = texture;
+static Painter textured_painter(const GpuShape& shape, Source source, u16 color = 0) {
+    Painter painter = painter_for(shape, source, color);
+    painter.texture = soft_texture(shape);
+    painter.sample = g_soft.filter ? soft_sample_filtered : s_stages->sample[painter.texture.colors];
     return painter;
 }
 
-Painter painter_for_texels(const Texture& texture, bool raw) {
-    constexpr u16 NEUTRAL = 16 | 16 << 5 | 16 << 10;
-    const Source source = raw || g_soft.modulation == NEUTRAL ? RAW_TEXELS : MODULATED_TEXELS;
-    return textured_painter(texture, source, g_soft.modulation);
+Painter painter_for_texels(const GpuShape& shape) {
+    const u16 color = color15(shape.corner[0].color);
+    return textured_painter(shape, shape.raw || color == color15(NEUTRAL_COLOR) ? RAW_TEXELS : MODULATED_TEXELS, color);
 }
 
-Painter painter_for_shaded_texels(const Texture& texture) { return textured_painter(texture, SHADED_TEXELS, 0); }
+Painter painter_for_shaded_texels(const GpuShape& shape) { return textured_painter(shape, SHADED_TEXELS); }

@@ -18,17 +18,57 @@ template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
     return t.clut_row[(t.clut_x + index) % VRAM_W];
 }
 
-Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
+// --- how far a primitive's sampling reaches ---
+
+int TexelAxis::direction() const {
+    const auto sign = [](i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; };
+    return right == 0 || down == 0 ? sign(right + down) * sign(area) : 0;
+}
+
+TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel) {
+    const GpuCorner &a = shape.corner[0], &b = shape.corner[1], &c = shape.corner[2];
+    const int at_a = a.*texel, at_b = b.*texel, at_c = c.*texel;
+    if (shape.kind == GpuShape::RECTANGLE) {
+        const TexelRange all = {std::min(at_a, at_b), std::max(at_a, at_b)};
+        return texel == &GpuCorner::u ? TexelAxis{all, at_b - at_a, 0, b.x - a.x} : TexelAxis{all, 0, at_b - at_a, b.y - a.y};
+    }
+    const TexelRange all = {std::min({at_a, at_b, at_c}), std::max({at_a, at_b, at_c})};
+    if (shape.perspective) return {all, 0, 0, 0};
+    return {all, i64(at_a) * (b.y - c.y) + i64(at_b) * (c.y - a.y) + i64(at_c) * (a.y - b.y),
+            i64(at_a) * (c.x - b.x) + i64(at_b) * (a.x - c.x) + i64(at_c) * (b.x - a.x),
+            i64(b.x - a.x) * (c.y - a.y) - i64(c.x - a.x) * (b.y - a.y)};
+}
+
+static TextureLimits limits_of(const TexelAxis& along_u, const TexelAxis& along_v) {
+    const TexelRange u = along_u.all.towards(along_u.direction()), v = along_v.all.towards(along_v.direction());
+    return {u.low, v.low, u.high, v.high};
+}
+
+TextureLimits sw_uv_limits(const GpuShape& shape) {
+    return limits_of(sw_texel_axis(shape, &GpuCorner::u), sw_texel_axis(shape, &GpuCorner::v)).in_page();
+}
+
+static void prepare_filter(Texture& texture, const GpuShape& shape) {
+    const TexelAxis u = sw_texel_axis(shape, &GpuCorner::u), v = sw_texel_axis(shape, &GpuCorner::v);
+    texture.limits = limits_of(u, v);
+    texture.u_mirrored = u.direction() < 0;
+    texture.v_mirrored = v.direction() < 0;
+}
+
+Texture soft_texture(const GpuShape& shape) {
+    const GpuTexture& from = shape.texture;
     Texture t;
-    t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_W : 0);
-    t.page_x = texpage * 64 % VRAM_W;
-    t.clut_row = g_soft.vram + clut_y % VRAM_H * VRAM_W;
-    t.clut_x = clut_x % VRAM_W;
-    t.colors = std::min((texpage >> 7) & 3, int(DIRECT));
-    t.window_and_x = u8(~(g_soft.window_mask_x * 8));
-    t.window_and_y = u8(~(g_soft.window_mask_y * 8));
-    t.window_or_x = u8((g_soft.window_offset_x & g_soft.window_mask_x) * 8);
-    t.window_or_y = u8((g_soft.window_offset_y & g_soft.window_mask_y) * 8);
+    t.page_row = g_soft.vram + from.page_y() * VRAM_W;
+    t.page_x = from.page_x();
+    t.clut_row = g_soft.vram + from.clut_y % VRAM_H * VRAM_W;
+    t.clut_x = from.clut_x % VRAM_W;
+    t.colors = from.colors();
+    const u32 window = shape.rules.texture_window, mask_x = window & 31, mask_y = window >> 5 & 31;
+    t.window_and_x = u8(~(mask_x * 8));
+    t.window_and_y = u8(~(mask_y * 8));
+    t.window_or_x = u8((window >> 10 & mask_x) * 8);
+    t.window_or_y = u8((window >> 15 & mask_y) * 8);
+    if (g_soft.filter) prepare_filter(t, shape);
     return t;
 }
 
@@ -141,48 +181,4 @@ void soft_sample_squeezed(const Painter& painter) {
             *out++ = mean_texel(painter.texture, u, way, std::max<int>(u8((next - u) * i8(way)), 1), u32(walk.at[1] >> 56));
         }
     }
-}
-
-// --- how far a primitive's sampling reaches ---
-
-static TextureLimits limits_of(const TexelRange& u, const TexelRange& v) { return {u.low, v.low, u.high, v.high}; }
-
-static TextureLimits rect_limits(int u0, int v0, int u1, int v1) {
-    return limits_of(sw_texel_range(std::min(u0, u1), std::max(u0, u1), u1 - u0),
-                     sw_texel_range(std::min(v0, v1), std::max(v0, v1), v1 - v0));
-}
-
-static int sign(i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; }
-
-int soft_texel_direction(const int x[3], const int y[3], const int t[3]) {
-    const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
-    // Up to the sign of the area.
-    const i64 along_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
-    const i64 along_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
-    return along_x == 0 || along_y == 0 ? sign(along_x + along_y) * sign(area) : 0;
-}
-
-static TextureLimits triangle_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
-    const auto range = [&](const int t[3]) {
-        const int direction = perspective ? 0 : soft_texel_direction(x, y, t);
-        return sw_texel_range(std::min({t[0], t[1], t[2]}), std::max({t[0], t[1], t[2]}), direction);
-    };
-    return limits_of(range(u), range(v));
-}
-
-TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) { return rect_limits(u0, v0, u1, v1).in_page(); }
-TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
-    return triangle_limits(x, y, u, v, perspective).in_page();
-}
-
-void soft_filter_rect(Texture& texture, int u0, int v0, int u1, int v1) {
-    texture.limits = rect_limits(u0, v0, u1, v1);
-    texture.u_mirrored = u1 < u0;
-    texture.v_mirrored = v1 < v0;
-}
-
-void soft_filter_triangle(Texture& texture, const int x[3], const int y[3], const int u[3], const int v[3]) {
-    texture.limits = triangle_limits(x, y, u, v, g_soft.perspective);
-    texture.u_mirrored = !g_soft.perspective && soft_texel_direction(x, y, u) < 0;
-    texture.v_mirrored = !g_soft.perspective && soft_texel_direction(x, y, v) < 0;
 }

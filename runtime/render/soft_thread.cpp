@@ -31,7 +31,7 @@ template <auto OPERATION> struct Recorded;
 template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATION> {
     struct Payload {
         CarryOut carry_out;
-        std::tuple<Args...> arguments;
+        std::tuple<std::decay_t<Args>...> arguments;
     };
     static void call(Args... args) {
         void* room = records() ? rt_cmd_begin(1, 0, sizeof(Payload)) : nullptr;
@@ -41,24 +41,6 @@ template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATIO
     }
     static void carry_out(const void* payload) { std::apply(OPERATION, static_cast<const Payload*>(payload)->arguments); }
 };
-
-// Settings come with every primitive, and mostly they are the same.
-static u32 s_resets; // how often they may have changed in another way
-template <auto OPERATION> struct Setting;
-template <typename... Args, void (*OPERATION)(Args...)> struct Setting<OPERATION> {
-    static inline std::tuple<Args...> last;
-    static inline u32 resets_seen = 0;
-    static void call(Args... args) {
-        if (resets_seen == s_resets && last == std::tuple(args...)) return;
-        resets_seen = s_resets;
-        last = {args...};
-        Recorded<OPERATION>::call(args...);
-    }
-};
-static void init(u16* vram) {
-    s_resets++;
-    Answered<sw_renderer_init>::call(vram);
-}
 
 namespace {
 
@@ -84,43 +66,24 @@ static void record_transfer(int x, int y, int w, int h, const u16* src) {
 }
 
 template <auto OPERATION> static constexpr auto LATER = Recorded<OPERATION>::call;
-template <auto OPERATION> static constexpr auto IF_CHANGED = Setting<OPERATION>::call;
 template <auto OPERATION> static constexpr auto NOW = Answered<OPERATION>::call;
 
 static constexpr GpuBackend TABLE = {
     .name = "software",
-    .init = init,
+    .init = NOW<sw_renderer_init>,
     .set_scale = NOW<sw_renderer_set_scale>,
     .scale = sw_renderer_scale,
     .set_texture_filter = NOW<sw_set_texture_filter>,
     .texture_filter = sw_texture_filter,
-    .set_semi_transparency = IF_CHANGED<sw_set_semi_transparency>,
-    .set_mask_bits = IF_CHANGED<sw_set_mask_bits>,
-    .set_texture_window = IF_CHANGED<sw_set_texture_window>,
-    .set_color_modulation = IF_CHANGED<sw_set_color_modulation>,
-    .set_precise_triangle = LATER<sw_set_precise_triangle>,
-    .set_perspective_triangle = LATER<sw_set_perspective_triangle>,
-    .set_dither = nullptr,
     .fill_rect = LATER<sw_fill_rect>,
     .copy_rect = LATER<sw_copy_rect>,
-    .draw_flat_triangle = LATER<sw_draw_flat_triangle>,
-    .draw_gouraud_triangle = LATER<sw_draw_gouraud_triangle>,
-    .draw_textured_triangle = LATER<sw_draw_textured_triangle>,
-    .draw_shaded_textured_triangle = LATER<sw_draw_shaded_textured_triangle>,
-    .draw_flat_rect = LATER<sw_draw_flat_rect>,
-    .draw_textured_rect = LATER<sw_draw_textured_rect>,
-    .draw_textured_rect_scaled = LATER<sw_draw_textured_rect_scaled>,
-    .draw_line = LATER<sw_draw_line>,
-    .draw_shaded_line = LATER<sw_draw_shaded_line>,
+    .draw = LATER<sw_draw>,
     .render_display = NOW<sw_render_display>,
     .render_display_hires = NOW<sw_render_display_hires>,
     .vram_write = LATER<sw_vram_write>,
     .vram_read = NOW<sw_vram_read>,
     .vram_transfer_in = record_transfer,
     .vram_transfer_out = NOW<sw_vram_transfer_out>,
-    .set_draw_area = LATER<sw_set_draw_area>,
-    .get_draw_area = NOW<sw_get_draw_area>,
-    .set_draw_offset = LATER<sw_set_draw_offset>,
     .wide_configure = NOW<sw_wide_configure>,
     .wide_set_view = NOW<sw_wide_set_view>,
     .wide_set_target = NOW<sw_wide_set_target>,
@@ -129,7 +92,6 @@ static constexpr GpuBackend TABLE = {
     .wide_clear_margins = NOW<sw_wide_clear_margins>,
     .render_wide_display = NOW<sw_render_wide_display>,
     .wide_dump_full = NOW<sw_wide_dump_full>,
-    .set_depth_triangle = nullptr,
     .hd_texture_note = nullptr,
     .vram_upload_open = nullptr,
     .wide_feedback_rect = NOW<sw_wide_feedback_rect>,
@@ -143,7 +105,6 @@ const GpuBackend* soft_thread_start() {
         (*static_cast<const CarryOut*>(payload))(payload);
     };
     const auto bind = [](void*, bool) {}; // there is no graphics context
-    s_resets++;
     if (!s_runs && std::thread::hardware_concurrency() > 1)
         s_runs = rt_start({RING_BYTES, FRAMES_AHEAD, execute, bind, nullptr, nullptr, LOOKS});
     return s_runs ? &TABLE : &SW_BACKEND;

@@ -79,32 +79,18 @@ static int round_precise(i32 position, int scale) {
     return int(scaled >= 0 ? (scaled + 32768) >> 16 : -((32768 - scaled) >> 16));
 }
 
-static void prepare_filter(const Corner corners[3], Texture& texture) {
-    int x[3], y[3], u[3], v[3];
-    for (int i = 0; i < 3; i++) {
-        x[i] = corners[i].x;
-        y[i] = corners[i].y;
-        u[i] = int(corners[i].at[UV][0]);
-        v[i] = int(corners[i].at[UV][1]);
-    }
-    soft_filter_triangle(texture, x, y, u, v);
-}
-
-template <int FIRST, int END> static void draw(const Corner corners[3], Painter&& painter) {
+template <int FIRST, int END> static void draw(const GpuShape& shape, const Pair at[3][ATTRIBUTES], Painter&& painter) {
     constexpr bool TEXTURED = FIRST == UV && END > UV;
-    if (TEXTURED && g_soft.filter) prepare_filter(corners, painter.texture);
-    if (TEXTURED) painter.perspective = g_soft.perspective;
-    for (const Canvas& canvas : soft_canvases()) {
+    painter.perspective = TEXTURED && shape.perspective;
+    for (const Canvas& canvas : soft_canvases(shape.rules.area)) {
         Corner mapped[3];
         for (int i = 0; i < 3; i++) {
-            mapped[i] = corners[i];
-            if (g_soft.precise && canvas.kind != Canvas::VRAM) {
-                mapped[i].x = round_precise(g_soft.precise_x[i], canvas.scale) + canvas.shift * canvas.scale;
-                mapped[i].y = round_precise(g_soft.precise_y[i], canvas.scale);
-            } else {
-                mapped[i].x = canvas.map_x(corners[i].x);
-                mapped[i].y = canvas.map_y(corners[i].y);
-            }
+            const GpuCorner& corner = shape.corner[i];
+            if (shape.exact && canvas.kind != Canvas::VRAM)
+                mapped[i] = {round_precise(corner.exact_x, canvas.scale) + canvas.shift * canvas.scale,
+                             round_precise(corner.exact_y, canvas.scale), at[i]};
+            else
+                mapped[i] = {canvas.map_x(corner.x), canvas.map_y(corner.y), at[i]};
         }
         if (TEXTURED) {
             const auto [left, right] = std::minmax({mapped[0].x, mapped[1].x, mapped[2].x});
@@ -117,75 +103,44 @@ template <int FIRST, int END> static void draw(const Corner corners[3], Painter&
         else
             rasterise<FIRST, END>(mapped, painter);
     }
-    // Sub-pixel positions and weights were meant for this triangle alone.
-    g_soft.precise = g_soft.perspective = false;
 }
 
-void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
-    const Corner corners[] = {{x0, y0, nullptr}, {x1, y1, nullptr}, {x2, y2, nullptr}};
-    draw<UV, UV>(corners, painter_for_color(color));
+static void set_color(Pair at[ATTRIBUTES], u32 color) {
+    at[RED_GREEN] = Pair{double(color >> 3 & 31), double(color >> 11 & 31)};
+    at[BLUE] = Pair{double(color >> 19 & 31), 0};
 }
 
-static void set_color(Pair at[ATTRIBUTES], u32 red, u32 green, u32 blue) {
-    at[RED_GREEN] = Pair{double(red & 31), double(green & 31)};
-    at[BLUE] = Pair{double(blue & 31), 0};
-}
-
-void sw_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2) {
-    Pair at[3][ATTRIBUTES];
-    const u32 colors[] = {c0, c1, c2};
-    for (int i = 0; i < 3; i++) set_color(at[i], colors[i], colors[i] >> 5, colors[i] >> 10);
-    const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
-    draw<RED_GREEN, WALKS>(corners, painter_for_colors());
+static bool has_area(const GpuShape& shape) {
+    const GpuCorner &a = shape.corner[0], &b = shape.corner[1], &c = shape.corner[2];
+    return i64(b.x - a.x) * (c.y - a.y) != i64(c.x - a.x) * (b.y - a.y);
 }
 
 // How far the plane is moved: a rectangle shows a texel until the next one is reached. The filter sees to that itself.
-static Pair texels_moved(const Corner corners[3], const int u[3], const int v[3], u16 texpage) {
+static Pair texels_moved(const GpuShape& shape) {
     constexpr double ALMOST_ONE = 1 - 1.0 / 4096;
-    if (!(texpage & TEXPAGE_UPRIGHT) || g_soft.perspective || g_soft.filter) return Pair{};
-    const int x[] = {corners[0].x, corners[1].x, corners[2].x}, y[] = {corners[0].y, corners[1].y, corners[2].y};
-    const auto moved = [&](const int t[3]) { return soft_texel_direction(x, y, t) < 0 ? ALMOST_ONE : 0; };
-    return Pair{moved(u), moved(v)};
+    if (!shape.upright || shape.perspective || g_soft.filter) return Pair{};
+    const auto moved = [&](int GpuCorner::*texel) { return sw_texel_axis(shape, texel).direction() < 0 ? ALMOST_ONE : 0; };
+    return Pair{moved(&GpuCorner::u), moved(&GpuCorner::v)};
 }
 
-// False for a triangle without area, which isn't drawn.
-static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const int u[3], const int v[3], u16 texpage) {
-    const Corner &a = corners[0], &b = corners[1], &c = corners[2];
-    if (i64(b.x - a.x) * (c.y - a.y) == i64(c.x - a.x) * (b.y - a.y)) {
-        g_soft.precise = g_soft.perspective = false;
-        return false;
-    }
-    const Pair moved = texels_moved(corners, u, v, texpage);
+void soft_triangle(const GpuShape& shape) {
+    Pair at[3][ATTRIBUTES];
+    if (shape.shaded || shape.perspective) // there are planes of all attributes then
+        for (int i = 0; i < 3; i++) set_color(at[i], shape.corner[i].color);
+    if (!shape.textured)
+        return shape.shaded ? draw<RED_GREEN, WALKS>(shape, at, painter_for_colors(shape))
+                            : draw<UV, UV>(shape, at, painter_for_color(shape));
+    if (!has_area(shape)) return;
+    const Pair moved = texels_moved(shape);
     for (int i = 0; i < 3; i++) {
-        at[i][UV] = Pair{double(u[i]), double(v[i])} + moved;
-        if (!g_soft.perspective) continue;
-        at[i][WEIGHT] = Pair{} + double(g_soft.weight[i]);
+        const GpuCorner& corner = shape.corner[i];
+        at[i][UV] = Pair{double(corner.u), double(corner.v)} + moved;
+        if (!shape.perspective) continue;
+        at[i][WEIGHT] = Pair{} + double(corner.weight);
         at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
     }
-    return true;
-}
-
-void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
-                               u16 clut_x, u16 clut_y, u16 texpage) {
-    Pair at[3][ATTRIBUTES];
-    for (Pair* corner : at) corner[RED_GREEN] = corner[BLUE] = Pair{}; // in perspective there are planes of all attributes
-    const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
-    const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
-    if (!set_texels(corners, at, u, v, texpage)) return;
-    draw<UV, RED_GREEN>(corners, painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture));
-}
-
-void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
-                                      int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
-    Pair at[3][ATTRIBUTES];
-    const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
-    const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
-    const u32 colors[] = {c0, c1, c2};
-    for (int i = 0; i < 3; i++) set_color(at[i], colors[i] >> 3, colors[i] >> 11, colors[i] >> 19);
-    if (!set_texels(corners, at, u, v, texpage)) return;
-    const Texture texture = soft_texture(texpage, clut_x, clut_y);
-    if (raw)
-        draw<UV, RED_GREEN>(corners, painter_for_texels(texture, true));
+    if (shape.shaded && !shape.raw)
+        draw<UV, WALKS>(shape, at, painter_for_shaded_texels(shape));
     else
-        draw<UV, WALKS>(corners, painter_for_shaded_texels(texture));
+        draw<UV, RED_GREEN>(shape, at, painter_for_texels(shape));
 }

@@ -68,8 +68,8 @@ static void read_copy_row(int x, int y, int w) {
     });
 }
 
-static void write_copy_row(int x, int y, int w) {
-    const u16 set = g_soft.set_mask ? MASK_BIT : 0, check = g_soft.check_mask ? MASK_BIT : 0;
+static void write_copy_row(int x, int y, int w, GpuMaskBits mask) {
+    const u16 set = mask.set ? MASK_BIT : 0, check = mask.check ? MASK_BIT : 0;
     const int s = g_soft.scale;
     each_piece(x, w, [&](int column, int done, int count) {
         u16* row = vram_row(y) + column;
@@ -84,11 +84,11 @@ static void write_copy_row(int x, int y, int w) {
     });
 }
 
-void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
+void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask) {
     w = std::min(w, VRAM_W);
     for (int i = 0; i < h; i++) {
         read_copy_row(sx, sy + i, w);
-        write_copy_row(dx, dy + i, w);
+        write_copy_row(dx, dy + i, w, mask);
     }
     if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(dx, dy, w, h);
     soft_wide_note_vram(dx, dy, w, h);

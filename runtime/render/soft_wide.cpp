@@ -75,7 +75,7 @@ void soft_wide_free() {
     s_wide.current = nullptr;
 }
 
-bool soft_wide_canvas(Canvas* out) {
+bool soft_wide_canvas(const VramRect& area, Canvas* out) {
     if (!s_wide.current) return false;
     const int s = g_soft.scale;
     *out = {.kind = Canvas::WIDE,
@@ -84,9 +84,9 @@ bool soft_wide_canvas(Canvas* out) {
             .scale = s,
             .shift = s_wide.shift + s_wide.margin - s_wide.current_key + g_wide_rules.shift,
             .x1 = std::max(s_wide.pad_left, 0) * s,
-            .y1 = g_soft.clip_y1 * s,
+            .y1 = area.y0 * s,
             .x2 = (s_wide.width - std::max(s_wide.pad_right, 0)) * s - 1,
-            .y2 = (g_soft.clip_y2 + 1) * s - 1};
+            .y2 = (area.y1 + 1) * s - 1};
     if (g_wide_rules.stretch && g_wide_rules.backdrop) {
         out->stretch = wide_backdrop_stretch(s_wide.width, inner_width());
         out->center = s_wide.current_key + inner_width() / 2;
@@ -172,15 +172,16 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
 }
 
 // A texture taken from another buffer's picture: the same rectangle of that picture's wide surface comes along.
-void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 red, u8 green, u8 blue, int raw,
-                           int semi_mode) {
+void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const WideSurface* source = find_surface(key);
     Canvas canvas;
-    if (!source || !soft_wide_canvas(&canvas) || source->pixels == canvas.pixels) return;
+    if (!source || !soft_wide_canvas(rect.rules.area, &canvas) || source->pixels == canvas.pixels) return;
 
-    const int s = g_soft.scale, source_width = s_wide.width * s;
-    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(dx), y = canvas.map_y(dy);
-    const u32 modulation = red >> 3 | green >> 3 << 5 | blue >> 3 << 10;
+    const GpuCorner &first = rect.corner[0], &beyond = rect.corner[1];
+    const int s = g_soft.scale, source_width = s_wide.width * s, w = beyond.x - first.x, h = beyond.y - first.y;
+    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(first.x), y = canvas.map_y(first.y);
+    const u32 modulation = color15(first.color);
+    const int blending = rect.rules.blending;
     for (int i = std::max(0, canvas.y1 - y); i < h * s && y + i <= canvas.y2; i++) {
         const int source_row = sy * s + i;
         if (source_row < 0 || source_row >= rows()) continue;
@@ -190,9 +191,9 @@ void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h
             const int column = source_x + k;
             if (column < 0 || column >= source_width || from[column] == 0) continue;
             const u32 back = to[x + k];
-            if (g_soft.check_mask && (back & MASK_BIT)) continue;
-            u32 color = raw ? from[column] & 0x7FFF : modulate_color(from[column], modulation);
-            if (semi_mode >= 0) color = blend_colors<u32>(semi_mode & 3, back & 0x7FFF, color);
+            if (rect.rules.mask.check && (back & MASK_BIT)) continue;
+            u32 color = rect.raw ? from[column] & 0x7FFF : modulate_color(from[column], modulation);
+            if (blending >= 0) color = blend_colors<u32>(blending, back & 0x7FFF, color);
             to[x + k] = u16(color | MASK_BIT);
         }
     }

@@ -8,9 +8,6 @@
 
 static void vkb_init(u16* vram) {
     flush_batches();
-    const PlayerState player = g_vkdraw; // whatever the guest does to the chip
-    g_vkdraw = {};
-    static_cast<PlayerState&>(g_vkdraw) = player;
     vk_vram_init(vram);
     sw_renderer_init(vram);
     vk_up_add(ALL_VRAM);
@@ -29,33 +26,15 @@ extern constinit const GpuBackend VK_BACKEND = {
     .scale = vkb_scale,
     .set_texture_filter = vkb_set_texture_filter,
     .texture_filter = vkb_texture_filter,
-    .set_semi_transparency = vkb_set_semi_transparency,
-    .set_mask_bits = vkb_set_mask_bits,
-    .set_texture_window = vkb_set_texture_window,
-    .set_color_modulation = vkb_set_color_modulation,
-    .set_precise_triangle = vkb_set_precise_triangle,
-    .set_perspective_triangle = vkb_set_perspective_triangle,
-    .set_dither = vkb_set_dither,
     .fill_rect = vkb_fill_rect,
     .copy_rect = vkb_copy_rect,
-    .draw_flat_triangle = vkb_draw_flat_triangle,
-    .draw_gouraud_triangle = vkb_draw_gouraud_triangle,
-    .draw_textured_triangle = vkb_draw_textured_triangle,
-    .draw_shaded_textured_triangle = vkb_draw_shaded_textured_triangle,
-    .draw_flat_rect = vkb_draw_flat_rect,
-    .draw_textured_rect = vkb_draw_textured_rect,
-    .draw_textured_rect_scaled = vkb_draw_textured_rect_scaled,
-    .draw_line = vkb_draw_line,
-    .draw_shaded_line = vkb_draw_shaded_line,
+    .draw = vkb_draw,
     .render_display = sw_render_display,
     .render_display_hires = vkb_render_display_hires,
     .vram_write = vkb_vram_write,
     .vram_read = sw_vram_read,
     .vram_transfer_in = vkb_vram_transfer_in,
     .vram_transfer_out = sw_vram_transfer_out,
-    .set_draw_area = vkb_set_draw_area,
-    .get_draw_area = sw_get_draw_area,
-    .set_draw_offset = sw_set_draw_offset,
     .wide_configure = vkb_wide_configure,
     .wide_set_view = vkb_wide_set_view,
     .wide_set_target = vkb_wide_set_target,
@@ -64,7 +43,6 @@ extern constinit const GpuBackend VK_BACKEND = {
     .wide_clear_margins = vkb_wide_clear_margins,
     .render_wide_display = vkb_render_wide_display,
     .wide_dump_full = nullptr,
-    .set_depth_triangle = nullptr,
     .hd_texture_note = nullptr,
     .vram_upload_open = nullptr,
     .wide_feedback_rect = nullptr,

@@ -193,20 +193,10 @@ bool textured_batch_waits();
 u32 add_rects(const std::vector<VramRect>& rects); // six flat vertices each, while no batch is pending; the first one
 bool draw_what_waits();                            // for wide surfaces, until VRAM's is left; true: there was something
 void forget_vertices();                            // a new frame's buffers are empty
-struct PlayerState {
+struct DrawState {
     bool filter;
-    bool accurate = true; // colours blend in the console's steps of 5 bits
-};
-struct DrawState : PlayerState {
-    VramRect area = ALL_VRAM;
-    bool semi, mask_set, mask_check, dither;
-    int semi_mode;
-    u32 window; // texture window, as the console's command has it
-    u8 red = 128, green = 128, blue = 128;
-    bool raw_texture;
-    // Belong to the next triangle alone.
-    bool has_position, has_weight;
-    float x[3], y[3], weight[3];
+    bool accurate = true;     // colours blend in the console's steps of 5 bits
+    VramRect area = ALL_VRAM; // of all that is pending
 };
 extern DrawState g_vkdraw;
 

@@ -198,7 +198,7 @@ static void copy_on_card(const VramCopy& copy) {
     copy.each_destination([](const VramRect& part, int, int) { note_drawn(part); });
 }
 
-void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
-    if (g_vk.ready && w > 0 && h > 0) copy_on_card({sx, sy, dx, dy, w, h, g_vkdraw.mask_set, g_vkdraw.mask_check});
-    sw_copy_rect(sx, sy, dx, dy, w, h);
+void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask) {
+    if (g_vk.ready && w > 0 && h > 0) copy_on_card({sx, sy, dx, dy, w, h, mask.set, mask.check});
+    sw_copy_rect(sx, sy, dx, dy, w, h, mask);
 }

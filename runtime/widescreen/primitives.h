@@ -3,6 +3,7 @@
 #pragma once
 
 #include "runtime/include/cpu_state.h"
+#include "runtime/render/shape.h"
 
 // --- What a packet is: by the address of its node in a drawing list, for this frame and the next two ---
 void gpu_ws_tag_hud_prim(u32 node, i32 anchor); // part of the display: -1 left, 0 middle, 1 right
@@ -69,8 +70,8 @@ struct WideSprite {
     u32 bank; // of textures that mods bring (runtime/mods/texture_banks.h); 0: it lies in VRAM
 };
 WideSprite ws_host_sprite();                          // what such a packet says of its sprite of 16 x 16
-bool ws_rect_is_drawn_in_parts(const WideRect& rect); // it was, as tiles
-void ws_rect_was_drawn(WideRect rect);                // what belongs to it in the margins
+bool ws_rect_is_drawn_in_parts(const GpuShape& rect); // it was, as tiles
+void ws_rect_was_drawn(const GpuShape& rect);         // what belongs to it in the margins
 bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom);
 void ws_fill(i32 x, i32 y, i32 h, u16 color);
 void draw_area_host_x_bounds(i32* left, i32* right);

@@ -60,16 +60,13 @@ bool native_wide_projective_draw() {
 
     const bool shaded = g.gp0_cmd_buf[0] >> 28 & 1;
     const u32 clut = g.gp0_cmd_buf[2] >> 16, page = g.gp0_cmd_buf[shaded ? 5 : 4] >> 16 & 0x1FF;
-    g.texpage_x = page & 15;
-    g.texpage_y = page >> 4 & 1;
-    g.semi_transparency = page >> 5 & 3;
-    g.texpage_colors = page >> 7 & 3;
-    const int raw = int(g.gp0_cmd_buf[0] >> 24 & 1), semi = g.gp0_cmd_buf[0] >> 25 & 1 ? int(g.semi_transparency) : -1;
-    const int perspective = in_scope || gpu_texture_correction_enabled();
+    g.set_texpage(page);
+    GpuShape shape = gpu_shape(GpuShape::TRIANGLE, g.gp0_cmd_buf[0]);
+    shape.texture = gpu_texture(clut, page);
+    shape.perspective = in_scope || gpu_texture_correction_enabled();
     const auto draw = [&](int i, int j, int k) {
         const ProjectedVertex triangle[] = {c[i].vertex, c[j].vertex, c[k].vertex};
-        extras->draw_projected_triangle(triangle, u16(page), u16((clut & 63) * 16), u16(clut >> 6 & 511), raw, semi,
-                                        perspective);
+        extras->draw_projected_triangle(triangle, shape);
     };
     draw(0, 1, 2);
     if (count == 4) draw(2, 1, 3);

@@ -177,79 +177,74 @@ bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
 
 // --- Sprites that go on in the margins ---
 
-// Hands over the part of a sprite between two columns.
-static void draw_part(const WideRect& r, i32 from, i32 to) {
-    const u32 texels = g_gpu.gp0_cmd_buf[2];
-    const GpuState& g = g_gpu;
-    const u32 texpage = g.texpage();
-    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF), step = g.texel_step_x();
-    gr_draw_textured_rect_scaled(from, r.y, to - from, r.h, u + (from - r.x) * step, v, u + (to - r.x) * step,
-                                 v + r.h * g.texel_step_y(), u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511),
-                                 u16(texpage));
+static void draw_part(GpuShape rect, i32 x, i32 from, i32 to) {
+    GpuCorner &first = rect.corner[0], &beyond = rect.corner[1];
+    const int u = first.u, step = g_gpu.texel_step_x();
+    first.x = from, first.u = u + (from - x) * step;
+    beyond.x = to, beyond.u = u + (to - x) * step;
+    gr_draw(rect);
 }
 
-static void repeat_in_margins(const WideRect& r, i32 period) {
+static void repeat_in_margins(const GpuShape& rect, i32 period) {
     constexpr i32 FARTHEST = 8192, MOST_SPANS = 128, WIDEST = 2048;
     const GpuState& g = g_gpu;
     const i32 extra = ws_nw_offset(), width = ws_disp_w(), left = i32(g.draw_area_left);
+    const i32 rect_x = rect.corner[0].x, rect_w = rect.corner[1].x - rect_x;
     int target;
     if (extra < 1 || extra > WIDEST || !draw_target(&target, false) || i32(g.draw_area_right) - left + 1 != width) return;
-    if (std::abs(r.x) > FARTHEST || r.w < 1 || i32(g.gp0_cmd_buf[2] & 0xFF) + r.w > 256) return;
+    if (std::abs(rect_x) > FARTHEST || rect_w < 1 || rect.corner[0].u + rect_w > 256) return;
     struct {
         i32 x, from, to;
     } spans[MOST_SPANS];
     int count = 0;
     for (const i32 margin : {left - extra, left + width}) {
-        const i32 first = r.x + (margin - r.w - r.x) / period * period - period;
+        const i32 first = rect_x + (margin - rect_w - rect_x) / period * period - period;
         for (i32 x = first; x < margin + extra; x += period) {
-            const i32 from = std::max(x, margin), to = std::min(x + r.w, margin + extra);
+            const i32 from = std::max(x, margin), to = std::min(x + rect_w, margin + extra);
             if (from >= to) continue;
             if (count == MOST_SPANS) return;
             spans[count++] = {x, from, to};
         }
     }
-    for (int i = 0; i < count; i++) draw_part({spans[i].x, r.y, r.w, r.h}, spans[i].from, spans[i].to);
+    for (int i = 0; i < count; i++) draw_part(rect, spans[i].x, spans[i].from, spans[i].to);
 }
 
-static void show_other_buffer(const WideRect& r) {
-    const GpuState& g = g_gpu;
-    const u32 texels = g.gp0_cmd_buf[2], color = g.gp0_cmd_buf[0];
-    const int page_x = int(g.texpage_x * 64), sx = page_x + int(texels & 0xFF);
-    const int sy = int(g.texpage_y * 256 + (texels >> 8 & 0xFF));
+static void show_other_buffer(const GpuShape& rect) {
+    const int page_x = rect.texture.page_x(), sx = page_x + rect.corner[0].u, sy = rect.texture.page_y() + rect.corner[0].v;
     int key = page_x;
     for (const int base : std::span(g_ws_seen.fb_base, size_t(g_ws_seen.fb_count)))
         if (sx >= base && sx < base + ws_disp_w()) key = base;
-    gr_wide_feedback_rect(key, sx, sy, r.x, r.y, r.w, r.h, u8(color), u8(color >> 8), u8(color >> 16), int(color >> 24 & 1),
-                          color >> 25 & 1 ? int(g.semi_transparency) : -1);
+    gr_wide_feedback_rect(key, sx, sy, rect);
 }
 
-void ws_rect_was_drawn(WideRect r) {
+void ws_rect_was_drawn(const GpuShape& rect) {
     if (!g_ws_tags.used || !ws_native_wide_active()) return;
     const u32 key = ws_packet_key();
-    r.x += std::exchange(g_wide_rules.shift, i16(0));
-    if (const WidthTag* tag = g_ws_tags.repeat_rects.of_packet(key)) repeat_in_margins(r, tag->width);
-    if (g_ws_tags.feedback_rects.of_packet(key)) show_other_buffer(r);
-    if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), r.y, r.h, 0, 3);
+    GpuShape moved = rect;
+    const i32 shift = std::exchange(g_wide_rules.shift, i16(0)), y = rect.corner[0].y;
+    for (GpuCorner& corner : moved.corner) corner.x += shift;
+    if (const WidthTag* tag = g_ws_tags.repeat_rects.of_packet(key)) repeat_in_margins(moved, tag->width);
+    if (g_ws_tags.feedback_rects.of_packet(key)) show_other_buffer(moved);
+    if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), y, rect.corner[1].y - y, 0, 3);
 }
 
 // A strip that repeats is laid out anew: as many tiles as the squeezed screen has room for.
-bool ws_rect_is_drawn_in_parts(const WideRect& r) {
+bool ws_rect_is_drawn_in_parts(const GpuShape& rect) {
     constexpr i32 MOST_TILES = 128;
     const WidescreenPrimTag* tag = ws_screen_tag();
     if (!tag || !tag->period) return false;
     const i32 period = std::max(1, i32(ws_divide(i64(tag->period) * g_ws.xnum, g_ws.xden)));
     const i32 width = std::max(1, i32(ws_divide(i64(tag->tile_width) * g_ws.xnum, g_ws.xden)));
     const i32 left = i32(g_gpu.draw_area_left), right = i32(g_gpu.draw_area_right);
-    i32 x = ws_squeeze(r.x - g_gpu.draw_offset_x, tag->anchor) + g_gpu.draw_offset_x;
+    GpuShape tile = rect;
+    GpuCorner &first = tile.corner[0], &beyond = tile.corner[1];
+    i32 x = ws_squeeze(first.x - g_gpu.draw_offset_x, tag->anchor) + g_gpu.draw_offset_x;
     x -= std::max(0, (x - left + period - 1) / period) * period;
-    const u32 texels = g_gpu.gp0_cmd_buf[2];
-    const GpuState& g = g_gpu;
-    const u32 texpage = g.texpage();
-    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
-    for (i32 i = 0; i < MOST_TILES && x <= right; i++, x += period)
-        gr_draw_textured_rect_scaled(x, r.y, width, r.h, u, v, u + tag->tile_width * g.texel_step_x(),
-                                     v + r.h * g.texel_step_y(), u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511),
-                                     u16(texpage));
+    beyond.u = first.u + tag->tile_width * g_gpu.texel_step_x();
+    for (i32 i = 0; i < MOST_TILES && x <= right; i++, x += period) {
+        first.x = x, beyond.x = x + width;
+        gr_draw(tile);
+    }
     return true;
 }
 

@@ -1,0 +1,61 @@
+// The console's ways to draw by their names, from a few numbers. 15-bit colours are as VRAM has them; textures are shown as they
+// are, but for the one that is shaded.
+#pragma once
+
+#include "runtime/render/backend.h"
+
+inline GpuCorner plain_corner(int x, int y, u16 color) { return {.x = x, .y = y, .color = color24(color)}; }
+
+inline void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::TRIANGLE, .rules = rules, .corner = {plain_corner(x0, y0, color), {x1, y1}, {x2, y2}}});
+}
+inline void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2,
+                                     const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::TRIANGLE,
+             .shaded = true,
+             .rules = rules,
+             .corner = {plain_corner(x0, y0, c0), plain_corner(x1, y1, c1), plain_corner(x2, y2, c2)}});
+}
+inline void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2,
+                                      int v2, u16 clut_x, u16 clut_y, u16 texpage, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::TRIANGLE,
+             .textured = true,
+             .texture = {texpage, clut_x, clut_y},
+             .rules = rules,
+             .corner = {{x0, y0, u0, v0}, {x1, y1, u1, v1}, {x2, y2, u2, v2}}});
+}
+inline void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1,
+                                             int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage,
+                                             int raw, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::TRIANGLE,
+             .shaded = true,
+             .textured = true,
+             .raw = raw != 0,
+             .texture = {texpage, clut_x, clut_y},
+             .rules = rules,
+             .corner = {{x0, y0, u0, v0, c0}, {x1, y1, u1, v1, c1}, {x2, y2, u2, v2, c2}}});
+}
+inline void gr_draw_flat_rect(int x, int y, int w, int h, u16 color, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::RECTANGLE, .rules = rules, .corner = {plain_corner(x, y, color), {x + w, y + h}}});
+}
+inline void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                         u16 texpage, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::RECTANGLE,
+             .textured = true,
+             .texture = {texpage, clut_x, clut_y},
+             .rules = rules,
+             .corner = {{x, y, u0, v0}, {x + w, y + h, u1, v1}}});
+}
+inline void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage,
+                                  const GpuRules& rules = {}) {
+    gr_draw_textured_rect_scaled(x, y, w, h, u0, v0, u0 + w, v0 + h, clut_x, clut_y, texpage, rules);
+}
+inline void gr_draw_line(int x0, int y0, int x1, int y1, u16 color, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::LINE, .rules = rules, .corner = {plain_corner(x0, y0, color), {x1, y1}}});
+}
+inline void gr_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1, const GpuRules& rules = {}) {
+    gr_draw({.kind = GpuShape::LINE,
+             .shaded = true,
+             .rules = rules,
+             .corner = {plain_corner(x0, y0, c0), plain_corner(x1, y1, c1)}});
+}

@@ -1,0 +1,81 @@
+// What is drawn: the picture chip hands the renderers one such record for each triangle, rectangle and line. What they go by
+// stands in it and nowhere else.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/render/vram_rect.h"
+
+#include <algorithm>
+
+constexpr u32 NEUTRAL_COLOR = 0x808080; // shows texels as they are
+
+struct GpuCorner {
+    int x = 0, y = 0;          // VRAM pixels, the drawing offset added; may lie beyond VRAM
+    int u = 0, v = 0;          // texels of the page
+    u32 color = NEUTRAL_COLOR; // 0xBBGGRR
+
+    // What precise geometry knows of it
+    i32 exact_x = 0, exact_y = 0; // 16.16
+    float weight = 0;             // the nearer, the larger: texels go by it in perspective
+    float depth = 0;
+};
+
+struct GpuTexture {
+    u16 page = 0;               // x / 64 in bits 0-3, lower half of VRAM bit 4, colours 7-8
+    u16 clut_x = 0, clut_y = 0; // pixels
+
+    int page_x() const { return (page & 15) * 64; }
+    int page_y() const { return (page >> 4 & 1) * 256; }
+    int colors() const { return std::min(page >> 7 & 3, 2); } // 0: 16 of a palette, 1: 256, 2: as VRAM has them
+};
+
+struct GpuMaskBits {
+    bool set = false;   // all that is written gets one
+    bool check = false; // pixels that have one stay
+
+    bool operator==(const GpuMaskBits&) const = default;
+};
+
+// The chip's settings as they are when something is drawn.
+struct GpuRules {
+    int blending = -1; // with what lies beneath, 0 to 3 as the console counts; -1: covers it
+    GpuMaskBits mask = {};
+    bool dither = false;
+    u32 texture_window = 0; // as the console's command has it, 20 bits
+    VramRect area = ALL_VRAM;
+};
+
+struct GpuShape {
+    enum Kind : u8 { TRIANGLE, RECTANGLE, LINE } kind = TRIANGLE;
+    bool shaded = false; // each corner has its own colour; else the first one's counts
+    bool textured = false;
+    bool raw = false;         // texels as they are, whatever the colours
+    bool exact = false;       // corners lie where precise geometry has them, between the console's pixels
+    bool perspective = false; // all weights are known
+    bool has_depth = false;   // all depths are
+    bool upright = false;     // a triangle is half of what would be drawn as a rectangle, and shows the same texels
+    bool squeezed = false;    // has more columns of texels than of pixels. Those that would be left out are mixed into their
+                              // neighbours: so letters keep all their strokes
+    GpuTexture texture = {};
+    GpuRules rules = {};
+    GpuCorner corner[3] = {}; // a rectangle's first pixel and the one beyond its last; a line's ends
+
+    struct Place {
+        float x, y;
+    };
+    Place place(int i) const { // of a corner, as finely as it is known
+        const GpuCorner& c = corner[i];
+        return exact ? Place{float(c.exact_x) / 65536, float(c.exact_y) / 65536} : Place{float(c.x), float(c.y)};
+    }
+    u32 color(int i) const { return corner[shaded ? i : 0].color; }
+    VramRect box() const { // around it
+        const GpuCorner &a = corner[0], &b = corner[1], &c = corner[kind == TRIANGLE ? 2 : 1];
+        const int beyond = kind == RECTANGLE;
+        return {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::max({a.x, b.x, c.x}) - beyond,
+                std::max({a.y, b.y, c.y}) - beyond};
+    }
+};
+
+// Colours as VRAM has them.
+inline u16 color15(u32 color) { return u16((color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10); }
+inline u32 color24(u16 pixel) { return (pixel & 31) << 3 | (pixel >> 5 & 31) << 11 | (pixel >> 10 & 31) << 19; }
