@@ -246,10 +246,10 @@ private:
         if (m_wideness == MIDDLE_DRAWN_ANEW && chance(5)) {
             return {"middle from VRAM, and drawn anew after a fill", [] {
                         gr_wide_disable_target(); // what is pending goes by the rules so far
-                        g_wide_rules.draws_center = false;
+                        g_wide_rules.shows_vram = true;
                         gr_wide_set_target(0);
                         fill(0, 0, WIDTH, HEIGHT / 2, 0x805030);
-                        g_wide_rules.draws_center = true;
+                        g_wide_rules.shows_vram = false;
                         gr_wide_set_target(0);
                     }};
         }
@@ -319,7 +319,7 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
     gpu_init();
     draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
     g_state = {};
-    g_wide_rules.draws_center = wideness == MIDDLE_DRAWN_ANEW;
+    g_wide_rules.shows_vram = wideness != MIDDLE_DRAWN_ANEW;
     g_wide_rules.shift = 0;
     if (wideness != NARROW) {
         gr_wide_configure(WIDE, MARGIN);
@@ -345,7 +345,7 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
     }
     gr_wide_disable_target();
     gr_wide_configure(0, 0);
-    g_wide_rules.draws_center = false;
+    g_wide_rules.shows_vram = true;
     g_wide_rules.shift = 0;
     return p;
 }

@@ -151,10 +151,9 @@ static GlTargets own_targets(const FgList& source, int slot) {
     if (slot < 0) return own;
     static_cast<GlSurface&>(own.wide.slots[slot]) = s_wide_surface;
     const GlWide& then = source.wide_state; // as the frame's first triangle found it
-    if (then.current >= 0 && then.current_base == source.display.x0) own.wide.current = slot;
-    own.wide.current_base = then.current_base;
-    own.wide.view_enabled = then.view_enabled, own.wide.view_shift = then.view_shift;
-    own.wide.view_pad_left = then.view_pad_left, own.wide.view_pad_right = then.view_pad_right;
+    if (then.current >= 0 && then.key == source.display.x0) own.wide.current = slot;
+    own.wide.key = then.key;
+    own.wide.view = then.view;
     return own;
 }
 

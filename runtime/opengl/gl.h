@@ -7,6 +7,7 @@
 #include "platform/gl_functions.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/card_rules.h"
+#include "runtime/render/wide_rules.h"
 
 #include <algorithm>
 #include <atomic>
@@ -34,12 +35,9 @@ struct GlWideSlot : GlSurface {
     VramRect stencil_stale; // in its own native pixels
     int shown_y0, shown_y1; // rows that were presented; equal: none yet
 };
-struct GlWide {
-    int width, margin; // native pixels; width 0: off
-    int current = -1;  // slot that draws go to as well
-    int current_base;
-    bool copied_center; // up to the last choice of a target
-    int view_enabled, view_shift, view_pad_left, view_pad_right;
+struct GlWide : WideLayout {
+    int current = -1;                               // slot that draws go to as well
+    bool showed_vram;                               // up to the last choice of a target
     enum { EVERYWHERE, NOT_HERE, ONLY_HERE } reach; // of what is being drawn
     GlWideSlot slots[WIDE_SLOTS];
 };
@@ -194,7 +192,7 @@ void pack_drawn(const VramRect& rect = ALL_VRAM); // what was drawn there reache
 
 int wide_slot_for(int base); // made if need be; -1: none to be had
 void wide_blit_center(int slot);
-bool wide_copies_center(); // it isn't drawn there
+bool wide_shows_vram(); // in the middle, which isn't drawn then
 
 const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
 

@@ -15,17 +15,8 @@ static int s_ablate; // see gl_renderer_set_ws_ablate
 static u64 s_recovered;
 static bool s_refusal_said;
 
-static int center_width() { return g_targets->wide.width - 2 * g_targets->wide.margin; }
-
-int wide_xoff() { return g_targets->wide.view_shift + g_targets->wide.margin - g_targets->wide.current_base; }
-
-static WideLayout layout_of(int key) {
-    const GlWide& w = g_targets->wide;
-    return {w.width, w.margin, key, w.view_enabled != 0, w.view_shift, w.view_pad_left, w.view_pad_right};
-}
-
-// The middle is copied and needs no drawing.
-bool wide_copies_center() { return s_fast && layout_of(0).shows_vram(wide_rules()); }
+int wide_xoff() { return g_targets->wide.offset(); }
+bool wide_shows_vram() { return s_fast && g_targets->wide.shows_vram(wide_rules()); }
 
 // --- Surfaces ---
 
@@ -43,7 +34,7 @@ static void free_all() {
 // VRAM's picture there goes into a wide one.
 static void bring_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
     const auto copy = [&](const GlSurface& from, const VramRect& there) {
-        layout_of(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
+        g_targets->wide.at(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
             const int x = part.x0 - from.x0, f = from.scale, s = slot.scale;
             p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
             p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, slot.fbo);
@@ -89,7 +80,7 @@ int wide_slot_for(int base) {
     GlWideSlot* const slots = g_targets->wide.slots;
     const int i = int(std::find_if(slots, slots + WIDE_SLOTS, [](const GlWideSlot& slot) { return !slot.fbo; }) - slots);
     if (i == WIDE_SLOTS || !wide_make_slot(&slots[i], base, g_gl.out_scale)) return -1;
-    if (!wide_copies_center()) {
+    if (!wide_shows_vram()) {
         flush_drawing(SITE_WIDE);
         flush_cpu_upload();
         bring_vram(slots[i]);
@@ -112,23 +103,22 @@ void glb_wide_configure(int width, int margin) {
 
 void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     GlWide& w = g_targets->wide;
-    if (!enabled) enabled = shift = pad_left = pad_right = 0;
-    if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left && w.view_pad_right == pad_right)
-        return;
+    const WideView view = wide_view(enabled, shift, pad_left, pad_right);
+    if (w.view == view) return;
     flush_batches(SITE_WIDE);
     flush_cpu_upload();
-    w.view_enabled = enabled, w.view_shift = shift, w.view_pad_left = pad_left, w.view_pad_right = pad_right;
+    w.view = view;
 }
 
 void* glb_wide_set_target(int key) {
     flush_batches(SITE_WIDE);
     GlWide& w = g_targets->wide;
-    if (std::exchange(w.copied_center, wide_copies_center()) && !w.copied_center && g_gl.raster_ok) {
+    if (std::exchange(w.showed_vram, wide_shows_vram()) && !w.showed_vram && g_gl.raster_ok) {
         flush_cpu_upload();
         wide_bring(ALL_VRAM); // the middle goes on from there
     }
     w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
-    w.current_base = key;
+    w.key = key;
     return w.current >= 0 ? &w.slots[w.current] : nullptr;
 }
 
@@ -139,9 +129,7 @@ void glb_wide_disable_target() {
 
 // --- Which part of it is drawn ---
 
-bool wide_covered_by(int x, int w) {
-    return g_targets->wide.current >= 0 && layout_of(g_targets->wide.current_base).covered_by(x, w, wide_rules());
-}
+bool wide_covered_by(int x, int w) { return g_targets->wide.current >= 0 && g_targets->wide.covered_by(x, w, wide_rules()); }
 
 int backdrop_gate(const float x[3]) {
     const WideRules& rules = wide_rules();
@@ -149,18 +137,18 @@ int backdrop_gate(const float x[3]) {
     if (w.width <= 0 || !rules.stretch) return 0;
     if (rules.by_phase) return rules.backdrop;
     const float slack = rules.slack;
-    const float left = float(w.current_base), right = left + float(center_width());
+    const float left = float(w.key), right = left + float(w.inner());
     const bool inside = std::min({x[0], x[1], x[2]}) >= left - slack && std::max({x[0], x[1], x[2]}) <= right + slack;
-    return center_width() > 0 && !rules.tagged && inside;
+    return w.inner() > 0 && !rules.tagged && inside;
 }
 
 static void set_stretch(Place& place, int gate) {
     const GlWide& w = g_targets->wide;
-    if (!gate || !wide_rules().stretch || center_width() <= 0) return;
-    const auto share = [](int percent, float otherwise) { return percent > 0 ? float(percent) / 100 : otherwise; };
-    const float all = share(wide_rules().stretch_percent, float(w.width) / float(center_width()));
-    place.stretch = gate == 2 ? -share(wide_rules().edge_percent, all) : all;
-    place.stretch_center = float(w.current_base) + float(center_width()) / 2;
+    const WideRules& rules = wide_rules();
+    if (!gate || !rules.stretch || w.inner() <= 0) return;
+    place.stretch = w.stretch(rules);
+    if (gate == 2) place.stretch = rules.edge_percent > 0 ? -float(rules.edge_percent) / 100 : -place.stretch;
+    place.stretch_center = w.middle();
 }
 
 // Where a batch goes in the current wide picture.
@@ -170,7 +158,7 @@ static Place draw_place(const BatchKey& key) {
     place.xoff = wide_xoff() + key.shift;
     VramRect rows = g_draw.rules.area;
     if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
-    place.clip = VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
+    place.clip = w.drawn(rows).clipped(place.clip);
     set_stretch(place, key.gate);
     return place;
 }
@@ -178,8 +166,8 @@ static Place draw_place(const BatchKey& key) {
 bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
     const GlWide& w = g_targets->wide;
     if (w.current < 0 || w.reach == GlWide::NOT_HERE || s_ablate == 1) return false;
-    const bool inside = box.x0 >= w.current_base && box.x1 < w.current_base + center_width();
-    if (wide_copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
+    const bool inside = box.x0 >= w.key && box.x1 < w.key + w.inner();
+    if (wide_shows_vram() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
     *out = draw_place(batch.key);
     // The stencil doesn't know all mask bits of textures; what is drawn with the check on must.
     if (!batch.mask_check) {
@@ -228,7 +216,7 @@ void glb_wide_clear(int key, int y, int h, u16 color) {
 
 void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
     const GlWide& w = g_targets->wide;
-    if (!g_gl.raster_ok || s_ablate == 1 || w.margin <= 0 || center_width() <= 0) return;
+    if (!g_gl.raster_ok || s_ablate == 1 || w.margin <= 0 || w.inner() <= 0) return;
     flush_drawing(SITE_WIDE);
     if (sides & 1) clear_columns(key, 0, w.margin, y, h, color);
     if (sides & 2) clear_columns(key, w.width - w.margin, w.margin, y, h, color);
@@ -237,22 +225,22 @@ void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 // --- The middle ---
 
 void wide_blit_center(int index) {
-    if (index < 0 || !wide_copies_center()) return;
+    if (index < 0 || !wide_shows_vram()) return;
     GlWideSlot& slot = g_targets->wide.slots[index];
-    if (g_gl.hiw) hiw_ensure(slot.base, slot.base + center_width());
+    if (g_gl.hiw) hiw_ensure(slot.base, slot.base + g_targets->wide.inner());
     bring_vram(slot);
 }
 
 void wide_bring(const VramRect& rect) {
-    if (g_targets->wide.width <= 0 || wide_copies_center()) return;
+    if (wide_shows_vram()) return;
     for (GlWideSlot& slot : g_targets->wide.slots)
         if (slot.fbo) bring_vram(slot, rect);
 }
 
 VramRect wide_drawn_over(const VramRect& box) {
     const GlWide& w = g_targets->wide;
-    return w.current < 0 ? box.clipped(g_draw.rules.area)
-                         : layout_of(w.current_base).drawn_over(box, g_draw.rules.area, wide_rules());
+    const VramRect& area = g_draw.rules.area;
+    return w.current < 0 ? box.clipped(area) : w.drawn_over(box, area, wide_rules());
 }
 
 // --- Reading back ---
@@ -314,7 +302,7 @@ void glb_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     if (!s_program) s_program = build_program(FEEDBACK_VERTEX, FEEDBACK_FRAGMENT);
     if (!s_program) return;
     const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_program, name); };
-    const int to_x = dx + wide_xoff(), from_x = sx + wide.view_shift + wide.margin - key;
+    const int to_x = dx + wide_xoff(), from_x = sx + wide.at(key).offset();
 
     use_rules(rect.rules);
     const Place place = draw_place({});

@@ -225,7 +225,7 @@ static ShownSurface wide_surface(int index, int y, int h) {
 
 static void note_for_effects(const ShownSurface& surface, const PresentRequest& r, PresentPath path, int w) {
     postfx_note_source(surface, w, r.h);
-    if (path != PATH_WIDE || !wide_copies_center() || g_gl.hiw) return;
+    if (path != PATH_WIDE || !wide_shows_vram() || g_gl.hiw) return;
     const int margin = g_targets->wide.margin, middle = w - 2 * margin;
     postfx_note_center(vram_surface(r.x, r.y, middle), middle, r.h, w, margin);
 }

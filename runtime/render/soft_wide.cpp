@@ -17,29 +17,21 @@ struct WideSurface {
 
 } // namespace
 
-static struct {
-    int width;  // native pixels; 0: off
-    int margin; // surface column of the buffer's first VRAM column
+static struct : WideLayout {
     WideSurface surfaces[4];
     u16* current;
-    int current_key;
-    bool showed_vram; // in the middle, up to the last choice of a target
-    bool has_view;
-    int shift, pad_left, pad_right;
+    bool showed_vram; // up to the last choice of a target
 } s_wide;
 
 static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
 static int rows() { return VRAM_H * g_soft.scale; }
-static int inner_width() { return s_wide.width - 2 * s_wide.margin; }
-static WideLayout layout_of(int key) {
-    return {s_wide.width, s_wide.margin, key, s_wide.has_view, s_wide.shift, s_wide.pad_left, s_wide.pad_right};
-}
+static bool shows_vram() { return s_wide.shows_vram(g_wide_rules); }
 
 // VRAM's picture there goes into a wide one.
 static void bring_vram(const WideSurface& surface, const VramRect& rect) {
     const int s = g_soft.scale;
     const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
-    layout_of(surface.key).each_piece(rect, [&](const VramRect& part, int column) {
+    s_wide.at(surface.key).each_piece(rect, [&](const VramRect& part, int column) {
         for (int row = part.y0 * s; row < (part.y1 + 1) * s; row++)
             std::copy_n(vram + size_t(row) * VRAM_W * size_t(s) + part.x0 * s, part.width() * s,
                         surface.pixels + size_t(row) * size_t(stride()) + column * s);
@@ -61,7 +53,7 @@ static WideSurface* surface_for(int key) {
         surface.pixels = static_cast<u16*>(std::calloc(size_t(stride()) * rows(), sizeof(u16)));
         surface.key = key;
         if (!surface.pixels) return nullptr;
-        if (!layout_of(key).shows_vram(g_wide_rules)) bring_vram(surface, ALL_VRAM);
+        if (!shows_vram()) bring_vram(surface, ALL_VRAM);
         return &surface;
     }
     return nullptr;
@@ -78,23 +70,24 @@ void soft_wide_free() {
 bool soft_wide_canvas(const VramRect& area, Canvas* out) {
     if (!s_wide.current) return false;
     const int s = g_soft.scale;
+    const VramRect drawn = s_wide.drawn(area);
     *out = {.kind = Canvas::WIDE,
             .pixels = s_wide.current,
             .stride = stride(),
             .scale = s,
-            .shift = s_wide.shift + s_wide.margin - s_wide.current_key + g_wide_rules.shift,
-            .x1 = std::max(s_wide.pad_left, 0) * s,
-            .y1 = area.y0 * s,
-            .x2 = (s_wide.width - std::max(s_wide.pad_right, 0)) * s - 1,
-            .y2 = (area.y1 + 1) * s - 1};
+            .shift = s_wide.offset() + g_wide_rules.shift,
+            .x1 = drawn.x0 * s,
+            .y1 = drawn.y0 * s,
+            .x2 = (drawn.x1 + 1) * s - 1,
+            .y2 = (drawn.y1 + 1) * s - 1};
     if (g_wide_rules.stretch && g_wide_rules.backdrop) {
-        out->stretch = wide_backdrop_stretch(s_wide.width, inner_width());
-        out->center = s_wide.current_key + inner_width() / 2;
+        out->stretch = s_wide.stretch(g_wide_rules);
+        out->center = int(s_wide.middle());
     }
     return true;
 }
 
-bool soft_covers_wide(int x, int w) { return layout_of(s_wide.current_key).covered_by(x, w, g_wide_rules); }
+bool soft_covers_wide(int x, int w) { return s_wide.covered_by(x, w, g_wide_rules); }
 
 // --- operations ---
 
@@ -108,19 +101,16 @@ void sw_wide_configure(int width, int margin) {
 int sw_wide_width() { return s_wide.width; }
 
 void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
-    s_wide.has_view = enabled != 0;
-    s_wide.shift = enabled ? shift : 0;
-    s_wide.pad_left = enabled ? pad_left : 0;
-    s_wide.pad_right = enabled ? pad_right : 0;
+    s_wide.view = wide_view(enabled, shift, pad_left, pad_right);
 }
 
 void* sw_wide_set_target(int key) {
     if (s_wide.width <= 0) return nullptr;
-    if (std::exchange(s_wide.showed_vram, layout_of(key).shows_vram(g_wide_rules)) && !s_wide.showed_vram)
+    if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram)
         soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle goes on from there
     const WideSurface* surface = surface_for(key);
     s_wide.current = surface ? surface->pixels : nullptr;
-    s_wide.current_key = key;
+    s_wide.key = key;
     return s_wide.current;
 }
 
@@ -139,13 +129,13 @@ void sw_wide_clear(int key, int y, int h, u16 color) {
 void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
     const WideSurface* surface = surface_for(key);
     const int s = g_soft.scale;
-    if (!surface || s_wide.margin <= 0 || inner_width() <= 0) return;
+    if (!surface || s_wide.margin <= 0 || s_wide.inner() <= 0) return;
     if (sides & 1) clear_columns(*surface, y, h, 0, s_wide.margin * s, color);
     if (sides & 2) clear_columns(*surface, y, h, (s_wide.width - s_wide.margin) * s, s_wide.width * s, color);
 }
 
 void soft_wide_note_vram(int x, int y, int w, int h) {
-    if (s_wide.width <= 0 || layout_of(0).shows_vram(g_wide_rules)) return;
+    if (shows_vram()) return;
     for (const WideSurface& surface : s_wide.surfaces)
         if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { bring_vram(surface, part); });
 }
@@ -153,7 +143,7 @@ void soft_wide_note_vram(int x, int y, int w, int h) {
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const WideSurface* surface = find_surface(key);
     if (!surface || h <= 0) return 0;
-    if (layout_of(key).shows_vram(g_wide_rules)) bring_vram(*surface, vram_rect(0, y, VRAM_W, h));
+    if (shows_vram()) bring_vram(*surface, vram_rect(0, y, VRAM_W, h));
     const int s = g_soft.scale, width = s_wide.width * s;
     for (int i = 0; i < h * s; i++) {
         const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();
@@ -179,7 +169,7 @@ void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
 
     const GpuCorner &first = rect.corner[0], &beyond = rect.corner[1];
     const int s = g_soft.scale, source_width = s_wide.width * s, w = beyond.x - first.x, h = beyond.y - first.y;
-    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(first.x), y = canvas.map_y(first.y);
+    const int source_x = (sx + s_wide.at(key).offset()) * s, x = canvas.map_x(first.x), y = canvas.map_y(first.y);
     const u32 modulation = color15(first.color);
     const int blending = rect.rules.blending;
     for (int i = std::max(0, canvas.y1 - y); i < h * s && y + i <= canvas.y2; i++) {

@@ -7,21 +7,19 @@
 
 #include <utility>
 
-static struct {
-    int width, margin; // native pixels; width 0: off
+static struct : WideLayout {
     struct {
         Surface surface;
         int base;
         bool used;
     } slots[4];
-    int current = -1, current_base;
-    bool showed_vram; // in the middle, up to the last choice of a target
-    bool has_view;
-    int view_shift, view_pad_left, view_pad_right;
+    int current = -1;
+    bool showed_vram; // up to the last choice of a target
 } s_wide;
 
 int wide_width() { return s_wide.width; }
 int wide_margin() { return s_wide.margin; }
+static bool shows_vram() { return s_wide.shows_vram(g_wide_rules); }
 
 void wide_free_all() {
     if (g_vk.device) vk_submit_and_wait();
@@ -34,11 +32,6 @@ void wide_free_all() {
 
 // --- The middle ---
 
-static WideLayout layout_of(int key) {
-    const auto& w = s_wide;
-    return {w.width, w.margin, key, w.has_view, w.view_shift, w.view_pad_left, w.view_pad_right};
-}
-
 // VRAM's picture there goes into a wide one.
 static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
     VulkanImage &from = g_vktargets.vram.color, &to = surface.color;
@@ -46,7 +39,7 @@ static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& r
     std::vector<VkImageCopy> regions;
     VramRect brought;
     for (const VramRect& rect : rects)
-        layout_of(key).each_piece(rect, [&](const VramRect& part, int column) {
+        s_wide.at(key).each_piece(rect, [&](const VramRect& part, int column) {
             VkImageCopy& region = regions.emplace_back();
             region.srcSubresource = region.dstSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
             region.srcOffset = {part.x0 * s, part.y0 * s, 0};
@@ -62,19 +55,19 @@ static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& r
 }
 
 void vk_wide_bring(const std::vector<VramRect>& rects) {
-    if (s_wide.width <= 0 || layout_of(0).shows_vram(g_wide_rules)) return;
+    if (shows_vram()) return;
     for (auto& slot : s_wide.slots)
         if (slot.used) bring_vram(slot.surface, slot.base, rects);
 }
 
 VramRect vk_wide_drawn_over(const VramRect& box) {
     const VramRect& area = g_vkdraw.area;
-    return s_wide.current < 0 ? box.clipped(area) : layout_of(s_wide.current_base).drawn_over(box, area, g_wide_rules);
+    return s_wide.current < 0 ? box.clipped(area) : s_wide.drawn_over(box, area, g_wide_rules);
 }
 
 Surface* wide_picture(int base_x, int y, int h) {
     Surface* surface = wide_surface_of(base_x);
-    if (surface && layout_of(base_x).shows_vram(g_wide_rules)) bring_vram(*surface, base_x, {vram_rect(0, y, VRAM_W, h)});
+    if (surface && shows_vram()) bring_vram(*surface, base_x, {vram_rect(0, y, VRAM_W, h)});
     return surface;
 }
 
@@ -99,7 +92,7 @@ static int wide_surf_for(int base_x) {
         }
         slot.base = base_x;
         slot.used = true;
-        if (!layout_of(base_x).shows_vram(g_wide_rules)) {
+        if (!shows_vram()) {
             vk_flush_cpu_upload();
             flush_batches();
             bring_vram(slot.surface, base_x, {ALL_VRAM});
@@ -111,17 +104,11 @@ static int wide_surf_for(int base_x) {
 
 WideTarget wide_target() {
     if (s_wide.current < 0) return {};
-    const int right = s_wide.width - std::max(s_wide.view_pad_right, 0) - 1, inner = s_wide.width - 2 * s_wide.margin;
-    return {&s_wide.slots[s_wide.current].surface,
-            s_wide.view_shift + s_wide.margin - s_wide.current_base,
-            {std::max(s_wide.view_pad_left, 0), g_vkdraw.area.y0, right, g_vkdraw.area.y1},
-            wide_backdrop_stretch(s_wide.width, inner) - 1,
-            float(s_wide.current_base) + float(inner) / 2};
+    return {&s_wide.slots[s_wide.current].surface, s_wide.offset(), s_wide.drawn(g_vkdraw.area),
+            s_wide.stretch(g_wide_rules) - 1, s_wide.middle()};
 }
 
-bool vk_wide_covered_by(int x, int w) {
-    return s_wide.current >= 0 && layout_of(s_wide.current_base).covered_by(x, w, g_wide_rules);
-}
+bool vk_wide_covered_by(int x, int w) { return s_wide.current >= 0 && s_wide.covered_by(x, w, g_wide_rules); }
 
 void vkb_wide_configure(int width, int margin) {
     sw_wide_configure(width, margin);
@@ -135,21 +122,15 @@ void vkb_wide_configure(int width, int margin) {
 
 void vkb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     sw_wide_set_view(enabled, shift, pad_left, pad_right);
-    if (!enabled) shift = pad_left = pad_right = 0;
-    const bool has_view = enabled != 0;
-    if (has_view == s_wide.has_view && shift == s_wide.view_shift && pad_left == s_wide.view_pad_left &&
-        pad_right == s_wide.view_pad_right)
-        return;
+    const WideView view = wide_view(enabled, shift, pad_left, pad_right);
+    if (s_wide.view == view) return;
     flush_batches();
     vk_flush_cpu_upload();
-    s_wide.has_view = has_view;
-    s_wide.view_shift = shift;
-    s_wide.view_pad_left = pad_left;
-    s_wide.view_pad_right = pad_right;
+    s_wide.view = view;
 }
 
 void* vkb_wide_set_target(int base_x) {
-    if (std::exchange(s_wide.showed_vram, layout_of(base_x).shows_vram(g_wide_rules)) && !s_wide.showed_vram && g_vk.ready) {
+    if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram && g_vk.ready) {
         vk_flush_cpu_upload();
         flush_batches();
         vk_wide_bring({ALL_VRAM}); // the middle goes on from there
@@ -158,7 +139,7 @@ void* vkb_wide_set_target(int base_x) {
         flush_batches();
         s_wide.current = wide_surf_for(base_x);
     }
-    s_wide.current_base = base_x;
+    s_wide.key = base_x;
     return s_wide.current < 0 ? nullptr : &s_wide.slots[s_wide.current];
 }
 

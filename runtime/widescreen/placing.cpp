@@ -89,8 +89,8 @@ void ws_command_begins() {
     if (g_ws_on) ws_note_painting();
     choose_view();
     // Concerns uploads and copies as well.
-    const bool draws_center = gpu_ws_background_requires_full_composite() || ws_nw_has_own_middle();
-    if (std::exchange(g_wide_rules.draws_center, draws_center) != draws_center) ws_nw_sync_target();
+    const bool shows_vram = !gpu_ws_background_requires_full_composite() && !ws_nw_has_own_middle();
+    if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;
     if (!is_drawing()) return;
     if (g_ws_census_on) ws_census_note();
