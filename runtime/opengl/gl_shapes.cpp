@@ -30,10 +30,15 @@ void glb_draw(const GpuShape& shape) {
 
 void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]) {
     use_rules(triangle.rules);
-    // Corners on whole pixels stay on the surface's, or borders and texels would change with every other picture.
+    // Corners on whole pixels stay on the surface's, or borders and texels would change with every other picture: also those of a
+    // triangle that has precise ones, too, for the other half of its quad may have none.
     const float scale = float(g_gl.out_scale);
-    const auto place = [&](float at) { return triangle.exact ? at : std::floor(at * scale + 0.5f) / scale; };
     CardCorner corners[3];
-    for (int i = 0; i < 3; i++) corners[i].x = place(x[i]), corners[i].y = place(y[i]);
+    for (int i = 0; i < 3; i++) {
+        const GpuShape::Place before = triangle.place(i);
+        const bool whole = before.x == std::floor(before.x) && before.y == std::floor(before.y);
+        const auto place = [&](float at) { return whole ? std::floor(at * scale + 0.5f) / scale : at; };
+        corners[i].x = place(x[i]), corners[i].y = place(y[i]);
+    }
     add_triangle(triangle, corners);
 }
