@@ -141,6 +141,9 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
     folder.write("text.iso", "no disc at all");
     write_iso(small_disc(3 << 20), path("cut.iso"));
     std::filesystem::resize_file(path("cut.iso"), std::filesystem::file_size(path("cut.iso")) * 7 / 10);
+    write_cue(game, path("silent.cue"));
+    folder.write("music.bin", "");
+    folder.write("silent.cue", read_all(path("silent.cue")) + "FILE music.bin BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:00\n");
     const struct {
         const char *disc, *serial;
         bool has_crc;
@@ -155,6 +158,9 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
          "This is another game's disc (SLUS-12345). Our Game needs SLES-54321. To play it, start psxtovel --disc FILE."},
         {"cut.iso", "SLUS-12345", false, DISC_VERDICT_INCOMPLETE,
          "The disc image is incomplete: 30% of it is missing. The game stops where it needs that: copy the image again."},
+        {"silent.cue", "SLUS-12345", false, DISC_VERDICT_INCOMPLETE,
+         "The cue sheet \"silent.cue\" references files that are not next to it: \"music.bin\" (empty). CD audio tracks will "
+         "not be available."},
         {"text.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
         {"missing.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
     };

@@ -111,7 +111,7 @@ struct Parser {
         if (name.empty()) return;
         const fs::path path = resolve_cue_relative_file(folder, name);
         const bool binary = same_in_any_case(next_word(rest), "BINARY");
-        sheet.files.push_back({std::move(name), path, binary, file_exists(path)});
+        sheet.files.push_back({std::move(name), path, binary, ::file_size(path) > 0});
     }
 
     void begin_track(std::string& rest) {

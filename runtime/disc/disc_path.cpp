@@ -92,7 +92,8 @@ std::string why_unusable(const CueSheet& sheet, const fs::path& cue) {
     if (sheet.files.empty()) return begin + " names no FILE.";
     std::string missing;
     for (const CueFileRef& file : sheet.files)
-        if (!file.exists) missing += (missing.empty() ? "\"" : ", \"") + file.name + '"';
+        if (!file.exists)
+            missing += (missing.empty() ? "\"" : ", \"") + file.name + (file_exists(file.path) ? "\" (empty)" : "\"");
     return begin + " references files that are not next to it: " + missing + ".";
 }
 

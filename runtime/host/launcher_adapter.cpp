@@ -26,13 +26,14 @@ LauncherAdapter g_launcher_adapter;
 
 static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
     if (!disc.opened || !disc.iso_found || !disc.serial_match) return DISC_VERDICT_REJECTED;
-    if (!disc.cut.empty()) return DISC_VERDICT_INCOMPLETE;
+    if (!disc.cut.empty() || !disc.missing.empty()) return DISC_VERDICT_INCOMPLETE;
     return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
     if (!disc.cut.empty()) return disc.cut + " The game stops where it needs that: copy the image again.";
-    if (verdict == DISC_VERDICT_VERIFIED) return disc.netplay_ok ? disc.missing : disc.netplay_message;
+    if (verdict == DISC_VERDICT_VERIFIED || verdict == DISC_VERDICT_INCOMPLETE)
+        return disc.netplay_ok ? disc.missing : disc.netplay_message;
     if (verdict == DISC_VERDICT_WARNINGS)
         return fmt::format("This is {}, but not the edition that it was made for. It may not work.", g_title_name);
     if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
