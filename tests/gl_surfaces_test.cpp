@@ -184,8 +184,8 @@ INSTANTIATE_TEST_SUITE_P(TexturePack, GlThread, testing::Values(0, 1));
 // --- Depth ---
 
 void triangle_at(float depth, u16 color) {
-    GpuShape triangle = {.exact = true, .has_depth = true, .corner = {{10, 10}, {90, 10}, {10, 90}}};
-    triangle.corner[0].color = color24(color);
+    GpuShape triangle = {
+        .exact = true, .has_depth = true, .corner = {plain_corner(10, 10, color), plain_corner(90, 10), plain_corner(10, 90)}};
     for (GpuCorner& c : triangle.corner) c.exact_x = c.x << 16, c.exact_y = c.y << 16, c.depth = depth;
     gr_draw(triangle);
 }
@@ -197,15 +197,16 @@ TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
     const auto seen = [](bool deep) {
         return drawn_by(GR_OPENGL, [deep] {
             constexpr int FAR = 9000;
-            GpuShape triangle = {.shaded = true,
-                                 .exact = true,
-                                 .has_depth = deep,
-                                 .rules = {.mask = {.set = true}, .dither = true},
-                                 .corner = {{-FAR, -FAR}, {FAR, -FAR}, {300, FAR}}};
+            constexpr u16 COLOR = 10 | 20 << 5 | 15 << 10;
+            GpuShape triangle = {
+                .shaded = true,
+                .exact = true,
+                .has_depth = deep,
+                .rules = {.mask = {.set = true}, .dither = true},
+                .corner = {plain_corner(-FAR, -FAR, COLOR), plain_corner(FAR, -FAR, COLOR), plain_corner(300, FAR, COLOR)}};
             const float depths[] = {300, 2000, 5000};
             for (int i = 0; i < 3; i++) {
                 GpuCorner& c = triangle.corner[i];
-                c.color = color24(10 | 20 << 5 | 15 << 10);
                 c.exact_x = c.x * 65536, c.exact_y = c.y * 65536, c.depth = depths[i];
             }
             gr_draw(triangle);

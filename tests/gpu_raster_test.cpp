@@ -178,7 +178,6 @@ protected:
                        .mask = {s.set_mask, s.check_mask},
                        .texture_window = u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15),
                        .area = {s.area[0], s.area[1], s.area[2], s.area[3]}};
-        shape.corner[0].color = color24(s.modulation);
         return shape;
     }
 
@@ -229,12 +228,9 @@ TEST_P(GpuRaster, TrianglesMatch) {
         for (int i = 0; i < 3; i++) {
             Corner& from = *corners[i];
             if (triangle.perspective) from.weight = between(1, 8);
-            triangle.corner[i] = {.x = from.x,
-                                  .y = from.y,
-                                  .u = from.u,
-                                  .v = from.v,
-                                  .color = kind == TEXTURE ? color24(slow.s.modulation) : color24(from.color),
-                                  .weight = float(from.weight) / 8};
+            const u32 color = color24(kind == TEXTURE ? slow.s.modulation : from.color);
+            triangle.corner[i] = texel_corner(from.x, from.y, from.u, from.v, color);
+            triangle.corner[i].weight = float(from.weight) / 8;
         }
         sw_draw(triangle);
         const bool no_area = (b.x - a.x) * (c.y - a.y) == (c.x - a.x) * (b.y - a.y);
@@ -252,8 +248,8 @@ TEST_P(GpuRaster, TexturedRectanglesMatch) {
         const bool stretched = chance(50);
         const int u1 = stretched ? between(0, 255) : u0 + w, v1 = stretched ? between(0, 255) : v0 + h;
         GpuShape rectangle = shape(GpuShape::RECTANGLE, true);
-        rectangle.corner[0].x = x, rectangle.corner[0].y = y, rectangle.corner[0].u = u0, rectangle.corner[0].v = v0;
-        rectangle.corner[1] = {.x = x + w, .y = y + h, .u = u1, .v = v1};
+        rectangle.corner[0] = texel_corner(x, y, u0, v0, color24(slow.s.modulation));
+        rectangle.corner[1] = texel_corner(x + w, y + h, u1, v1);
         sw_draw(rectangle);
         slow.rectangle(x, y, w, h, u0, v0, u1, v1);
         ASSERT_EQ(number % 25 ? "" : difference(), "") << "rectangle " << number;

@@ -111,12 +111,12 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
     for (int i = 0; i < WORDS / (GetParam() == 1 ? 1 : 16); i++) {
         if (GetParam() > 1 && i % 8 == 0) {
             const auto position = [&] { return i32(noise.word()) >> 4; };
-            GpuShape triangle = {
-                .textured = true, .exact = true, .perspective = true, .rules = {.area = vram_rect(0, 0, 64, 16)}};
+            GpuShape triangle;
+            triangle.textured = triangle.exact = triangle.perspective = true;
+            triangle.rules.area = vram_rect(0, 0, 64, 16);
             for (GpuCorner& corner : triangle.corner) {
-                corner.exact_x = position(), corner.exact_y = position();
-                corner.x = corner.exact_x >> 16, corner.y = corner.exact_y >> 16;
-                corner.weight = corner.x & 1 ? 1 : 1e-30f;
+                const i32 x = position(), y = position();
+                corner = {x >> 16, y >> 16, x & 0xFF, y & 0xFF, u32(x), x, y, x & 1 ? 1 : 1e-30f, 0};
             }
             gr_draw(triangle);
         }

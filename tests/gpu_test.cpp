@@ -388,11 +388,9 @@ TEST_F(Gpu, TheShadowShowsTheSameLarger) {
 
 TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
     gr_set_scale(2);
-    constexpr i32 HALF = 0x8000; // to the right
-    gr_draw({.exact = true,
-             .corner = {{.color = WHITE, .exact_x = HALF},
-                        {.x = 4, .exact_x = HALF + 4 * 65536},
-                        {.y = 4, .exact_x = HALF, .exact_y = 4 * 65536}}});
+    GpuShape triangle = {.exact = true, .corner = {plain_corner(0, 0, 0x7FFF), plain_corner(4, 0), plain_corner(0, 4)}};
+    for (GpuCorner& c : triangle.corner) c.exact_x = c.x * 65536 + 0x8000, c.exact_y = c.y * 65536; // half a pixel to the right
+    gr_draw(triangle);
     u32 row[2 * 16];
     gr_render_display_hires(row, 16 * 4, 0, 0, 8, 1);
     EXPECT_EQ(row[0], 0xFF000000u);
@@ -437,12 +435,14 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
 }
 
 TEST_F(Gpu, LimitsOfATexture) {
-    GpuShape triangle = {.corner = {{0, 0, 0, 0}, {32, 0, 31, 0}, {0, 32, 0, 31}}};
+    GpuShape triangle = {.corner = {texel_corner(0, 0, 0, 0), texel_corner(32, 0, 31, 0), texel_corner(0, 32, 0, 31)}};
     EXPECT_EQ(sw_uv_limits(triangle).u_max, 30);
     triangle.perspective = true;
     EXPECT_EQ(sw_uv_limits(triangle).u_max, 31);
-    EXPECT_EQ(sw_uv_limits({.corner = {{0, 0, 31, 0}, {32, 0, 0, 0}, {0, 32, 31, 31}}}).u_min, 1); // mirrored
-    const GpuShape rectangle = {.kind = GpuShape::RECTANGLE, .corner = {{0, 0, 0, 250}, {32, 10, 32, 260}}};
+    const GpuShape mirrored = {.corner = {texel_corner(0, 0, 31, 0), texel_corner(32, 0, 0, 0), texel_corner(0, 32, 31, 31)}};
+    EXPECT_EQ(sw_uv_limits(mirrored).u_min, 1);
+    const GpuShape rectangle = {.kind = GpuShape::RECTANGLE,
+                                .corner = {texel_corner(0, 0, 0, 250), texel_corner(32, 10, 32, 260)}};
     EXPECT_EQ(sw_uv_limits(rectangle).v_max, 255); // wraps: every row may be seen
 }
 

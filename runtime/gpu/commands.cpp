@@ -183,10 +183,12 @@ static void start_polyline(u32 word) {
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
     const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
-    GpuShape shape = gpu_shape(GpuShape::LINE, g.polyline_semi_trans << 25);
+    const u32 command = g.polyline_semi_trans << 25;
+    GpuShape shape = gpu_shape(GpuShape::LINE, &command);
     shape.shaded = g.gp0_state == GP0_SHADED_POLYLINE;
-    shape.corner[0] = {.x = from.x, .y = from.y, .color = color24(g.polyline_prev_c)};
-    shape.corner[1] = {.x = to.x, .y = to.y, .color = color24(g.polyline_color)};
+    GpuCorner &first = shape.corner[0], &last = shape.corner[1];
+    first.x = from.x, first.y = from.y, first.color = color24(g.polyline_prev_c);
+    last.x = to.x, last.y = to.y, last.color = color24(g.polyline_color);
     if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT &&
         frame_has_room(line_pixels(from, to)))
         gr_draw(shape);

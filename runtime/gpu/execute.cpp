@@ -24,20 +24,23 @@ bool frame_has_room(u32 pixels) {
     return true;
 }
 
-GpuShape gpu_shape(GpuShape::Kind kind, u32 command) {
+GpuShape gpu_shape(GpuShape::Kind kind, const u32* words) {
     const GpuState& g = g_gpu;
+    const u32 command = words[0];
     GpuShape shape;
     shape.kind = kind;
     shape.shaded = kind != GpuShape::RECTANGLE && (command >> 28 & 1);
     shape.textured = kind != GpuShape::LINE && (command >> 26 & 1);
     shape.raw = command >> 24 & 1;
-    shape.corner[0].color = command & 0xFFFFFF;
+    if (shape.textured) // the palette stands beside the first texel
+        shape.texture = {u16(g.texpage()), u16((words[2] >> 16 & 63) * 16), u16(words[2] >> 22 & 511)};
     shape.rules.blending = command >> 25 & 1 ? int(g.semi_transparency) : -1;
     shape.rules.mask = g.mask_bits();
     shape.rules.dither = g.dither_enabled;
     shape.rules.texture_window = g.texture_window_value;
     const auto row = [](u32 y) { return std::min(int(y), VRAM_H - 1); };
     shape.rules.area = {int(g.draw_area_left), row(g.draw_area_top), int(g.draw_area_right), row(g.draw_area_bottom)};
+    shape.corner[0].color = command & 0xFFFFFF;
     return shape;
 }
 
@@ -121,7 +124,7 @@ static void draw_divider(const GpuShape& shape) {
 }
 
 static void line(const u32* words) {
-    GpuShape shape = gpu_shape(GpuShape::LINE, words[0]);
+    GpuShape shape = gpu_shape(GpuShape::LINE, words);
     Vertex from = parse_vertex(words[1]), to = parse_vertex(words[shape.shaded ? 3 : 2]);
     if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT) return;
     bool is_divider = false;
@@ -134,7 +137,7 @@ static void line(const u32* words) {
     }
     from = with_offset(from), to = with_offset(to);
     shape.corner[0].x = from.x, shape.corner[0].y = from.y;
-    shape.corner[1] = {.x = to.x, .y = to.y, .color = words[2] & 0xFFFFFF};
+    shape.corner[1].x = to.x, shape.corner[1].y = to.y, shape.corner[1].color = words[2] & 0xFFFFFF;
     if (is_divider) return draw_divider(shape);
     const VramRect box = shape.box();
     if (draw_area_pixels(box.x0, box.y0, box.x1, box.y1) && frame_has_room(line_pixels(from, to))) gr_draw(shape);
@@ -163,7 +166,8 @@ static void draw_host_sprite(const WideSprite& sprite, GpuShape shape) {
     const GpuBackendExtras* const extras = gr_extras();
     if (sprite.bank && (!extras || !extras->select_texture_bank_live_clut(sprite.bank))) return;
     GpuCorner &first = shape.corner[0], &beyond = shape.corner[1];
-    beyond = {.x = first.x + SIZE, .y = first.y + SIZE, .u = first.u + SIZE, .v = first.v + SIZE};
+    beyond.x = first.x + SIZE, beyond.y = first.y + SIZE;
+    beyond.u = first.u + SIZE, beyond.v = first.v + SIZE;
     if (sprite.mirrored) std::swap(--first.u, --beyond.u);
     gr_draw(shape);
     if (sprite.bank) extras->select_texture_bank(0);
@@ -171,7 +175,7 @@ static void draw_host_sprite(const WideSprite& sprite, GpuShape shape) {
 
 static void rectangle(const u32* words) {
     const GpuState& g = g_gpu;
-    GpuShape shape = gpu_shape(GpuShape::RECTANGLE, words[0]);
+    GpuShape shape = gpu_shape(GpuShape::RECTANGLE, words);
     GpuCorner &first = shape.corner[0], &beyond = shape.corner[1];
     const bool textured = shape.textured;
     const u32 kind = words[0] >> 27 & 3;
@@ -193,7 +197,6 @@ static void rectangle(const u32* words) {
     if (textured) {
         first.u = int(words[2] & 0xFF), first.v = int(words[2] >> 8 & 0xFF);
         beyond.u = first.u + size.w * g.texel_step_x(), beyond.v = first.v + size.h * g.texel_step_y();
-        shape.texture = gpu_texture(words[2] >> 16, g.texpage());
         if (g_ws_host_packets && kind == 3)
             if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
                 return draw_host_sprite(sprite, shape);

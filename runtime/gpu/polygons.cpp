@@ -7,50 +7,42 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
 struct Polygon {
+    GpuShape shape; // each of its triangles, which get their corners when they are drawn
     int corners;
-    GpuShape shape; // each of its triangles, but for their corners
     GpuCorner corner[4];
-    u32 word_index[4]; // of their positions
-    bool squeezed;     // for a wider picture
+    u32 word_index[4];     // of their positions
+    bool squeezed = false; // for a wider picture
+
+    Polygon(const GpuShape& triangle, int count) : shape(triangle), corners(count) {}
+    explicit Polygon(const u32* words);
 };
 
 } // namespace
 
 constexpr int FIRST[] = {0, 1, 2}, SECOND[] = {2, 1, 3}; // corners of a quad's triangles
 
-static Polygon read_polygon(const u32* words) {
-    const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
-    Polygon p = {};
-    p.corners = words[0] >> 27 & 1 ? 4 : 3;
+Polygon::Polygon(const u32* words) : shape(gpu_shape(GpuShape::TRIANGLE, words)), corners(words[0] >> 27 & 1 ? 4 : 3) {
     const u32* next = words;
-    u32 palette = 0, page = 0;
-    for (int i = 0; i < p.corners; i++) {
-        GpuCorner& corner = p.corner[i];
-        corner.color = (i == 0 || shaded ? *next++ : words[0]) & 0xFFFFFF;
-        p.word_index[i] = u32(next - words);
+    for (int i = 0; i < corners; i++) {
+        GpuCorner& c = corner[i];
+        c.color = (i == 0 || shape.shaded ? *next++ : words[0]) & 0xFFFFFF;
+        word_index[i] = u32(next - words);
         const Vertex at = parse_vertex(*next++);
-        corner.x = at.x, corner.y = at.y;
-        if (!textured) continue;
-        corner.u = int(*next & 0xFF);
-        corner.v = int(*next >> 8 & 0xFF);
-        const u32 attribute = *next++ >> 16; // the palette beside the first texel, the page beside the second
-        if (i == 0) palette = attribute;
-        if (i == 1) page = attribute & 0x1FF;
+        c.x = at.x, c.y = at.y;
+        if (!shape.textured) continue;
+        c.u = int(*next & 0xFF);
+        c.v = int(*next++ >> 8 & 0xFF);
     }
-    if (textured) g_gpu.set_texpage(page);
-    p.shape = gpu_shape(GpuShape::TRIANGLE, words[0]);
-    p.shape.texture = gpu_texture(palette, page);
-    return p;
 }
 
-static GpuShape triangle_of(const Polygon& p, const int (&corners)[3]) {
-    GpuShape triangle = p.shape;
-    for (int i = 0; i < 3; i++) triangle.corner[i] = p.corner[corners[i]];
-    return triangle;
+static const GpuShape& triangle_of(Polygon& p, const int (&corners)[3]) {
+    for (int i = 0; i < 3; i++) p.shape.corner[i] = p.corner[corners[i]];
+    return p.shape;
 }
 
 static bool fits(const Polygon& p, const int (&corners)[3]) {
@@ -62,11 +54,18 @@ static bool fits(const Polygon& p, const int (&corners)[3]) {
            precise_triangle_fits({p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
 }
 
-static GpuShape precise_triangle(const Polygon& p, const int (&corners)[3]) {
+static GpuShape precise_triangle(Polygon& p, const int (&corners)[3]) {
     GpuShape triangle = triangle_of(p, corners);
     if (g_gpu_precise)
         prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
     return triangle;
+}
+
+static void draw_triangle(Polygon& p, const int (&corners)[3]) {
+    if (g_gpu_precise)
+        gr_draw(precise_triangle(p, corners));
+    else
+        gr_draw(triangle_of(p, corners));
 }
 
 static void squeeze(GpuCorner& corner) {
@@ -75,7 +74,7 @@ static void squeeze(GpuCorner& corner) {
 }
 
 // Rectangles keep to whole pixels, so a finer renderer gets triangles. They aren't dithered, as rectangles never are.
-static void draw_squeezed_triangles(Polygon p) {
+static void draw_squeezed_triangles(Polygon& p) {
     p.shape.squeezed = true;
     p.shape.rules.dither = false;
     gr_draw(triangle_of(p, FIRST));
@@ -98,41 +97,38 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
     const bool needs_triangles =
         g_gpu_precise && !p.squeezed &&
         precise_quad_needs_triangles({p.word_index[0], p.word_index[1], p.word_index[2], p.word_index[3]});
-    GpuShape rectangle = p.shape;
-    rectangle.kind = GpuShape::RECTANGLE;
-    GpuCorner &first = rectangle.corner[0] = p.corner[0], &beyond = rectangle.corner[1];
-    first.x = low.x, first.y = low.y, beyond.x = high.x, beyond.y = high.y;
+    const GpuCorner *left = &p.corner[0], *right = &p.corner[1], *top = left, *bottom = &p.corner[2];
     if (!p.shape.textured) {
         if (needs_triangles || p.shape.rules.blending < 0 || p.shape.exact) return false;
-        gr_draw(rectangle);
-        return true;
+    } else {
+        // Texels have to run along the same sides.
+        const GpuCorner& last = p.corner[3];
+        if (left->y != right->y || left->v != right->v || bottom->v != last.v || top->u != bottom->u || right->u != last.u)
+            return false;
+        if (needs_triangles) {
+            p.shape.upright = true;
+            return false;
+        }
+        if (p.shape.exact) {
+            draw_squeezed_triangles(p);
+            return true;
+        }
     }
-    // Texels have to run along the same sides.
-    const GpuCorner *top_left = &p.corner[0], *top_right = &p.corner[1], *bottom_left = &p.corner[2];
-    const GpuCorner* bottom_right = &p.corner[3];
-    if (top_left->y != top_right->y || top_left->v != top_right->v || bottom_left->v != bottom_right->v ||
-        top_left->u != bottom_left->u || top_right->u != bottom_right->u)
-        return false;
-    if (needs_triangles) {
-        p.shape.upright = true;
-        return false;
+    if (left->x != low.x) std::swap(left, right);
+    if (top->y != low.y) std::swap(top, bottom);
+    p.shape.kind = GpuShape::RECTANGLE;
+    GpuCorner &first = p.shape.corner[0], &beyond = p.shape.corner[1];
+    first.x = low.x, first.y = low.y, beyond.x = high.x, beyond.y = high.y;
+    if (p.shape.textured) {
+        first.u = left->u, first.v = top->v, beyond.u = right->u, beyond.v = bottom->v;
+        p.shape.squeezed = p.squeezed && (beyond.u - first.u != w || beyond.v - first.v != h);
     }
-    if (p.shape.exact) {
-        draw_squeezed_triangles(p);
-        return true;
-    }
-    const bool mirrored = top_left->x != low.x, upside_down = top_left->y != low.y;
-    first.u = mirrored ? top_right->u : top_left->u;
-    beyond.u = mirrored ? top_left->u : top_right->u;
-    first.v = upside_down ? bottom_left->v : top_left->v;
-    beyond.v = upside_down ? top_left->v : bottom_left->v;
-    rectangle.squeezed = p.squeezed && (beyond.u - first.u != w || beyond.v - first.v != h);
-    gr_draw(rectangle);
+    gr_draw(p.shape);
     return true;
 }
 
 // A triangle whose texture a mod brings, and maybe places with a fraction. Not every renderer can draw it.
-static void draw_from_bank(const Polygon& p, u32 bank) {
+static void draw_from_bank(Polygon& p, u32 bank) {
     const GpuBackendExtras* const extras = gr_extras();
     if (!extras || !extras->select_texture_bank(bank)) return;
     GpuShape triangle = precise_triangle(p, FIRST);
@@ -178,8 +174,7 @@ static bool place_on_wide_screen(Polygon& p) {
 
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given) {
     if (!g_ws_squeeze.is_on || !renderer_draws_larger()) return false;
-    Polygon p = {};
-    p.shape = whole;
+    Polygon p(whole, 4);
     p.shape.kind = GpuShape::TRIANGLE;
     p.shape.exact = true;
     for (int i = 0; i < 4; i++) {
@@ -196,7 +191,10 @@ bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given
 
 void gp0_draw_polygon() {
     GpuState& g = g_gpu;
-    Polygon p = read_polygon(g.gp0_cmd_buf);
+    const u32* words = g.gp0_cmd_buf;
+    const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
+    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // stands beside the second texel, and outlives the polygon
+    Polygon p(words);
     // A quad is two triangles, each with its own right to be too large.
     const bool quad = p.corners == 4, first = fits(p, FIRST), second = quad && fits(p, SECOND);
     if (!first && !second) return;
@@ -217,6 +215,6 @@ void gp0_draw_polygon() {
     if (g_mod_texture_packets && !quad)
         if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf)) return draw_from_bank(p, bank);
     if (first && second && draw_as_rectangle(p, low, high)) return;
-    if (first) gr_draw(precise_triangle(p, FIRST));
-    if (second) gr_draw(precise_triangle(p, SECOND));
+    if (first) draw_triangle(p, FIRST);
+    if (second) draw_triangle(p, SECOND);
 }

@@ -83,6 +83,5 @@ struct GpuState {
 };
 extern GpuState g_gpu;
 
-// What a command draws by the settings that came before it; corners and texture are missing.
-GpuShape gpu_shape(GpuShape::Kind kind, u32 command);
-inline GpuTexture gpu_texture(u32 palette, u32 page) { return {u16(page), u16((palette & 63) * 16), u16(palette >> 6 & 511)}; }
+// What a command draws by the settings that came before it; only corners are missing.
+GpuShape gpu_shape(GpuShape::Kind kind, const u32* words);

@@ -4,10 +4,13 @@
 
 #include "runtime/render/backend.h"
 
-inline GpuCorner plain_corner(int x, int y, u16 color) { return {.x = x, .y = y, .color = color24(color)}; }
+inline GpuCorner plain_corner(int x, int y, u16 color = 0) { return {x, y, 0, 0, color24(color), 0, 0, 0, 0}; }
+inline GpuCorner texel_corner(int x, int y, int u, int v, u32 color = NEUTRAL_COLOR) { return {x, y, u, v, color, 0, 0, 0, 0}; }
 
 inline void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color, const GpuRules& rules = {}) {
-    gr_draw({.kind = GpuShape::TRIANGLE, .rules = rules, .corner = {plain_corner(x0, y0, color), {x1, y1}, {x2, y2}}});
+    gr_draw({.kind = GpuShape::TRIANGLE,
+             .rules = rules,
+             .corner = {plain_corner(x0, y0, color), plain_corner(x1, y1), plain_corner(x2, y2)}});
 }
 inline void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2,
                                      const GpuRules& rules = {}) {
@@ -22,7 +25,7 @@ inline void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, in
              .textured = true,
              .texture = {texpage, clut_x, clut_y},
              .rules = rules,
-             .corner = {{x0, y0, u0, v0}, {x1, y1, u1, v1}, {x2, y2, u2, v2}}});
+             .corner = {texel_corner(x0, y0, u0, v0), texel_corner(x1, y1, u1, v1), texel_corner(x2, y2, u2, v2)}});
 }
 inline void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1,
                                              int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage,
@@ -33,10 +36,10 @@ inline void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32
              .raw = raw != 0,
              .texture = {texpage, clut_x, clut_y},
              .rules = rules,
-             .corner = {{x0, y0, u0, v0, c0}, {x1, y1, u1, v1, c1}, {x2, y2, u2, v2, c2}}});
+             .corner = {texel_corner(x0, y0, u0, v0, c0), texel_corner(x1, y1, u1, v1, c1), texel_corner(x2, y2, u2, v2, c2)}});
 }
 inline void gr_draw_flat_rect(int x, int y, int w, int h, u16 color, const GpuRules& rules = {}) {
-    gr_draw({.kind = GpuShape::RECTANGLE, .rules = rules, .corner = {plain_corner(x, y, color), {x + w, y + h}}});
+    gr_draw({.kind = GpuShape::RECTANGLE, .rules = rules, .corner = {plain_corner(x, y, color), plain_corner(x + w, y + h)}});
 }
 inline void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
                                          u16 texpage, const GpuRules& rules = {}) {
@@ -44,14 +47,14 @@ inline void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int
              .textured = true,
              .texture = {texpage, clut_x, clut_y},
              .rules = rules,
-             .corner = {{x, y, u0, v0}, {x + w, y + h, u1, v1}}});
+             .corner = {texel_corner(x, y, u0, v0), texel_corner(x + w, y + h, u1, v1)}});
 }
 inline void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage,
                                   const GpuRules& rules = {}) {
     gr_draw_textured_rect_scaled(x, y, w, h, u0, v0, u0 + w, v0 + h, clut_x, clut_y, texpage, rules);
 }
 inline void gr_draw_line(int x0, int y0, int x1, int y1, u16 color, const GpuRules& rules = {}) {
-    gr_draw({.kind = GpuShape::LINE, .rules = rules, .corner = {plain_corner(x0, y0, color), {x1, y1}}});
+    gr_draw({.kind = GpuShape::LINE, .rules = rules, .corner = {plain_corner(x0, y0, color), plain_corner(x1, y1)}});
 }
 inline void gr_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1, const GpuRules& rules = {}) {
     gr_draw({.kind = GpuShape::LINE,

@@ -10,14 +10,14 @@
 constexpr u32 NEUTRAL_COLOR = 0x808080; // shows texels as they are
 
 struct GpuCorner {
-    int x = 0, y = 0;          // VRAM pixels, the drawing offset added; may lie beyond VRAM
-    int u = 0, v = 0;          // texels of the page
-    u32 color = NEUTRAL_COLOR; // 0xBBGGRR
+    int x, y;  // VRAM pixels, the drawing offset added; may lie beyond VRAM
+    int u, v;  // texels of the page
+    u32 color; // 0xBBGGRR
 
-    // What precise geometry knows of it
-    i32 exact_x = 0, exact_y = 0; // 16.16
-    float weight = 0;             // the nearer, the larger: texels go by it in perspective
-    float depth = 0;
+    // What precise geometry knows of it, if the shape says so
+    i32 exact_x, exact_y; // 16.16
+    float weight;         // the nearer, the larger: texels go by it in perspective
+    float depth;
 };
 
 struct GpuTexture {
@@ -58,7 +58,7 @@ struct GpuShape {
                               // neighbours: so letters keep all their strokes
     GpuTexture texture = {};
     GpuRules rules = {};
-    GpuCorner corner[3] = {}; // a rectangle's first pixel and the one beyond its last; a line's ends
+    GpuCorner corner[3]; // a rectangle's first pixel and the one beyond its last; a line's ends
 
     struct Place {
         float x, y;

@@ -59,10 +59,8 @@ bool native_wide_projective_draw() {
     if (in_scope) psx_mod_counter_add("vr.projective.draw", 1);
 
     const bool shaded = g.gp0_cmd_buf[0] >> 28 & 1;
-    const u32 clut = g.gp0_cmd_buf[2] >> 16, page = g.gp0_cmd_buf[shaded ? 5 : 4] >> 16 & 0x1FF;
-    g.set_texpage(page);
-    GpuShape shape = gpu_shape(GpuShape::TRIANGLE, g.gp0_cmd_buf[0]);
-    shape.texture = gpu_texture(clut, page);
+    g.set_texpage(g.gp0_cmd_buf[shaded ? 5 : 4] >> 16);
+    GpuShape shape = gpu_shape(GpuShape::TRIANGLE, g.gp0_cmd_buf);
     shape.perspective = in_scope || gpu_texture_correction_enabled();
     const auto draw = [&](int i, int j, int k) {
         const ProjectedVertex triangle[] = {c[i].vertex, c[j].vertex, c[k].vertex};
