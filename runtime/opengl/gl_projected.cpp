@@ -53,7 +53,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
     GpuShape whole = shape;
     whole.shaded = whole.exact = whole.perspective = true;
     for (int i = 0; i < 3; i++) whole.corner[i].u = int(triangle[i].u), whole.corner[i].v = int(triangle[i].v);
-    const TextureLimits limits = shown_texels(whole, 0, 0).limits; // all that lies between the corners
+    const TextureLimits limits = shown_texels(whole, 1, NO_FILTER).limits; // all that lies between the corners
     whole.perspective = shape.perspective;
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};

@@ -6,9 +6,8 @@
 #include <algorithm>
 
 static ShownTexels texels_of(const GpuShape& shape) {
-    const bool bilinear = g_draw.tex_filter == 1 || g_draw.tex_filter == 2;
-    return shown_texels(shape, g_draw.tex_filter || shape.exact ? 0 : g_gl.out_scale,
-                        bilinear ? 0.5f / float(g_gl.out_scale) : 0);
+    constexpr TexelFilter FILTERS[] = {NO_FILTER, BILINEAR, BILINEAR, EDGE_DIRECTED};
+    return shown_texels(shape, g_gl.out_scale, FILTERS[g_draw.tex_filter]);
 }
 
 // --- Adding ---

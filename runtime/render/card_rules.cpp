@@ -138,29 +138,36 @@ struct ShownRange {
 
 } // namespace
 
-// At the corners of the surface's pixels a coordinate is a multiple of `part` / `scale`. Cards get the middle between two of
-// those. Where it runs backwards, a texel still fills all of the console's pixels that show it.
-static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int scale, float to_middle) {
+static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int scale, TexelFilter filter) {
     constexpr double HAIR = 1.0 / 4096;
     const TexelAxis axis = sw_texel_axis(shape, texel);
-    if (!axis.area) return {axis.all, float(HAIR)};
+    const int direction = axis.direction();
+    const TexelRange range = axis.all.towards(direction);
+    if (!axis.area) return {range, float(HAIR)};
+
     const double right = double(axis.right) / double(axis.area), down = double(axis.down) / double(axis.area);
     const double corner = right * CORNER_X + down * CORNER_Y;
-    const int direction = axis.direction();
     const bool one_way = axis.right == 0 || axis.down == 0, whole = right == double(i64(right)) && down == double(i64(down));
-    if (!scale || (!one_way && !whole))
-        return {axis.all.towards(direction), float((direction < 0 ? 1 - HAIR - 2 * to_middle : HAIR) - corner)};
+    // Filters look exactly where in a texel they are. The bilinear one goes from the console's pixel to the middle of its own: in
+    // mirrored textures that lies the other way.
+    const double mirrored = 1 - HAIR - (filter == BILINEAR ? 1.0 / scale : 0);
+    const bool may_lie_anywhere = shape.exact || (!one_way && !whole);
+    if (filter != NO_FILTER || may_lie_anywhere) return {range, float((direction < 0 ? mirrored : HAIR) - corner)};
+
+    // At the corners of the surface's pixels a coordinate is a multiple of `part` / `scale`. Cards get the middle between two
+    // of those.
     const double part = whole ? 1 : double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area));
     const double middle = std::max(part / 2 / scale, HAIR);
-    if (direction >= 0) return {axis.all.towards(direction), float(middle - corner)};
-    // A rectangle shows a texel until the next one is reached, a triangle only where its coordinate is whole.
-    const bool is_rectangle = shape.kind == GpuShape::RECTANGLE || shape.upright;
-    return {axis.all.towards(is_rectangle || whole ? -1 : 0), float((is_rectangle ? 1 : part) - middle - corner)};
+    if (direction >= 0) return {range, float(middle - corner)};
+    // Backwards, a texel still fills all of the console's pixels that show it: a rectangle's until the next one is reached, a
+    // triangle's only where its coordinate is whole.
+    const double filled = shape.kind == GpuShape::RECTANGLE || shape.upright ? 1 : part;
+    return {filled == 1 ? range : axis.all, float(filled - middle - corner)};
 }
 
-ShownTexels shown_texels(const GpuShape& shape, int scale, float to_middle) {
-    const ShownRange u = shown_range(shape, &GpuCorner::u, scale, to_middle);
-    const ShownRange v = shown_range(shape, &GpuCorner::v, scale, to_middle);
+ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter) {
+    const ShownRange u = shown_range(shape, &GpuCorner::u, scale, filter);
+    const ShownRange v = shown_range(shape, &GpuCorner::v, scale, filter);
     return {{u.range.low, v.range.low, u.range.high, v.range.high}, u.shift, v.shift};
 }
 

@@ -113,10 +113,9 @@ struct ShownTexels {
     TextureLimits limits;
     float shift_u, shift_v;
 };
-// `scale`: the surface's pixels for one of the console's. 0: the corners lie anywhere between those, or a filter wants to know
-// exactly where in a texel it is. `to_middle`: what that filter adds to come from the console's pixel to the middle of its own;
-// in mirrored textures that lies the other way.
-ShownTexels shown_texels(const GpuShape& shape, int scale, float to_middle);
+enum TexelFilter { NO_FILTER, BILINEAR, EDGE_DIRECTED };
+// `scale`: the surface's pixels for one of the console's.
+ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter);
 
 // --- Batches ---
 

@@ -178,8 +178,7 @@ void add_line(const GpuShape& shape) {
 void add_textured(const GpuShape& shape) {
     flush(s_flat);
     const bool filter = g_vkdraw.filter, is_triangle = shape.kind == GpuShape::TRIANGLE;
-    const ShownTexels shown =
-        shown_texels(shape, filter || shape.exact ? 0 : g_vk.scale, filter ? 0.5f / float(g_vk.scale) : 0);
+    const ShownTexels shown = shown_texels(shape, g_vk.scale, filter ? BILINEAR : NO_FILTER);
     const TextureLimits& limits = shown.limits;
     const GpuTexture& t = shape.texture;
     const GpuRules& rules = shape.rules;
