@@ -151,6 +151,29 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
     }
 }
 
+// It goes with the player's session.
+TEST(SavingGuest, OutlivesTheXServer) {
+    const std::string game = read_all("guest/test_save.exe");
+    Player player;
+    write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
+    Process server, process;
+    ProcessStart start;
+    start.arguments = {"Xvfb", "-displayfd", "1"};
+    start.errors = ProcessOutput::discarded;
+    ASSERT_TRUE(server.start(start));
+    const std::string number = output_until(server, "\n");
+    ASSERT_NE(number, "");
+
+    start = player.start({"--disc", "test.iso", "--renderer", "software"});
+    start.arguments[1] = "--no-launcher"; // instead of --headless
+    start.environment = {"DISPLAY=:" + number.substr(0, number.find('\n')), "SDL_VIDEODRIVER=x11", "SDL_AUDIODRIVER=dummy"};
+    ASSERT_TRUE(process.start(start));
+    ASSERT_NE(output_until(process, "tty: found save 0"), "");
+    server.kill();
+    EXPECT_NE(output_until(process, "tty: wrote save 1: 1"), "");
+    EXPECT_TRUE(process.wait(60000));
+}
+
 // --- What lies beside the program ---
 
 TEST(Program, PlaysItsGameWhereItIsInstalled) {

@@ -3,6 +3,7 @@
 #include "launcher/launcher.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
+#include "platform/desktop_windows.h"
 #include "platform/environment.h"
 #include "platform/gl_functions.h"
 
@@ -160,7 +161,7 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
     SDL_Rect area;
     if (has_wish && usable_area(SDL_GetPrimaryDisplay(), area)) size = fit_launcher_window(size, {area.w, area.h});
 
-    shell->window = SDL_CreateWindow(text_or(title, "Launcher"), size.width, size.height, flags);
+    shell->window = create_window(text_or(title, "Launcher"), size.width, size.height, flags);
     if (!shell->window) return fail(shell, "SDL_CreateWindow");
     shell->context = SDL_GL_CreateContext(shell->window);
     if (!shell->context) return fail(shell, "SDL_GL_CreateContext");
@@ -180,7 +181,7 @@ void launcher_platform_present(LauncherPlatform* shell) {
 void launcher_platform_close(LauncherPlatform* shell) {
     if (!shell) return;
     if (shell->context) SDL_GL_DestroyContext(shell->context);
-    if (shell->window) SDL_DestroyWindow(shell->window);
+    if (shell->window) destroy_window(shell->window);
     shell->context = nullptr;
     shell->window = nullptr;
     if (s_quit_sdl) SDL_Quit();

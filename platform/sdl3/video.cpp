@@ -3,7 +3,6 @@
 #include "SDL3/SDL_video.h"
 #include "platform/process.h"
 #include "platform/sdl3/desktop_scale.h"
-#include "platform/sdl3/lost_display.h"
 
 #include <SDL2/SDL.h>
 #include <algorithm>
@@ -98,17 +97,10 @@ SDL_Window* sdl3_GetKeyboardFocus(void) { return SDL_GetKeyboardFocus(); }
 bool sdl3_SetWindowRelativeMouseMode(SDL_Window*, bool on) { return SDL_SetRelativeMouseMode(on ? SDL_TRUE : SDL_FALSE) == 0; }
 
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags) {
-    SDL_Window* window =
-        SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h, static_cast<Uint32>(flags));
-    outlive_display(window);
-    return window;
+    return SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h, static_cast<Uint32>(flags));
 }
 const char* sdl3_GetCurrentVideoDriver() { return SDL_GetCurrentVideoDriver(); }
-
-void sdl3_DestroyWindow(SDL_Window* window) {
-    if (display_is_lost()) exit(EXIT_FAILURE); // SDL would wait for the window to vanish
-    SDL_DestroyWindow(window);
-}
+void sdl3_DestroyWindow(SDL_Window* window) { SDL_DestroyWindow(window); }
 Uint64 sdl3_GetWindowFlags(SDL_Window* window) { return SDL_GetWindowFlags(window); }
 const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(window); }
 
@@ -119,7 +111,7 @@ const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(
         call;                                                                                                                  \
         return true;                                                                                                           \
     }
-SETTER(sdl3_HideWindow, (SDL_Window * window), if (!display_is_lost()) SDL_HideWindow(window))
+SETTER(sdl3_HideWindow, (SDL_Window * window), SDL_HideWindow(window))
 SETTER(sdl3_SetWindowTitle, (SDL_Window * window, const char* title), SDL_SetWindowTitle(window, title))
 SETTER(sdl3_GetWindowPosition, (SDL_Window * window, int* x, int* y), SDL_GetWindowPosition(window, x, y))
 SETTER(sdl3_SetWindowPosition, (SDL_Window * window, int x, int y), SDL_SetWindowPosition(window, x, y))

@@ -1,6 +1,7 @@
 #include "runtime/host/graphics_card.h"
 
 #include "common/log.h"
+#include "platform/desktop_windows.h"
 #include "runtime/host/session.h"
 
 #include <SDL3/SDL.h>
@@ -12,12 +13,12 @@ static std::string driver_name() {
     constexpr unsigned GL_RENDERER = 0x1F01;
     using GetString = const char* (*)(unsigned);
     std::string name;
-    SDL_Window* window = SDL_CreateWindow("", 64, 64, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    SDL_Window* window = create_window("", 64, 64, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
     const SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
     const auto get_string = context ? reinterpret_cast<GetString>(SDL_GL_GetProcAddress("glGetString")) : nullptr;
     if (const char* told = get_string ? get_string(GL_RENDERER) : nullptr) name = told;
     if (context) SDL_GL_DestroyContext(context);
-    if (window) SDL_DestroyWindow(window);
+    if (window) destroy_window(window);
     return name;
 }
 

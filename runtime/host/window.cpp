@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/desktop_windows.h"
 #include "runtime/frame/present.h"
 
 #include <SDL3/SDL.h>
@@ -66,7 +67,7 @@ bool window_open(const WindowOptions& options) {
     int width = options.width, height;
     clamp_window_aspect(&width, &height, g_video_aspect_num, g_video_aspect_den);
     const auto flags = SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0) | present_window_flags();
-    g_sdl_window = SDL_CreateWindow(options.title, width, height, flags);
+    g_sdl_window = create_window(options.title, width, height, flags);
     if (!g_sdl_window) {
         log_plain_error("SDL_CreateWindow failed: %s", SDL_GetError());
         return false;
@@ -76,11 +77,11 @@ bool window_open(const WindowOptions& options) {
 }
 
 void window_hide() {
-    if (g_sdl_window) SDL_HideWindow(g_sdl_window);
+    if (g_sdl_window) hide_window(g_sdl_window);
 }
 
 void window_close() {
-    if (g_sdl_window) SDL_DestroyWindow(g_sdl_window);
+    if (g_sdl_window) destroy_window(g_sdl_window);
     g_sdl_window = nullptr;
     g_window_fullscreen = {};
 }

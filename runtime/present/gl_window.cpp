@@ -5,6 +5,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/desktop_windows.h"
 #include "platform/environment.h"
 #include "runtime/present/present_thread.h"
 #include "runtime/present/video_telemetry.h"
@@ -192,7 +193,7 @@ void gl_present_thread_start() {
     if (!s_thread.wanted_slots || s_thread.runs || !g_gl.ctx) return;
     if (!p_glFenceSync || !p_glWaitSync || !p_glDeleteSync)
         return log_error("present thread: no sync objects; swaps stay on the render thread");
-    if (!s_thread.apart) s_thread.apart = SDL_CreateWindow("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    if (!s_thread.apart) s_thread.apart = create_window("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
     if (!s_thread.apart)
         return log_error("present thread: no second window (%s); swaps stay on the render thread", SDL_GetError());
     s_thread.context = make_second_context();
@@ -218,7 +219,7 @@ void gl_present_thread_stop() {
 }
 
 void gl_present_window_end() {
-    if (s_thread.apart) SDL_DestroyWindow(s_thread.apart);
+    if (s_thread.apart) destroy_window(s_thread.apart);
     s_thread.apart = nullptr;
 }
 

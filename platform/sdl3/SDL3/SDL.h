@@ -16,6 +16,7 @@
 #include "SDL3/SDL_joystick.h"
 #include "SDL3/SDL_keyboard.h"
 #include "SDL3/SDL_messagebox.h"
+#include "SDL3/SDL_properties.h"
 #include "SDL3/SDL_render.h"
 #include "SDL3/SDL_video.h"
 

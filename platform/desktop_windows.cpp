@@ -1,0 +1,45 @@
+#include "platform/desktop_windows.h"
+
+#include <SDL3/SDL.h>
+#include <X11/Xlib.h>
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <unistd.h>
+
+static std::atomic<bool> s_server_is_lost; // SDL may wait for its answers for ever
+
+static int ask_for_the_end(Display*) {
+    if (!s_server_is_lost.exchange(true)) kill(getpid(), SIGTERM);
+    return 0;
+}
+static void go_on(Display*, void*) {}
+
+static void outlive_server(SDL_Window* window) {
+    void* display = SDL_GetPointerProperty(SDL_GetWindowProperties(window), SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    void* x11 = display ? dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD) : nullptr; // SDL has loaded it
+    if (!x11) return;
+    const auto on_error = reinterpret_cast<decltype(&XSetIOErrorHandler)>(dlsym(x11, "XSetIOErrorHandler"));
+    const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // since 2020
+    if (on_error && then) {
+        on_error(ask_for_the_end);
+        then(static_cast<Display*>(display), go_on, nullptr);
+    }
+    dlclose(x11); // SDL keeps it
+}
+
+SDL_Window* create_window(const char* title, int width, int height, u64 flags) {
+    SDL_Window* window = SDL_CreateWindow(title, width, height, flags);
+    if (window) outlive_server(window);
+    return window;
+}
+
+void hide_window(SDL_Window* window) {
+    if (!s_server_is_lost) SDL_HideWindow(window);
+}
+
+void destroy_window(SDL_Window* window) {
+    if (s_server_is_lost) exit(EXIT_FAILURE);
+    SDL_DestroyWindow(window);
+}
