@@ -378,6 +378,7 @@ struct Renderer {
     int backend, scale;
     bool has_thread = false;     // of its own, as in the program
     bool moves_smoothly = false; // as if pictures between frames were wanted: all quads come as triangles
+    int filter = 0;              // 2: the one that leaves alone what has no precise corners, as all here
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
 int g_first = 1, g_last = 0; // lists from the command line
@@ -417,9 +418,12 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
         const bool slants = seed % 4 == 0;
         const auto fails = [&](const List& list) {
             const Pictures expected = draw(GR_SOFTWARE, list, wideness);
+            gr_set_backend(renderer.backend);
+            gr_set_texture_filter(renderer.filter);
             send_quads_as_triangles(renderer.moves_smoothly);
             const Pictures drawn = draw(renderer.backend, list, wideness);
             send_quads_as_triangles(false);
+            gr_set_texture_filter(0);
             const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
             return wrong > (slants ? 200 : 0);
         };
@@ -461,7 +465,8 @@ TEST_P(DrawingLists, FiltersKeepToTheTexture) {
 }
 
 INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
-                         testing::Values(Renderer{"OpenGl", GR_OPENGL, 1}, Renderer{"OpenGlTwice", GR_OPENGL, 2, true},
+                         testing::Values(Renderer{"OpenGl", GR_OPENGL, 1},
+                                         Renderer{"OpenGlTwice", GR_OPENGL, 2, true, false, 2},
                                          Renderer{"OpenGlFourTimes", GR_OPENGL, 4, false, true},
                                          Renderer{"Vulkan", GR_VULKAN, 1}, Renderer{"VulkanTwice", GR_VULKAN, 2},
                                          Renderer{"VulkanFourTimes", GR_VULKAN, 4, false, true}),

@@ -5,20 +5,26 @@
 
 #include <algorithm>
 
+// Else its corners don't keep still enough for the stable filter, nor for smaller textures at a distance.
+static bool is_precise(const GpuShape& shape) { return shape.exact || shape.perspective; }
+
+static int filter_mode(const GpuShape& shape) {
+    constexpr int STABLE = 2;
+    return g_draw.tex_filter == STABLE && !is_precise(shape) ? 0 : g_draw.tex_filter;
+}
+
 static ShownTexels texels_of(const GpuShape& shape) {
     constexpr TexelFilter FILTERS[] = {NO_FILTER, BILINEAR, BILINEAR, EDGE_DIRECTED};
-    return shown_texels(shape, g_gl.out_scale, FILTERS[g_draw.tex_filter]);
+    return shown_texels(shape, g_gl.out_scale, FILTERS[filter_mode(shape)]);
 }
 
 // --- Adding ---
 
 static int filter_of(const GpuShape& shape) {
     if (g_bank.texture) return 0;
-    if (shape.squeezed && !g_draw.tex_filter) return 4;
-    // Only precise corners keep still enough for these two.
-    const bool precise = shape.exact || shape.perspective;
-    const int mode = g_draw.tex_filter == 2 && !precise ? 0 : g_draw.tex_filter;
-    return mode | (precise && g_draw.tex_lod ? 16 : 0);
+    const int mode = filter_mode(shape);
+    if (shape.squeezed && !mode) return 4;
+    return mode | (is_precise(shape) && g_draw.tex_lod ? 16 : 0);
 }
 
 // What has to end the pending batch before this triangle; -1: nothing.
