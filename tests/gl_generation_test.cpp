@@ -22,15 +22,17 @@ GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area
 
 // A triangle in the world, as the chip and the geometry engine would tell it.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
-    i32 seen[9], planes[3], x[3], y[3];
+    GpuShape shape;
+    shape.seen = true;
+    shape.rules = rules(top);
     for (int i = 0; i < 3; i++) {
-        seen[3 * i] = at[i][0] - camera, seen[3 * i + 1] = at[i][1], seen[3 * i + 2] = depth;
-        planes[i] = H;
-        x[i] = 160 + seen[3 * i] * H / depth;
-        y[i] = top + 120 + seen[3 * i + 1] * H / depth;
+        const i32 x = at[i][0] - camera, y = at[i][1];
+        GpuCorner& c = shape.corner[i] = plain_corner(160 + x * H / depth, top + 120 + y * H / depth, color);
+        c.id = ids[i];
+        c.seen_x = x, c.seen_y = y, c.seen_z = depth;
+        c.plane = H;
     }
-    gr_extras()->note_triangle_source(ids, seen, planes, x, y);
-    gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color, rules(top));
+    gr_draw(shape);
 }
 
 void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) {

@@ -116,7 +116,8 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
             triangle.rules.area = vram_rect(0, 0, 64, 16);
             for (GpuCorner& corner : triangle.corner) {
                 const i32 x = position(), y = position();
-                corner = {x >> 16, y >> 16, x & 0xFF, y & 0xFF, u32(x), x, y, x & 1 ? 1 : 1e-30f, 0};
+                corner = texel_corner(x >> 16, y >> 16, x & 0xFF, y & 0xFF);
+                corner.exact_x = x, corner.exact_y = y, corner.weight = x & 1 ? 1 : 1e-30f;
             }
             gr_draw(triangle);
         }

@@ -2,7 +2,6 @@
 
 #include "runtime/opengl/gl_thread.h"
 
-#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -25,8 +24,6 @@ static VramRect s_drawn;      // of the current frame's display
 static DrawnPages s_replaced; // textures that it had shown already
 static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
-static FgSourceRecord s_source;
-static bool s_has_source;
 
 constexpr size_t DISPLAYS = 4;
 static std::vector<VramRect> s_displays; // buffers that were shown, the oldest first
@@ -47,7 +44,6 @@ static void open_list() {
     list.wide_state = g_targets->wide;
     list.rules = wide_rules();
     s_captures.clear();
-    s_has_source = false;
 }
 
 static void close_list() {
@@ -175,38 +171,24 @@ static void note_shape(const GpuShape& shape, const RecordedTriangle* triangle) 
     s_drawn.add(rect.clipped(g_fg_history.capturing));
 }
 
-static void use_source(FgPrim& prim) {
-    constexpr float SAME_PLACE = 1.5f;
-    if (!std::exchange(s_has_source, false)) return;
-    for (int i = 0; i < 3; i++)
-        if (std::abs(prim.x[i] - float(s_source.xy[2 * i])) > SAME_PLACE ||
-            std::abs(prim.y[i] - float(s_source.xy[2 * i + 1])) > SAME_PLACE)
-            return;
-    for (int i = 0; i < 3; i++) {
-        prim.id[i] = s_source.id[i];
-        prim.h[i] = float(s_source.h[i]);
-        for (int k = 0; k < 3; k++) prim.seen[i][k] = float(s_source.seen[3 * i + k]);
-    }
-}
-
-static void capture_triangle(const RecordedTriangle& triangle, const VramRect& area) {
-    Capture capture = {{}, area};
+static void capture_triangle(const RecordedTriangle& triangle, const GpuShape& shape) {
+    Capture capture = {{}, shape.rules.area};
     FgPrim& prim = capture.prim;
     prim.command = u32(s_current->commands.size() - 1);
     prim.match_key = fg_hash(FG_HASH_START, triangle.look, int(std::size(triangle.look)));
     std::copy_n(triangle.x, 3, prim.x);
     std::copy_n(triangle.y, 3, prim.y);
     std::copy_n(triangle.depth, 3, prim.depth);
-    use_source(prim);
+    for (int i = 0; shape.seen && i < 3; i++) {
+        const GpuCorner& c = shape.corner[i];
+        prim.id[i] = c.id;
+        prim.h[i] = float(c.plane);
+        prim.seen[i][0] = float(c.seen_x), prim.seen[i][1] = float(c.seen_y), prim.seen[i][2] = float(c.seen_z);
+    }
     s_captures.push_back(capture);
 }
 
 void fg_capture(int op, const void* payload, u32 size) {
-    if (op == RTH_SOURCE) {
-        std::memcpy(&s_source, payload, sizeof s_source);
-        s_has_source = true;
-        return;
-    }
     if (op >= 64) return;
     const GpuShape* const shape = gl_recorded_shape(op, payload);
     RecordedTriangle triangle;
@@ -232,7 +214,7 @@ void fg_capture(int op, const void* payload, u32 size) {
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
     list.commands.push_back({op, at, -1, shape && shape->rules.blending >= 0, wide_rules().shift});
-    if (is_triangle) capture_triangle(triangle, shape->rules.area);
+    if (is_triangle) capture_triangle(triangle, *shape);
 }
 
 // --- Drawing again ---

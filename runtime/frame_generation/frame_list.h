@@ -5,14 +5,6 @@
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render/card_rules.h"
 
-// What the geometry engine knew of a triangle (RTH_SOURCE).
-struct FgSourceRecord {
-    u32 id[3];
-    i32 xy[6];
-    i32 seen[9];
-    i32 h[3];
-};
-
 struct FgList {
     struct Command {
         int op;

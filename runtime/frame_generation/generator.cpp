@@ -496,7 +496,7 @@ static void boundary() {
 
 static void end() { gl_renderer_set_frame_generation(0); }
 
-const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boundary, end, fg_source};
+const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boundary, end};
 
 // --- Start and end; the emulation thread has the context ---
 

@@ -38,7 +38,6 @@ struct FrameGenerator;
 extern const FrameGenerator FRAME_GENERATOR;
 void fg_start();
 void fg_end();
-void fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]);
 
 struct FgPacing {
     const FgBreaker& breaker;

@@ -11,7 +11,6 @@
 #include "runtime/render/render_thread.h"
 
 #include <cmath>
-#include <cstring>
 
 void gl_renderer_set_frame_generation(int on) {
     gl_enter("frame_generation");
@@ -51,17 +50,6 @@ void gl_renderer_frame_gen_hold(int kind, double seconds) {
     g_fg_settings.hold_reason = kind == FG_HOLD_OVER_BUDGET ? "dynres over budget" : "dynres stepped down";
     const u64 until = rt_now_ns() + u64(seconds * 1e9);
     if (until > g_fg_settings.hold_until) g_fg_settings.hold_until = until;
-}
-
-void fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]) {
-    FgSourceRecord record = {{}, {x[0], y[0], x[1], y[1], x[2], y[2]}, {}, {}};
-    std::copy(ids, ids + 3, record.id);
-    std::copy(seen, seen + 9, record.seen);
-    std::copy(h, h + 3, record.h);
-    void* room = rt_cmd_begin(RTH_SOURCE, 0, sizeof record);
-    if (!room) return;
-    std::memcpy(room, &record, sizeof record);
-    rt_cmd_commit();
 }
 
 // --- Reports ---

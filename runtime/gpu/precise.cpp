@@ -107,7 +107,7 @@ bool place_beyond_edge(const Corner& c, i32* x16) {
 
 // Where the corners stand in the world, for pictures between two frames. Several things may meet at one place of the screen;
 // corners of one triangle were projected by the same code.
-void tell_sources(const Corner corners[3], const GpuShape& triangle) {
+void add_sources(const Corner corners[3], GpuShape& triangle) {
     GteSourceRecord found[3][GTE_SOURCES_AT_PLACE];
     int counts[3];
     for (int i = 0; i < 3; i++) {
@@ -125,16 +125,14 @@ void tell_sources(const Corner corners[3], const GpuShape& triangle) {
         chosen[0] = &found[0][first], chosen[1] = second, chosen[2] = third;
         break;
     }
-    u32 ids[3];
-    i32 seen[9], planes[3], x[3], y[3];
+    triangle.seen = true;
     for (int i = 0; i < 3; i++) {
         const GteSourceRecord& r = *chosen[i];
-        ids[i] = r.hash;
-        seen[3 * i] = r.x, seen[3 * i + 1] = r.y, seen[3 * i + 2] = r.z;
-        planes[i] = r.plane;
-        x[i] = triangle.corner[i].x, y[i] = triangle.corner[i].y;
+        GpuCorner& c = triangle.corner[i];
+        c.id = r.hash;
+        c.seen_x = r.x, c.seen_y = r.y, c.seen_z = r.z;
+        c.plane = r.plane;
     }
-    if (const auto* extras = gr_extras()) extras->note_triangle_source(ids, seen, planes, x, y);
 }
 
 } // namespace
@@ -259,7 +257,7 @@ void prepare_precise_triangle(GpuShape& triangle, const u32 (&word_indices)[3]) 
         const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
         extras->note_wide_triangle_recovery(wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
     }
-    if (gte_fg_source_enabled()) tell_sources(corners, triangle);
+    if (gte_fg_source_enabled()) add_sources(corners, triangle);
     const bool corrected = gte_geometry_correction_enabled();
     if (corrected || wide) place_corners(corners, triangle, corrected, wide);
     if (extras && extras->wants_depth()) {

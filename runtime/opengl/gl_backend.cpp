@@ -231,10 +231,6 @@ int gl_recorded_base(int op, const void* payload) {
     return base;
 }
 
-static void note_triangle_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]) {
-    if (g_frame_generator && gl_records()) g_frame_generator->source(ids, seen, h, x, y);
-}
-
 extern constinit const GpuBackendExtras GL_EXTRAS = {
     .select_texture_bank = gl_renderer_select_texture_bank,
     .select_texture_bank_live_clut = gl_renderer_select_texture_bank_live_clut,
@@ -242,7 +238,6 @@ extern constinit const GpuBackendExtras GL_EXTRAS = {
     .wants_depth = gl_renderer_pgxp_render_wanted,
     .draws_projected = gl_renderer_projective_supported,
     .draw_projected_triangle = gl_renderer_draw_projected_triangle,
-    .note_triangle_source = note_triangle_source,
 };
 
 const GpuBackend* gl_backend_get() { return g_gl.rth_on ? &GL_RT_BACKEND : &GL_BACKEND; }

@@ -25,7 +25,6 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_PEEK,
     RTH_SCALE = 36,
     RTH_FRAME,
-    RTH_SOURCE, // for whoever makes pictures between the guest's
     RTH_WIDE_FEEDBACK = 42,
 };
 
@@ -85,14 +84,13 @@ void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3])
 
 // --- Pictures between the guest's (runtime/frame_generation) ---
 
-struct FrameGenerator {                                          // on the render thread, but for the last three
+struct FrameGenerator {                                          // on the render thread, but for the last two
     void (*capture)(int op, const void* payload, u32 bytes);     // before it is carried out
     bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
     u64 (*tick)(u64 now_ns);                                     // answers when it is due again, or 0
     void (*release)();                                           // the other thread draws from now on
     void (*boundary)();                                          // on the emulation thread, with each frame
     void (*end)();                                               // there too, before the renderer ends
-    decltype(GpuBackendExtras::note_triangle_source) source;     // there too, while it records
 };
 extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread
 extern const GpuFrameGeneration GL_FRAME_GENERATION;

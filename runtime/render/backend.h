@@ -55,8 +55,6 @@ struct GpuBackendExtras {
     int (*wants_depth)();     // whether positions and depths of vertices are of any use
     int (*draws_projected)(); // now
     void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // but for its corners
-    // The corners of the next triangle in the world, as the geometry engine saw them.
-    void (*note_triangle_source)(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]);
 };
 
 // --- choosing ---

@@ -4,8 +4,12 @@
 
 #include "runtime/render/backend.h"
 
-inline GpuCorner plain_corner(int x, int y, u16 color = 0) { return {x, y, 0, 0, color24(color), 0, 0, 0, 0}; }
-inline GpuCorner texel_corner(int x, int y, int u, int v, u32 color = NEUTRAL_COLOR) { return {x, y, u, v, color, 0, 0, 0, 0}; }
+inline GpuCorner texel_corner(int x, int y, int u, int v, u32 color = NEUTRAL_COLOR) {
+    GpuCorner corner = {};
+    corner.x = x, corner.y = y, corner.u = u, corner.v = v, corner.color = color;
+    return corner;
+}
+inline GpuCorner plain_corner(int x, int y, u16 color = 0) { return texel_corner(x, y, 0, 0, color24(color)); }
 
 inline void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color, const GpuRules& rules = {}) {
     gr_draw({.kind = GpuShape::TRIANGLE,

@@ -1,5 +1,5 @@
-// What is drawn: the picture chip hands the renderers one such record for each triangle, rectangle and line. What they go by
-// stands in it and nowhere else.
+// What is drawn, and by which rules: the picture chip hands the renderers one such record for each triangle, rectangle and line.
+// Beside it they only go by the wide picture's rules (wide_rules.h) and a texture bank that a mod has chosen (backend.h).
 #pragma once
 
 #include "common/types.h"
@@ -18,6 +18,11 @@ struct GpuCorner {
     i32 exact_x, exact_y; // 16.16
     float weight;         // the nearer, the larger: texels go by it in perspective
     float depth;
+
+    // Where the geometry engine saw it, for pictures between two frames
+    u32 id; // the same in another frame: the same corner of the same thing
+    i32 seen_x, seen_y, seen_z;
+    i32 plane; // how far the picture was from the eye
 };
 
 struct GpuTexture {
@@ -53,6 +58,7 @@ struct GpuShape {
     bool exact = false;       // corners lie where precise geometry has them, between the console's pixels
     bool perspective = false; // all weights are known
     bool has_depth = false;   // all depths are
+    bool seen = false;        // all were by the geometry engine
     bool upright = false;     // a triangle is half of what would be drawn as a rectangle, and shows the same texels
     bool squeezed = false;    // has more columns of texels than of pixels. Those that would be left out are mixed into their
                               // neighbours: so letters keep all their strokes
