@@ -275,6 +275,14 @@ TEST_F(AudioPump, forgets_what_was_pending_before_a_resync) {
     EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
 }
 
+// The new device begins the file anew.
+TEST_F(AudioPump, goes_on_once_its_device_was_removed) {
+    for (int i = 0; i < 3; ++i) frame();
+    audio_device_removed();
+    for (int i = 0; i < 3; ++i) frame();
+    EXPECT_EQ(played(), counted(4 * 735 + 1, 6 * 735));
+}
+
 TEST_F(AudioPump, applies_the_players_volume) {
     host_volume_set(50);
     frame();

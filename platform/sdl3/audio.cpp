@@ -11,8 +11,6 @@
 
 struct sdl3_AudioStream {
     SDL_AudioDeviceID device;
-    SDL_AudioSpec wanted;
-    Uint32 last_try; // to open another device
     sdl3_AudioStreamCallback callback;
     void* userdata;
     Uint8 silence;
@@ -41,6 +39,8 @@ static int device_frames(int rate) {
     return rate <= 22050 ? 512 : rate <= 48000 ? 1024 : 2048;
 }
 
+const char* sdl3_GetCurrentAudioDriver() { return SDL_GetCurrentAudioDriver(); }
+
 sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sdl3_AudioSpec* spec,
                                              sdl3_AudioStreamCallback callback, void* userdata) {
     if (device != SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK || !spec) {
@@ -52,7 +52,7 @@ sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sd
     stream->callback = callback;
     stream->userdata = userdata;
     stream->silence = spec->format == SDL_AUDIO_U8 ? 0x80 : 0;
-    SDL_AudioSpec& wanted = stream->wanted;
+    SDL_AudioSpec wanted = {};
     wanted.freq = spec->freq;
     wanted.format = static_cast<SDL_AudioFormat>(spec->format); // the codes are the same
     wanted.channels = static_cast<Uint8>(spec->channels);
@@ -79,22 +79,8 @@ bool sdl3_ResumeAudioStreamDevice(sdl3_AudioStream* stream) {
     return true;
 }
 
-// SDL 2 leaves a stream silent when its device or the sound server is gone. SDL 3 goes on with the next one.
-static void replace_lost_device(sdl3_AudioStream* stream) {
-    constexpr Uint32 PAUSE_MS = 1000;
-    if (SDL_GetAudioDeviceStatus(stream->device) != SDL_AUDIO_STOPPED) return;
-    if (SDL_GetTicks() - stream->last_try < PAUSE_MS) return;
-    stream->last_try = SDL_GetTicks();
-    const SDL_AudioDeviceID next = SDL_OpenAudioDevice(nullptr, 0, &stream->wanted, nullptr, 0);
-    if (!next) return;
-    SDL_CloseAudioDevice(stream->device);
-    stream->device = next;
-    SDL_PauseAudioDevice(next, 0);
-}
-
 bool sdl3_LockAudioStream(sdl3_AudioStream* stream) {
     if (!stream) return false;
-    replace_lost_device(stream);
     SDL_LockAudioDevice(stream->device);
     return true;
 }

@@ -1,6 +1,7 @@
 #include "runtime/audio/audio.h"
 
 #include "common/log.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
@@ -24,6 +25,7 @@ u64 g_turbo_audio_sink_frames;
 
 static RabState s_drc; // shared with the audio thread, under the stream's lock
 static bool s_drc_ready;
+static bool s_device_is_lost;
 static bool s_queues; // samples are queued with the device instead of going through the ring
 
 static i16 s_buffer[2 * PUMP_FRAMES];
@@ -171,6 +173,37 @@ static void sdl_audio_pump_midframe() {
     if (s_gate != MUTED) sdl_audio_pump(s_gate == DISCARDING);
 }
 
+// --- the device
+
+static bool open_device() {
+    if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return false;
+    if (psx_sdl_audio_open(SOUND_RATE, s_queues ? nullptr : sdl_drc_callback)) return psx_sdl_audio_resume();
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    return false;
+}
+
+static void close_device() {
+    if (!psx_sdl_audio_is_open()) return;
+    psx_sdl_audio_close(); // ends the audio thread's calls
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+void audio_device_removed() { s_device_is_lost |= psx_sdl_audio_is_open(); }
+
+// SDL doesn't know a sound server again that was ended and comes back, so its sound begins anew. Meanwhile it mustn't take the
+// hardware itself: the server couldn't have that back.
+static void replace_device() {
+    constexpr u64 PAUSE_MS = 1000;
+    static u64 s_last_try;
+    const u64 now = psx_host_mono_ms();
+    if (now - s_last_try < PAUSE_MS) return;
+    s_last_try = now;
+    if (const char* driver = SDL_GetCurrentAudioDriver()) SDL_SetHint(SDL_HINT_AUDIO_DRIVER, driver);
+    close_device();
+    s_device_is_lost = !open_device();
+    s_resync = true;
+}
+
 // --- once a frame
 
 // The last sound before a silence dies away instead of breaking off.
@@ -199,6 +232,7 @@ static void discard_hurried() {
 }
 
 void audio_frame(bool mute, bool hurry) {
+    if (s_device_is_lost) replace_device();
     if (mute) {
         if (s_gate != MUTED) fade_out();
         s_gate = MUTED;
@@ -235,7 +269,7 @@ static bool start_ring(int buffer_ms) {
     return rab_init(&s_drc, &config) == RAB_OK;
 }
 
-static void open_device(int buffer_ms) {
+static void start_device(int buffer_ms) {
     s_queues = wants_queue();
     s_queued_once = false;
     s_queue_underruns = s_known_underruns = 0;
@@ -243,11 +277,7 @@ static void open_device(int buffer_ms) {
     if (!s_queues && !s_drc_ready) return;
     constexpr int SMALL_MS = 60; // a device usually takes 23 ms at once, and the guest brings 17
     SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) && psx_sdl_audio_open(SOUND_RATE, s_queues ? nullptr : sdl_drc_callback)) {
-        audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
-        psx_sdl_audio_resume();
-        return;
-    }
+    if (open_device()) return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
     log_warn("no sound: %s", SDL_GetError());
     rab_free(&s_drc);
     s_drc_ready = false;
@@ -255,7 +285,7 @@ static void open_device(int buffer_ms) {
 
 void audio_start(bool device, int buffer_ms) {
     audio_trace_init();
-    if (device) open_device(buffer_ms);
+    if (device) start_device(buffer_ms);
     spu_set_output_gate([] { return static_cast<int>(s_gate == MUTED); });
     psx_set_midframe_audio_pump(sdl_audio_pump_midframe);
     sdl_audio_pump_midframe();
@@ -264,12 +294,9 @@ void audio_start(bool device, int buffer_ms) {
 void audio_stop() {
     psx_set_midframe_audio_pump(nullptr);
     spu_set_output_gate(nullptr);
-    if (psx_sdl_audio_is_open()) {
-        psx_sdl_audio_close(); // ends the audio thread's calls, so the ring can go
-        SDL_QuitSubSystem(SDL_INIT_AUDIO);
-    }
+    close_device();
     rab_free(&s_drc);
-    s_drc_ready = s_queues = false;
+    s_drc_ready = s_queues = s_device_is_lost = false;
     s_queue_underruns = 0;
     s_gate = OPEN;
     s_fade_in_left = s_silent_left = 0;

@@ -10,6 +10,7 @@
 // (`device` false): the pump then throws the chip's output away. `buffer_ms` is how much sound is kept ready.
 void audio_start(bool device, int buffer_ms);
 void audio_stop();
+void audio_device_removed(); // or the sound server was ended; the next frames look for another
 
 // Once per vertical blank. `mute`: a movie is being skipped. `hurry`: a load runs faster than real time.
 void audio_frame(bool mute, bool hurry);

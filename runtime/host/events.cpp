@@ -1,5 +1,6 @@
 #include "runtime/host/events.h"
 
+#include "runtime/audio/audio.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
 #include "runtime/input/input.h"
@@ -17,6 +18,7 @@ bool take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) input_gamepad_pressed(event.gbutton.which);
+    if (event.type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event.adevice.recording) audio_device_removed();
     return event.type == SDL_EVENT_KEY_DOWN && hotkey_fullscreen(event.key);
 }
 

@@ -35,6 +35,7 @@ typedef struct sdl3_AudioStream sdl3_AudioStream;
 typedef void (*sdl3_AudioStreamCallback)(void* userdata, sdl3_AudioStream* stream, int additional_amount, int total_amount);
 
 SDL3_BEGIN
+const char* sdl3_GetCurrentAudioDriver(void); /* null: none runs */
 /* Opens a device with a stream bound to it, paused. Only the default playback device is known here. */
 sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sdl3_AudioSpec* spec,
                                              sdl3_AudioStreamCallback callback, void* userdata);
@@ -54,6 +55,7 @@ SDL3_END
 #define SDL_AudioStream sdl3_AudioStream
 #define SDL_AudioStreamCallback sdl3_AudioStreamCallback
 
+#define SDL_GetCurrentAudioDriver sdl3_GetCurrentAudioDriver
 #define SDL_OpenAudioDeviceStream sdl3_OpenAudioDeviceStream
 #define SDL_DestroyAudioStream sdl3_DestroyAudioStream
 #define SDL_ResumeAudioStreamDevice sdl3_ResumeAudioStreamDevice

@@ -3,6 +3,7 @@
 #ifndef SDL3_EVENTS_H
 #define SDL3_EVENTS_H
 
+#include "SDL3/SDL_audio.h"
 #include "SDL3/SDL_joystick.h"
 #include "SDL3/SDL_keyboard.h"
 #include "SDL3/SDL_video.h"
@@ -22,7 +23,8 @@ enum {
     SDL3_EVENT_GAMEPAD_BUTTON_DOWN,
     SDL3_EVENT_GAMEPAD_BUTTON_UP,
     SDL3_EVENT_GAMEPAD_ADDED,
-    SDL3_EVENT_GAMEPAD_REMOVED = 0x654
+    SDL3_EVENT_GAMEPAD_REMOVED = 0x654,
+    SDL3_EVENT_AUDIO_DEVICE_REMOVED = 0x1101
 };
 
 typedef struct sdl3_CommonEvent {
@@ -58,6 +60,15 @@ typedef struct sdl3_GamepadButtonEvent {
     bool down;
     Uint8 padding1, padding2;
 } sdl3_GamepadButtonEvent;
+
+typedef struct sdl3_AudioDeviceEvent {
+    Uint32 type;
+    Uint32 reserved;
+    Uint64 timestamp;
+    sdl3_AudioDeviceID which;
+    bool recording;
+    Uint8 padding1, padding2, padding3;
+} sdl3_AudioDeviceEvent;
 
 typedef struct sdl3_KeyboardEvent {
     Uint32 type;
@@ -123,6 +134,7 @@ typedef union sdl3_Event {
     sdl3_GamepadDeviceEvent gdevice;
     sdl3_GamepadAxisEvent gaxis;
     sdl3_GamepadButtonEvent gbutton;
+    sdl3_AudioDeviceEvent adevice;
     sdl3_KeyboardEvent key;
     sdl3_TextInputEvent text;
     sdl3_MouseMotionEvent motion;
@@ -153,11 +165,13 @@ SDL3_END
 #define SDL_EVENT_GAMEPAD_BUTTON_UP SDL3_EVENT_GAMEPAD_BUTTON_UP
 #define SDL_EVENT_GAMEPAD_ADDED SDL3_EVENT_GAMEPAD_ADDED
 #define SDL_EVENT_GAMEPAD_REMOVED SDL3_EVENT_GAMEPAD_REMOVED
+#define SDL_EVENT_AUDIO_DEVICE_REMOVED SDL3_EVENT_AUDIO_DEVICE_REMOVED
 
 #define SDL_CommonEvent sdl3_CommonEvent
 #define SDL_GamepadDeviceEvent sdl3_GamepadDeviceEvent
 #define SDL_GamepadAxisEvent sdl3_GamepadAxisEvent
 #define SDL_GamepadButtonEvent sdl3_GamepadButtonEvent
+#define SDL_AudioDeviceEvent sdl3_AudioDeviceEvent
 #define SDL_KeyboardEvent sdl3_KeyboardEvent
 #define SDL_TextInputEvent sdl3_TextInputEvent
 #define SDL_MouseMotionEvent sdl3_MouseMotionEvent

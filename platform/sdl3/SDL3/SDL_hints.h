@@ -17,6 +17,8 @@ SDL3_END
 #define SDL_HINT_NORMAL 1
 #define SDL_HINT_OVERRIDE 2
 
+#define SDL_HINT_AUDIO_DRIVER "SDL_AUDIODRIVER" /* SDL 3 has another name for it */
+
 #define SDL_HintPriority sdl3_HintPriority
 #define SDL_SetHint sdl3_SetHint
 #define SDL_SetHintWithPriority sdl3_SetHintWithPriority
