@@ -1,6 +1,7 @@
 // Files and folders of the player's own that features need.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/pick.h"
+#include "platform/process.h"
 
 #include <SDL3/SDL.h>
 #include <fmt/core.h>
@@ -89,7 +90,9 @@ static void clear_path(LauncherModel* model, const TovelLauncherCModFeature& fea
 
 static void open_folder(LauncherModel* model, const TovelLauncherCModResource& resource) {
     std::string url, error;
-    if (launcher_directory_url(resource.path, url, error)) {
+    if (find_program("xdg-open").empty()) {
+        error = "there is no xdg-open (Debian's package xdg-utils)";
+    } else if (launcher_directory_url(resource.path, url, error)) {
         if (SDL_OpenURL(url.c_str())) return mod_note_done(model, fmt::format("{} opened.", resource.label));
         error = text_or(SDL_GetError(), "The system folder opener failed.");
     }

@@ -1,7 +1,6 @@
 // Displays and windows. A display's number is SDL 2's index plus one.
 #define SDL3_LAYER
 #include "SDL3/SDL_video.h"
-#include "platform/process.h"
 #include "platform/sdl3/desktop_scale.h"
 
 #include <SDL2/SDL.h>
@@ -197,12 +196,7 @@ bool sdl3_StopTextInput(SDL_Window*) {
     return true;
 }
 bool sdl3_SetClipboardText(const char* text) { return SDL_SetClipboardText(text) == 0; }
-// SDL 2 calls it a success when there is nothing to open it with.
-bool sdl3_OpenURL(const char* url) {
-    if (!find_program("xdg-open").empty()) return SDL_OpenURL(url) == 0;
-    SDL_SetError("there is no xdg-open (Debian's package xdg-utils)");
-    return false;
-}
+bool sdl3_OpenURL(const char* url) { return SDL_OpenURL(url) == 0; }
 char* sdl3_GetClipboardText() { return SDL_GetClipboardText(); }
 
 void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y) { SDL_WarpMouseInWindow(window, int(x), int(y)); }
