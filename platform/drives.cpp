@@ -59,6 +59,14 @@ bool drive_answers(const std::string& path) {
     return answers;
 }
 
+bool drive_lets_finish(const std::string& path, std::function<void()> work) {
+    if (!drive_answers(path)) return false;
+    DriveQuestion question;
+    for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait())
+        if (!drive_answers(path)) return false;
+    return true;
+}
+
 bool can_be_reached(const std::string& path) {
     std::error_code ignored;
     return drive_answers(path) && std::filesystem::exists(path, ignored);

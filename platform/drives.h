@@ -5,7 +5,9 @@
 
 #include <functional>
 #include <future>
+#include <memory>
 #include <string>
+#include <utility>
 
 // Who has a window to keep alive calls this first. From then on, a drive that doesn't answer for a second counts as gone; before,
 // all wait for it.
@@ -16,6 +18,16 @@ bool drives_are_waited_for();
 // waits for it again.
 bool drive_answers(const std::string& path);
 bool can_be_reached(const std::string& path); // it exists, on a drive that answers
+
+// `work` on what a drive holds, for as long as the drive answers. False: it doesn't, and `found` is as it was. `work` may go on all
+// the same, so what else it touches must be its own.
+bool drive_lets_finish(const std::string& path, std::function<void()> work);
+template <class Found, class Work> bool ask_drive(const std::string& path, Found& found, Work work) {
+    const auto own = std::make_shared<Found>(found);
+    const bool answers = drive_lets_finish(path, [=] { work(*own); });
+    if (answers) found = std::move(*own);
+    return answers;
+}
 
 // Something that a drive is asked, on a thread of its own.
 class DriveQuestion {

@@ -238,6 +238,22 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
         identity.message = resolution.cue_problem;
 }
 
+std::string list_files(const fs::path& image) {
+    enum : size_t { MOST = 4096 }; // folders of a damaged disc may contain each other
+    PS1::ISOReader disc;
+    if (!disc.Open(image.string())) return {};
+    std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
+    std::string text;
+    for (size_t i = 0; i < files.size() && i < MOST; i++) {
+        const PS1::ISOFileEntry file = files[i];
+        text += file.name + ' ' + std::to_string(file.lba) + ' ' + std::to_string(file.size) + '\n';
+        if (!file.directory || files.size() >= MOST) continue;
+        const std::vector<PS1::ISOFileEntry> inside = disc.ListFilesByLBA(file.lba, file.size);
+        files.insert(files.end(), inside.begin(), inside.end());
+    }
+    return text;
+}
+
 } // namespace
 
 std::string scan_boot_serial(std::span<const u8> bytes) {
@@ -272,19 +288,9 @@ std::string region_from_serial(const std::string& serial) {
 }
 
 std::string disc_files_fingerprint(const fs::path& image) {
-    enum : size_t { MOST = 4096 }; // folders of a damaged disc may contain each other
-    PS1::ISOReader disc;
-    if (!disc.Open(image.string())) return {};
-    std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
-    std::string text;
-    for (size_t i = 0; i < files.size() && i < MOST; i++) {
-        const PS1::ISOFileEntry file = files[i];
-        text += file.name + ' ' + std::to_string(file.lba) + ' ' + std::to_string(file.size) + '\n';
-        if (!file.directory || files.size() >= MOST) continue;
-        const std::vector<PS1::ISOFileEntry> inside = disc.ListFilesByLBA(file.lba, file.size);
-        files.insert(files.end(), inside.begin(), inside.end());
-    }
-    return text.empty() ? "" : sha256_text(text);
+    std::string files;
+    ask_drive(image, files, [image](std::string& found) { found = list_files(image); });
+    return files.empty() ? "" : sha256_text(files);
 }
 
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect) {
@@ -315,19 +321,20 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     identity.mounted_via_cue = resolution.mounted_via_cue;
     identity.cue_fallback = resolution.cue_fallback;
     identity.cue_auto_selected = resolution.cue_auto_selected;
-    if (!drive_answers(resolution.mount_path)) {
-        identity.message = resolution.note;
+    const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
+    const auto look = [=, crc = Crc{expected_crc, compute_crc, stop}](DiscIdentity& found) {
+        PS1::ISOReader disc;
+        disc.Open(resolution.mount_path.string());
+        fill_toc_from_mount(found, disc);
+        if (chd)
+            identify_chd(found, disc, resolution.mount_path, expected_serial, crc);
+        else
+            identify_file(found, resolution, expected_serial, crc);
+    };
+    if (!ask_drive(resolution.mount_path, identity, look)) {
+        identity.message = DRIVE_IS_SILENT;
         return identity;
     }
-    PS1::ISOReader disc;
-    disc.Open(resolution.mount_path.string());
-    fill_toc_from_mount(identity, disc);
-
-    const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
-    if (chd)
-        identify_chd(identity, disc, resolution.mount_path, expected_serial, {expected_crc, compute_crc, stop});
-    else
-        identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc, stop});
     if (netplay) {
         NetplayDiscExpect expect = *netplay;
         if (chd) expect.require_full_cue = false; // it holds all tracks, as a full cue sheet does

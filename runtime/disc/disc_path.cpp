@@ -161,12 +161,9 @@ std::string renumbered(const std::string& path, const std::string& word, int fro
 DiscPathResolution resolve_disc_path(const fs::path& chosen) {
     DiscPathResolution r;
     r.requested = r.mount_path = r.data_path = absolute_or_self(chosen);
-    if (!drive_answers(r.requested))
-        r.note = "The drive with this disc image doesn't answer.";
-    else if (path_has_extension_ci(r.requested, ".cue"))
-        resolve_cue(r);
-    else if (is_image(r.requested))
-        resolve_image(r);
+    const bool is_cue = path_has_extension_ci(r.requested, ".cue");
+    const auto resolve = is_cue ? resolve_cue : is_image(r.requested) ? resolve_image : [](DiscPathResolution&) {};
+    if (!ask_drive(r.requested, r, resolve)) r.note = DRIVE_IS_SILENT;
     return r;
 }
 

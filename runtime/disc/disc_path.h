@@ -18,6 +18,7 @@ struct DiscPathResolution {
     std::string cue_problem;        // why the disc's cue sheet can't be used; empty: it can, or there is none
 };
 
+inline constexpr char DRIVE_IS_SILENT[] = "The drive with this disc image doesn't answer.";
 DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);
 
 // Games of several discs have images like "Game (Disc 1).cue". The number in the name; 0: there is none.

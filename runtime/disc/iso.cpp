@@ -80,7 +80,9 @@ std::string MountedDisc::open_anew() {
 
 IsoHandle iso_open(const char* path) {
     auto disc = std::make_unique<MountedDisc>();
-    return disc->image->Open(path) ? disc.release() : nullptr;
+    bool is_open = false;
+    ask_drive(path, is_open, [image = disc->image, name = std::string(path)](bool& opened) { opened = image->Open(name); });
+    return is_open ? disc.release() : nullptr;
 }
 
 void iso_close(IsoHandle disc) { delete disc; }

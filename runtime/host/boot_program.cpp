@@ -1,6 +1,7 @@
 #include "runtime/host/boot_program.h"
 
 #include "common/text.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -59,7 +60,7 @@ static std::vector<u8> read_covered(const BootProgram& loader, u32 entry) {
     return {file.begin() + std::min<i64>(EXE_HEADER_BYTES + offset, i64(file.size())), file.end()};
 }
 
-BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
+static BootProgram look_for_program(const fs::path& path, const fs::path& described) {
     PS1::ISOReader disc;
     if (!disc.Open(path.string())) return {};
     const std::string name = read_boot_name(disc);
@@ -75,6 +76,22 @@ BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
         return loaded;
     }
     return read_header(local) ? local : boots ? booted : BootProgram();
+}
+
+BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
+    BootProgram program = {};
+    ask_drive(path, program, [=](BootProgram& found) { found = look_for_program(path, described); });
+    return program;
+}
+
+std::vector<u8> read_boot_program(const BootProgram& program) {
+    std::vector<u8> file;
+    if (program.file.empty()) return file;
+    ask_drive(program.disc.empty() ? program.file : program.disc.string(), file, [program](std::vector<u8>& found) {
+        found.resize(EXE_HEADER_BYTES + std::min<u32>(program.size, RAM_BYTES_MAX));
+        if (read_program(program, found) != found.size()) found.clear();
+    });
+    return file;
 }
 
 // --- In memory ---
@@ -101,12 +118,6 @@ static void game_has_started(CPUState*) {
     if (boot_program_is_own_title())
         memory_clear_low_boot_scratch(); // it counts on zeros where the kernel leaves its vectors' copy
     cdrom_notify_game_started();
-}
-
-std::vector<u8> read_boot_program(const BootProgram& program) {
-    if (program.file.empty()) return {};
-    std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(program.size, RAM_BYTES_MAX));
-    return read_program(program, file) == file.size() ? file : std::vector<u8>();
 }
 
 std::string boot_program_fingerprint(const BootProgram& program) {
