@@ -32,9 +32,10 @@ typedef struct TovelLauncherCDiscVerify {
     i32 fingerprint_ok;   /* also when none is expected */
     char fingerprint[65]; /* of the table of contents */
     char message[400];
-    i32 is_raw_dump;      /* it may be one that the host can convert */
-    i32 regional_handoff; /* another region's program plays this disc */
-    char artwork[64];     /* the folder with the game's covers; "": as its serial */
+    i32 is_raw_dump;       /* it may be one that the host can convert */
+    i32 regional_handoff;  /* another region's program plays this disc */
+    char artwork[64];      /* the folder with the game's covers; "": as its serial */
+    char window_title[96]; /* "": as before */
 } TovelLauncherCDiscVerify;
 
 typedef struct TovelLauncherCBiosVerify {

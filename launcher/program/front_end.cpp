@@ -38,6 +38,7 @@ struct FrontEnd {
     SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
     bool writes = false; // in a text field
+    std::string title;   // the window's, after the disc
 };
 
 // --- Events -----------------------------------------------------------------------------------------------------------
@@ -211,6 +212,14 @@ void follow_text_field(FrontEnd& f) {
     (f.writes ? SDL_StartTextInput : SDL_StopTextInput)(f.shell->window);
 }
 
+void follow_disc(FrontEnd& f) {
+    launcher_model_poll_disc(f.model);
+    const char* title = f.model->disc.window_title;
+    if (!has_text(title) || f.title == title) return;
+    f.title = title;
+    SDL_SetWindowTitle(f.shell->window, title);
+}
+
 void follow_window(FrontEnd& f) {
     const LauncherPlatform before = *f.shell;
     launcher_platform_refresh_metrics(f.shell);
@@ -228,7 +237,7 @@ void run_frame(FrontEnd& f) {
         if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
     }
     if (!f.preparation.job.running) poll_gamepads(f);
-    launcher_model_poll_disc(f.model);
+    follow_disc(f);
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
     follow_text_field(f);

@@ -204,6 +204,10 @@ static const char* region_label(const std::string& serial) {
     return region == "NTSC-U" ? "(USA)" : region == "PAL" ? "(Europe)" : region == "NTSC-J" ? "(Japan)" : "";
 }
 
+static std::string launcher_title(const Start& start, const fs::path& disc) {
+    return window_title(start, disc) + " - Launcher";
+}
+
 static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGameInfo& info) {
     info.netplay = g_netplay_layer.pages;
     info.netplay_offered = info.netplay != nullptr;
@@ -242,6 +246,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
         if (!told) return told;
         use_mods_for(*s_launcher.start, path); // the page "Mods" shows another game's, and what isn't for it
         copy_text(disc->artwork, owner_of(s_launcher.start->title, path).name.c_str());
+        copy_text(disc->window_title, launcher_title(*s_launcher.start, path).c_str());
         return told;
     };
     info.disc_examined = ae_disc_examined;
@@ -296,7 +301,7 @@ static int run_launcher(Start& start) {
     TovelLauncherCSettings edited = shown;
     const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // there or not
     char chosen[1024] = "";
-    texts.window_title = window_title(start, disc) + " - Launcher";
+    texts.window_title = launcher_title(start, disc);
     launcher_boot_timing_mark("host:setup_checks_done");
     launcher_boot_timing_mark("host:before_run_window");
     const int result =
