@@ -170,8 +170,11 @@ TEST_F(Input, TheSecondPlayerJoinsWithASecondGamepad) {
     VirtualGamepad first("One");
     input_start(options);
     EXPECT_EQ(g_players[1].kind, PlayerDevice::none) << "the first one plays alone";
-    input_end();
     VirtualGamepad second("Two");
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, first.id);
+    EXPECT_EQ(g_players[1].instance, second.id) << "switched on later";
+    input_end();
     input_start(options);
     EXPECT_EQ(g_players[1].instance, second.id);
 }

@@ -46,19 +46,28 @@ void load_input_config(const std::string& folder) {
     psx_keybinds_init(folder);
 }
 
+static bool s_second_joins;
+
+static void let_second_join() {
+    int gamepads = 0;
+    if (s_second_joins) SDL_free(SDL_GetGamepads(&gamepads));
+    if (gamepads < 2) return;
+    s_second_joins = false;
+    set_player_device(g_players[1], "auto", g_players[1].mode);
+}
+
 void input_start(const InputOptions& options) {
     load_input_config(program_folder());
     controller_anti_deadzone = options.anti_deadzone;
     g_low_latency_input = options.low_latency;
-    int gamepads = 0;
-    SDL_free(SDL_GetGamepads(&gamepads));
-    const bool joins = options.second_joins && gamepads > 1;
     for (int port = 0; port < 2; port++) {
         const InputPlayer& chosen = options.players[port];
-        set_player_device(g_players[port], port == 1 && joins ? "auto" : chosen.device, chosen.mode);
+        set_player_device(g_players[port], chosen.device, chosen.mode);
         g_players[port].own_instance = chosen.instance;
         g_players[port].deadzone = chosen.deadzone;
     }
+    s_second_joins = options.second_joins;
+    let_second_join();
     refresh_player_devices();
 }
 
@@ -70,7 +79,10 @@ void input_end() {
 
 // --- Devices that come and go -----------------------------------------------------------------------------------------
 
-void input_gamepad_added() { refresh_player_devices(); }
+void input_gamepad_added() {
+    let_second_join();
+    refresh_player_devices();
+}
 
 void input_gamepad_removed(u32 instance) {
     for (PlayerInput& player : g_players)
