@@ -137,6 +137,9 @@ TEST(Osd, ShowsWarningsOneAfterTheOther) {
     EXPECT_EQ(s_text.width, TWO);
     host_osd_take_back("22");
     EXPECT_FALSE(host_osd_image(s_text, 640));
+    host_osd_push("1", 60000);
+    host_osd_take_back("1");
+    EXPECT_FALSE(host_osd_image(s_text, 640));
 }
 
 TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {

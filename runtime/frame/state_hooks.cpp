@@ -46,7 +46,10 @@ static void psx_frontend_on_rb_snap_loaded() {
     audio_resync();
 }
 
-static void psx_frontend_on_state_waits() { host_osd_push("Wait: the memory card is in use", 3000); }
+static void psx_frontend_on_state_waits(bool still) {
+    constexpr char TEXT[] = "Wait: the memory card is in use";
+    still ? host_osd_push(TEXT, 3000) : host_osd_take_back(TEXT);
+}
 
 const StateHooks FRONTEND_STATE_HOOKS = {psx_frontend_on_savestate_notify, psx_frontend_on_savestate_refused,
                                          psx_frontend_on_savestate_loaded, psx_frontend_on_rb_snap_loaded,

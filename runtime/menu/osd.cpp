@@ -124,14 +124,14 @@ void host_osd_warn(const char* text, int ms) {
     if (*text && std::ranges::none_of(s_osd.warnings, is_same)) s_osd.warnings.push_back({text, ms});
 }
 
-void host_osd_take_back(const char* warning) {
+void host_osd_take_back(const char* text) {
     std::lock_guard lock(s_mutex);
-    if (s_osd.warns && s_osd.warnings.front().text == warning) {
+    if (!strcmp(s_osd.message, text)) {
         s_osd.warns = false;
         s_osd.message_end = 0;
         set_text(s_osd.message, "");
     }
-    std::erase_if(s_osd.warnings, [&](const Warning& other) { return other.text == warning; });
+    std::erase_if(s_osd.warnings, [&](const Warning& other) { return other.text == text; });
 }
 
 bool host_osd_has_message() {

@@ -9,7 +9,7 @@ struct SDL_Renderer;
 void host_osd_push(const char* text, int ms); // replaces the message; 0: for two seconds
 // Warnings wait for each other, and come back when a message was in between.
 void host_osd_warn(const char* text, int ms);
-void host_osd_take_back(const char* warning); // it is no longer so
+void host_osd_take_back(const char* text); // of either kind: it is no longer so
 bool host_osd_has_message();
 void host_osd_set_status(const char* text); // stays until replaced; null or "" removes it
 void host_osd_set_diagnostics(const char* line1, const char* line2);

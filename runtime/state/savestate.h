@@ -78,8 +78,8 @@ bool savestate_read_thumb(int slot, StateThumbnail& out);
 struct StateHooks {
     void (*notify)(bool is_load, int slot, const char* failure); // null: it went well; "": nobody knows why not
     void (*refused)(bool is_load, int slot, const char* message);
-    void (*loaded)();          // before the guest goes on
-    void (*rb_snap_loaded)();  // the same for a step back in time
-    void (*waits)() = nullptr; // what the player asked for, until the guest has saved on a memory card
+    void (*loaded)();              // before the guest goes on
+    void (*rb_snap_loaded)();      // the same for a step back in time
+    void (*waits)(bool) = nullptr; // what the player asked for, until the guest has saved on a memory card; false: no longer
 };
 extern const StateHooks* g_state_hooks; // null: there is no player

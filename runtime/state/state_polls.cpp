@@ -21,7 +21,7 @@ bool state_has_to_wait(bool is_asked_for) {
     static bool s_told;
     const bool waits = sio_guest_is_saving() || psx_selfcheck_resim_active();
     if (!is_asked_for) return waits;
-    if (waits && !s_told && g_state_hooks && g_state_hooks->waits) g_state_hooks->waits();
+    if (waits != s_told && g_state_hooks && g_state_hooks->waits) g_state_hooks->waits(waits);
     return s_told = waits;
 }
 
