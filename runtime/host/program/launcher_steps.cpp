@@ -204,6 +204,16 @@ static const char* region_label(const std::string& serial) {
     return region == "NTSC-U" ? "(USA)" : region == "PAL" ? "(Europe)" : region == "NTSC-J" ? "(Japan)" : "";
 }
 
+// The game makes a new one in its place. The slots' own cards are made by the first game.
+static int inspect_card(const char* path, TovelLauncherCMemcard* card) {
+    const int told = ae_memcard_inspect(path, card);
+    const Start& start = *s_launcher.start;
+    const bool is_own = path == own_card(start, 0) || path == own_card(start, 1);
+    if (told && !is_own && !*card->problem && !file_exists(path))
+        copy_text(card->problem, "It is gone (a game makes a new one)");
+    return told;
+}
+
 static std::string launcher_title(const Start& start, const fs::path& disc) {
     return window_title(start, disc) + " - Launcher";
 }
@@ -253,7 +263,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.game_selected = select_game;
     info.bios_verify = ae_bios_verify;
     if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;
-    info.memcard_inspect = ae_memcard_inspect;
+    info.memcard_inspect = inspect_card;
     info.has_to_close = [] { return int(psx_exit_requested()); };
     if (start.has_mods) info.mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
     info.window_icon_path = psx_window_icon_path();

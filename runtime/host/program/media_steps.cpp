@@ -115,9 +115,11 @@ int expect_game(Start& start) {
     return GO_ON;
 }
 
+fs::path own_card(const Start& start, int slot) { return start.state_folder / (slot ? "card2.mcd" : "card1.mcd"); }
+
 fs::path card_file(const Start& start, int slot) {
     const fs::path& chosen = slot ? start.settings.memcard_card2 : start.settings.memcard_card1;
-    return chosen.empty() ? start.state_folder / (slot ? "card2.mcd" : "card1.mcd") : chosen;
+    return chosen.empty() ? own_card(start, slot) : chosen;
 }
 
 static bool is_gone(const fs::path& chosen_card) {
