@@ -146,8 +146,12 @@ void sample_pad_into_sio() {
 void env_pad_hold_apply() {
     static unsigned held[2] = {PAD_NO_BUTTONS, PAD_NO_BUTTONS};
     static const int ports = [] {
-        const int found = std::max(sscanf(env_text("PSX_HOLD_PADS"), "%x,%x", &held[0], &held[1]), 0);
-        if (found) log_info("PSX_HOLD_PADS %d port(s)", found);
+        const char* const text = env_text("PSX_HOLD_PADS");
+        const int found = std::max(sscanf(text, "%x,%x", &held[0], &held[1]), 0);
+        if (found)
+            log_info("PSX_HOLD_PADS %d port(s)", found);
+        else if (*text)
+            log_warn("PSX_HOLD_PADS=%s not understood (such as bfff,ffff)", text);
         return found;
     }();
     if (ports >= 1) sio_set_pad_state_slot(0, u16(held[0]));

@@ -68,6 +68,17 @@ static int post_aa_from_environment(int usual) {
     return usual;
 }
 
+static int texture_filter_from_environment(int usual) {
+    constexpr int NONE = -1, NO_FILTER = 2, XBR = 3;
+    static const int s_asked = [] { // once: it is wanted again with every change in the menu
+        const int filter = env_number("PSX_TEXTURE_FILTER", NONE, 0, XBR);
+        if (filter != NO_FILTER) return filter;
+        log_info("PSX_TEXTURE_FILTER=2 not understood (0, 1, 3)");
+        return NONE;
+    }();
+    return s_asked == NONE ? usual : s_asked;
+}
+
 static int generation_method_from_environment(int usual) {
     const char* const text = env_text("PSX_FRAME_GEN_METHOD");
     if (!*text) return usual;
@@ -211,7 +222,7 @@ static void apply_host_look() {
     gpu_set_screen_kind(s_screen_kind);
     g_video_aa = wanted(asked.image, asked.smoothing, s_title->antialiasing);
     const int filter =
-        wanted(asked.image, asked.texture_filter, env_number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
+        wanted(asked.image, asked.texture_filter, texture_filter_from_environment(int(s_title->texture_filtering)));
     gr_set_texture_filter(g_mod_texfilter >= 0 ? g_mod_texfilter : filter);
     if (const GpuEffects* effects = gr_features().effects)
         effects->set_movie_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
