@@ -85,6 +85,7 @@ static void tell_of_texture_dumps() {
 static void tell_of_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
+    if (session_quit_requested()) return; // who ends the game doesn't wait for a disc that is gone
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
     log_warn("the game wants a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
     host_osd_warn("Part of this disc can't be read:\nits image is incomplete or damaged.", SHOWN_MS);
