@@ -258,7 +258,8 @@ bool write_dump(int kind, bool with_recorders) {
              s_watch.dumps_begun++);
     const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
     // The other kind is told by whoever ends the run.
-    if (written && kind != WEDGE_FATAL) log_warn("the game hangs or hardly gets on; %s tells where", name);
+    const char* what = kind == SPIN_FREEZE ? "the game waits for the player or for ever" : "the game hangs or hardly gets on";
+    if (written && kind != WEDGE_FATAL) log_warn("%s; %s tells where", what, name);
     s_dumping = false;
     return written;
 }
