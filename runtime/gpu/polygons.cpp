@@ -40,7 +40,7 @@ Polygon::Polygon(const u32* words) : shape(gpu_shape(GpuShape::TRIANGLE, words))
     }
 }
 
-static const GpuShape& triangle_of(Polygon& p, const int (&corners)[3]) {
+static GpuShape& triangle_of(Polygon& p, const int (&corners)[3]) {
     for (int i = 0; i < 3; i++) p.shape.corner[i] = p.corner[corners[i]];
     return p.shape;
 }
@@ -54,18 +54,13 @@ static bool fits(const Polygon& p, const int (&corners)[3]) {
            precise_triangle_fits({p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
 }
 
-static GpuShape precise_triangle(Polygon& p, const int (&corners)[3]) {
-    GpuShape triangle = triangle_of(p, corners);
-    if (g_gpu_precise)
-        prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
+static GpuShape& precise_triangle(Polygon& p, const int (&corners)[3]) {
+    GpuShape& triangle = triangle_of(p, corners);
+    if (!g_gpu_precise) return triangle;
+    triangle.exact = p.squeezed && renderer_draws_larger(); // whatever the quad's other half was
+    triangle.seen = false;
+    prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
     return triangle;
-}
-
-static void draw_triangle(Polygon& p, const int (&corners)[3]) {
-    if (g_gpu_precise)
-        gr_draw(precise_triangle(p, corners));
-    else
-        gr_draw(triangle_of(p, corners));
 }
 
 static void squeeze(GpuCorner& corner) {
@@ -131,7 +126,7 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
 static void draw_from_bank(Polygon& p, u32 bank) {
     const GpuBackendExtras* const extras = gr_extras();
     if (!extras || !extras->select_texture_bank(bank)) return;
-    GpuShape triangle = precise_triangle(p, FIRST);
+    GpuShape& triangle = precise_triangle(p, FIRST);
     float weights[3], corners[6];
     if (mod_texture_packet_precision(g_gpu.gp0_cmd_source_addr, weights, corners)) {
         const auto place = [](float at, i32 offset) { return i32(lround((at + float(offset)) * 65536)); };
@@ -215,6 +210,6 @@ void gp0_draw_polygon() {
     if (g_mod_texture_packets && !quad)
         if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf)) return draw_from_bank(p, bank);
     if (first && second && draw_as_rectangle(p, low, high)) return;
-    if (first) draw_triangle(p, FIRST);
-    if (second) draw_triangle(p, SECOND);
+    if (first) gr_draw(precise_triangle(p, FIRST));
+    if (second) gr_draw(precise_triangle(p, SECOND));
 }
