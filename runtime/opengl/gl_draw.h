@@ -9,15 +9,15 @@
 
 // --- Settings ---
 
-struct GlPlayerState {
+struct GlDrawState {
+    // The player's
     int tex_filter; // 0 nearest, 1 bilinear, 2 stable bilinear, 3 edge-directed
     int dither_mode = GL_DITHER_CONSOLE;
     bool accurate_blend = true;
     bool tex_lod;
     int tex_aniso = 1;
     bool window_batching = true;
-};
-struct GlDrawState : GlPlayerState {
+
     GpuRules rules; // of what was drawn last. All that is pending has their area and mask check
 };
 extern GlDrawState g_draw;
