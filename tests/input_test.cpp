@@ -149,9 +149,11 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(g_players[0].instance, 0u) << "the other one isn't taken away from its player";
     EXPECT_EQ(g_players[1].instance, of_second);
     EXPECT_EQ(sio_get_pad_analog(1), u32(PAD_DIGITAL)) << "nor reset";
+    EXPECT_EQ(leading_gamepad(), g_players[1].gamepad) << "but leads out of menus";
     VirtualGamepad third("Three");
     input_gamepad_added();
     EXPECT_EQ(g_players[0].instance, third.id) << "stands in";
+    EXPECT_EQ(leading_gamepad(), g_players[0].gamepad);
     first = std::make_unique<VirtualGamepad>("One");
     input_gamepad_added();
     EXPECT_EQ(g_players[0].instance, first->id);

@@ -70,7 +70,7 @@ static const PadReading& read_devices(int port) {
     const PlayerInput& player = g_players[port];
     PadReading& reading = s_readings[port] = {};
     if (player.gamepad) {
-        press(reading, player, player.deadzone, port == 0 ? hotkey_claimed_buttons() : 0);
+        press(reading, player, player.deadzone, player.gamepad == leading_gamepad() ? hotkey_claimed_buttons() : 0);
         pad_sticks_for(player, reading.sticks);
     }
     if (takes_any_gamepad(port)) add_every_gamepad(reading);

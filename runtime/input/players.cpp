@@ -111,6 +111,11 @@ static SDL_JoystickID choose_gamepad(const PlayerInput& player) {
     return chosen;
 }
 
+SDL_Gamepad* leading_gamepad() {
+    const bool is_away = g_players[0].kind == PlayerDevice::gamepad && !g_players[0].gamepad;
+    return g_players[is_away ? 1 : 0].gamepad;
+}
+
 static bool plays_alone(const PlayerInput& player) {
     return player.kind == PlayerDevice::gamepad && other_player(player).kind != PlayerDevice::gamepad;
 }

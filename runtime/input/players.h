@@ -37,6 +37,8 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
 // Lets go of gamepads that are gone, takes new ones, and tells the ports what is plugged in now.
 void refresh_player_devices();
 void close_player(PlayerInput& player);
+// The one that menus and shortcuts obey: the first player's, and while that is away the second one's. May be null.
+SDL_Gamepad* leading_gamepad();
 // Who plays alone may take up any gamepad: it is his with the first press.
 void take_up_gamepad(u32 instance);
 void close_spare_gamepads();

@@ -124,7 +124,7 @@ static bool stick_is_pushed(SDL_Gamepad* pad, int code) {
 bool hotkey_shortcut_down(int shortcut) {
     constexpr int LAST_BUTTON = 99, LAST_STICK = 111;
     const int code = g_hotkey_pads[shortcut];
-    SDL_Gamepad* pad = g_players[0].gamepad;
+    SDL_Gamepad* pad = leading_gamepad();
     if (!pad || code <= 0) return false;
     if (code >= MASKS) return mask_is_held(pad, u32(code - MASKS), may_act_alone(shortcut));
     if (!button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)) return false;
@@ -137,7 +137,7 @@ u32 hotkey_claimed_buttons() { return s_claimed; }
 
 static void claim_buttons() {
     static u32 s_kept; // until they are released, whatever becomes of their shortcut meanwhile
-    SDL_Gamepad* pad = g_players[0].gamepad;
+    SDL_Gamepad* pad = leading_gamepad();
     u32 wanted = 0, held = 0;
     for (int shortcut = 0; shortcut < SHORTCUTS; shortcut++) {
         const u32 mask = u32(std::max(g_hotkey_pads[shortcut] - MASKS, 0));
@@ -149,7 +149,7 @@ static void claim_buttons() {
 }
 
 bool menu_chord_is_held() {
-    SDL_Gamepad* pad = g_players[0].gamepad;
+    SDL_Gamepad* pad = leading_gamepad();
     return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
 }
 

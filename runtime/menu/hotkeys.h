@@ -6,8 +6,8 @@
 #include <SDL3/SDL_events.h>
 
 // --- Settings: start-up writes them -----------------------------------------------------------------------------------
-// Chords of the first player's gamepad. 1 to 99: a button (from 1), and 100 to 111 a stick direction, with Back. From 1000
-// on: a mask of buttons. 0: none.
+// Chords of the leading gamepad. 1 to 99: a button (from 1), and 100 to 111 a stick direction, with Back. From 1000 on: a
+// mask of buttons. 0: none.
 enum HotkeyShortcut {
     SHORTCUT_REWIND,
     SHORTCUT_SAVE_STATE_MENU,
@@ -38,9 +38,9 @@ void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); //
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
 bool hotkey_shortcut_down(int shortcut);
-// Buttons of the first player's gamepad, as bits, that shortcuts have for themselves: the game doesn't get them.
+// Buttons of the leading gamepad, as bits, that shortcuts have for themselves: the game doesn't get them.
 u32 hotkey_claimed_buttons();
-bool menu_chord_is_held(); // of the first player's gamepad: Back and the left stick
+bool menu_chord_is_held(); // of the leading gamepad: Back and the left stick
 
 // --- Fast-forward -----------------------------------------------------------------------------------------------------
 // The speed wanted in this frame: 0 the usual one, -1 as fast as it goes.

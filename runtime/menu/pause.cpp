@@ -46,7 +46,7 @@ static void rewind_poll_nav() {
     PsxNetPad pad;
     capture_pad_slot_view(0, &pad, false);
     const auto pressed = [&](u16 button) { return !(pad.buttons & button); };
-    SDL_Gamepad* gamepad = g_players[0].gamepad;
+    SDL_Gamepad* gamepad = leading_gamepad();
     const auto held = [&](SDL_GamepadButton button) { return gamepad && SDL_GetGamepadButton(gamepad, button); };
     const int x = gamepad ? SDL_GetGamepadAxis(gamepad, SDL_GAMEPAD_AXIS_LEFTX) : 0;
     psx_rewind_nav_held(keys[LEFT] || pressed(PAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || x < -PUSHED,

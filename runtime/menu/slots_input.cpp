@@ -127,7 +127,7 @@ static void step(SDL_Gamepad* pad) {
 
 void slots_work() {
     psx_savestate_menu_show_title(!host_osd_has_message());
-    SDL_Gamepad* pad = g_players[0].gamepad;
+    SDL_Gamepad* pad = leading_gamepad();
     if (!pad) return;
     const bool load = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_SOUTH), s_load_was_down);
     const bool save = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_WEST), s_save_was_down);
