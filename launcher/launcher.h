@@ -273,7 +273,7 @@ typedef struct TovelLauncherCSettings {
     char msu1_dir[512];
     i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: plain until the game wants more */
     i32 pad_id[LAUNCHER_PLAYERS];   /* SDL's, while it is connected */
-    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this one: another will do as well, and the keyboard until there is one */
+    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this one: another will do as well; until there is one, `source` holds */
 
     i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
     i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* pad binding codes (model.h) */

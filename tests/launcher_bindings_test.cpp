@@ -197,6 +197,14 @@ TEST_F(Bindings, AnyGamepadWillDoUntilThePlayerChoosesOne) {
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);
     EXPECT_EQ(model.settings.source[0], SOURCE_GAMEPAD);
     EXPECT_EQ(model.settings.pad_id[0], 7);
+
+    const LauncherGamepadInfo both[] = {one, other};
+    launcher_model_set_source(&model, 1, SOURCE_NONE, 0, nullptr, nullptr);
+    model.settings.any_pad[1] = true;
+    launcher_binds_sync_psx_pad_sources(&model, both, 1);
+    EXPECT_EQ(model.settings.source[1], SOURCE_NONE) << "the first one isn't his";
+    launcher_binds_sync_psx_pad_sources(&model, both, 2);
+    EXPECT_EQ(model.settings.pad_id[1], 8);
 }
 
 TEST_F(Bindings, GamepadsOfOneModelStayApart) {

@@ -93,9 +93,9 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
     if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
-        const bool waits = model->settings.source[index] == SOURCE_KEYBOARD && model->settings.any_pad[index];
-        if (!plays_with_gamepad(model, index) && !(waits && count > 0)) continue;
-        const bool can_change = model->settings.any_pad[index] && count > 0 && !find_pad(model, index, connected);
+        const bool may_change = model->settings.any_pad[index] && count > index; // the first one is the first player's
+        if (!plays_with_gamepad(model, index) && !may_change) continue;
+        const bool can_change = may_change && !find_pad(model, index, connected);
         if (!has_text(model->settings.guid[index]) || can_change) {
             find_a_pad(model, index, connected);
             if (has_text(model->settings.guid[index])) reload_player_display(model, index + 1);

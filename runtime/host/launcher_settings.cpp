@@ -41,8 +41,8 @@ void show_player(const UserSettings& s, int player, TovelLauncherCSettings& out)
 }
 
 std::string device_text(const TovelLauncherCSettings& settings, int player) {
-    if (settings.source[player] == SOURCE_NONE) return "none";
     if (settings.any_pad[player]) return "gamepad";
+    if (settings.source[player] == SOURCE_NONE) return "none";
     return settings.source[player] == SOURCE_KEYBOARD ? "keyboard" : text_or(settings.guid[player], "gamepad");
 }
 

@@ -307,6 +307,7 @@ static int run_launcher(Start& start) {
         shown.source[0] = SOURCE_KEYBOARD;
         shown.any_pad[0] = true; // until there is one
     }
+    shown.any_pad[1] = second_player_joins(start);
     s_launcher = {&start, shown, ""};
     TovelLauncherCSettings edited = shown;
     const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // there or not
@@ -346,11 +347,7 @@ bool has_skipped_launcher(const Start& start) {
 }
 
 int show_launcher(Start& start) {
-    if (!wants_launcher(start)) {
-        const bool has_two = start.title.players > 1 && !start.title.runtime.has_p2_device;
-        start.choices.session.input.second_joins = has_two && !start.settings.device[1].is_chosen; // nobody was asked
-        return GO_ON;
-    }
+    if (!wants_launcher(start)) return GO_ON;
     launcher_boot_timing_mark("host:before_sdl_init");
     if (!session_start_sdl()) return GO_ON;
     launcher_boot_timing_mark("host:after_sdl_init");

@@ -123,6 +123,10 @@ static double fov_scale_from_environment(double usual) {
     return usual;
 }
 
+bool second_player_joins(const Start& start) {
+    return start.title.players > 1 && !start.title.runtime.has_p2_device && !start.settings.device[1].is_chosen;
+}
+
 static void describe_players(const UserSettings& s, const PSXTovelV4::RuntimeConfig& title, InputOptions& input) {
     for (const int i : {0, 1}) {
         InputPlayer& player = input.players[i];
@@ -162,6 +166,7 @@ int apply_choices(Start& start) {
     unsetenv("PSX_FULLSCREEN"); // told once
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
+    session.input.second_joins = second_player_joins(start);
     s.fov_scale.value = fov_scale_from_environment(s.fov_scale);
     present_configure(describe_presentation(s, start.title));
     hotkeys_configure(describe_hotkeys(s));

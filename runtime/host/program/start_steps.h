@@ -109,7 +109,8 @@ std::string window_title(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path disc_so_far(const Start& start); // empty unless it is there
 // What follows from the settings for this title, once they were read or changed in the launcher.
 void take_player_settings(Start& start);
-void prefer_fast_renderer(Start& start); // by that: without a graphics card OpenGL is the slowest
+void prefer_fast_renderer(Start& start);      // by that: without a graphics card OpenGL is the slowest
+bool second_player_joins(const Start& start); // with the second of two gamepads: a game for two, and nobody chose otherwise
 
 // --- What the player chose for one game (game_settings.cpp) ---
 PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
