@@ -13,7 +13,7 @@ struct CueFileRef {
     std::string name; // as written
     std::filesystem::path path;
     bool binary; // raw sectors, not WAVE or MP3
-    bool exists;
+    bool exists; // and isn't empty
 };
 
 // Positions and lengths are in frames (75 a second). A negative one marks a damaged line.
