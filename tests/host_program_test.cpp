@@ -1,5 +1,6 @@
 // The program as a player starts it: what it takes, and how it ends when a guest goes wrong.
 #include "common/bytes.h"
+#include "platform/clock.h"
 #include "tests/guest_rig.h"
 #include "tests/program_rig.h"
 
@@ -139,12 +140,13 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
     const std::string game = read_all("guest/test_endless_save.exe");
     Player player;
     write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
-    for (int run = 0; run < 4; run++) {
+    for (const char* moment : {"tty: wrote save 60:", "tty: wrote save 120:", "tty: wrote save "}) { // at first after a minute
         Process process;
         ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
-        const std::string output = output_until(process, "tty: wrote save ");
+        const std::string output = output_until(process, moment);
         ASSERT_NE(output, "");
         EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
+        sleep_ns(20'000'000); // to the midst of the next
         kill(process.id(), SIGTERM);
         ASSERT_TRUE(process.wait(60000));
         EXPECT_EQ(process.exit_code(), 0);

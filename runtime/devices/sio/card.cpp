@@ -80,10 +80,17 @@ static void read_frame(SioCardExchange& card) {
     card.checksum = frame_checksum(card);
 }
 
+static void note_writing() {
+    if (!g_sio.card_writes.lasts())
+        for (auto& save : g_sio.latest_save) save.clear();
+    g_sio.card_writes.go_on();
+    g_sio.card_writes_at_once.go_on();
+}
+
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
-    if (!g_sio.card_writes.lasts()) g_sio.latest_save[card.slot].clear();
-    g_sio.card_writes.go_on();
+    constexpr u32 TESTED = 63; // games write there to see whether the card is still the same, some all the time
+    if (card.sector() != TESTED) note_writing();
     if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];
     if (memcard_read_sector(card.slot, card.sector(), before) != 0) return END_BAD;

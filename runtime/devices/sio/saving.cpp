@@ -10,16 +10,15 @@ void CardSeries::go_on() {
     if (!lasts()) begin = psx_cycle_count;
     end = psx_cycle_count;
 }
-bool CardSeries::lasts() const { return end && psx_cycle_count - end < SECOND; }
+bool CardSeries::lasts() const { return end && psx_cycle_count - end < pause; }
 u64 CardSeries::length() const { return psx_cycle_count - begin; }
 
 bool sio_guest_is_saving() {
     constexpr u64 LONGEST_LOOK = 3 * SECOND;  // some games read all the time
-    constexpr u64 LONGEST_SAVE = 40 * SECOND; // a whole card, copied frame by frame
-    constexpr u64 A_FRAME = SECOND / 40;      // of video, and some more
-    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes;
+    constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
+    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
     if (!writes.lasts()) return reads.lasts() && reads.length() < LONGEST_LOOK;
     if (writes.length() < LONGEST_SAVE) return true;
     // It saves all the time. Then the end of one save has to do, if there is any.
-    return writes.length() < LONGEST_SAVE + 10 * SECOND && psx_cycle_count - writes.end < A_FRAME;
+    return at_once.lasts() && at_once.length() < LONGEST_SAVE;
 }
