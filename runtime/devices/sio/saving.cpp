@@ -22,3 +22,9 @@ bool sio_guest_is_saving() {
     // It saves all the time. Then the end of one save has to do, if there is any.
     return at_once.lasts() && at_once.length() < LONGEST_SAVE;
 }
+
+bool sio_guest_has_just_written() {
+    constexpr u64 LONGEST_PAUSE = 3 * SECOND;
+    const u64 latest = g_sio.card_writes.end;
+    return latest && psx_cycle_count - latest < LONGEST_PAUSE;
+}
