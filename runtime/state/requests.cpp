@@ -48,6 +48,7 @@ public:
         slot_ = slot;
         pc_ = pc;
         drive_ = state_drive();
+        home_ = state_home();
         state_path_ = savestate_slot_path(slot);
         thumbnail_path_ = state_thumbnail_path(slot);
         textures_path_ = state_textures_path(slot);
@@ -88,6 +89,10 @@ private:
             error_ = folder.string() + ": its drive is gone"; // and would hide the file when it is back
             return;
         }
+        if (!home_.empty() && !std::filesystem::exists(home_, ignored)) {
+            error_ = home_ + ": its folder is gone"; // made anew, it would also get what games save from now on
+            return;
+        }
         std::filesystem::create_directories(folder, problem); // anew, if deleted
         if (problem) {
             error_ = "can't make " + folder.string() + ": " + problem.message();
@@ -108,7 +113,7 @@ private:
     int slot_;
     u32 pc_;
     u64 drive_;
-    std::string state_path_, thumbnail_path_, textures_path_, error_;
+    std::string home_, state_path_, thumbnail_path_, textures_path_, error_;
 };
 Writer s_writer;
 

@@ -9,7 +9,8 @@ struct StateIdentity { // what a state has to fit
 bool state_slots_configured();
 bool state_slots_open(); // the set of mods is known
 StateIdentity state_identity();
-u64 state_drive(); // on which the slots lie
+const std::string& state_home(); // the folder in which that of all states lies
+u64 state_drive();               // on which the slots lie
 
 std::string state_thumbnail_path(int slot);
 std::string state_textures_path(int slot);

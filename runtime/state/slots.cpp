@@ -24,6 +24,7 @@ struct Slots {
     bool configured, open = true;
     StateIdentity identity;
     std::string folder, disc, content; // the last two are parts of the file names
+    std::string home;                  // holds the folder of all states
     u64 drive;
 } s_slots;
 
@@ -47,6 +48,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     s_slots.folder = root;
     while (s_slots.folder.size() > 1 && s_slots.folder.ends_with('/')) s_slots.folder.pop_back();
     if (root.empty()) return;
+    s_slots.home = std::filesystem::path(s_slots.folder).parent_path();
     if (!bios_token.empty()) {
         move_old_states(s_slots.folder, openbios_wordsum);
         s_slots.folder += "/" + bios_token;
@@ -76,6 +78,7 @@ bool savestate_set_content_scope(const std::string& digest) {
 bool state_slots_configured() { return s_slots.configured; }
 bool state_slots_open() { return s_slots.open; }
 StateIdentity state_identity() { return s_slots.identity; }
+const std::string& state_home() { return s_slots.home; }
 u64 state_drive() { return s_slots.drive; }
 
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
