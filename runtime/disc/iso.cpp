@@ -56,6 +56,7 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
 
 // While the guest is busy with some sectors, the next are read.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
+    owes_answer = false;
     if (is_opening || (raw && !image->HasRawSector(lba))) return false;
     if (!sectors->hold(lba, raw)) {
         owes_answer = !question.wait();
