@@ -59,6 +59,16 @@ bool drive_answers(const std::string& path) {
     return answers;
 }
 
+bool drive_wakes_up(const std::string& path) {
+    constexpr u64 A_TENTH_NS = 100'000'000;
+    static std::atomic<int> s_naps = 150; // for all together: several files may lie on one drive
+    while (!drive_answers(path)) {
+        if (s_naps-- <= 0) return false;
+        sleep_ns(A_TENTH_NS);
+    }
+    return true;
+}
+
 bool drive_lets_finish(const std::string& path, std::function<void()> work) {
     if (!drive_answers(path)) return false;
     DriveQuestion question;

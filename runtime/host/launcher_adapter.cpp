@@ -200,7 +200,10 @@ int ae_bios_prepare(const char* path, char* message, size_t message_size, Launch
 
 int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
     MemcardSummary card = {};
-    if (!has_text(path) || !out || memcard_summary_path(path, &card)) return 0;
+    if (!has_text(path) || !out) return 0;
+    if (!ask_drive(path, card,
+                   [file = std::string(path)](MemcardSummary& found) { memcard_summary_path(file.c_str(), &found); }))
+        card.problem = "Its drive doesn't answer";
     out->formatted = card.valid;
     out->used_blocks = card.used_blocks;
     memcpy(out->block_used, card.block_used, sizeof out->block_used);

@@ -64,10 +64,12 @@ int choose_disc(Start& start) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
     }
-    if (!had_disc) { // it was picked just now
+    if (!had_disc) { // it was picked just now, or its drive has woken up
+        const bool was_picked = start.disc != disc_so_far(start);
         take_game_settings(start, start.disc);
         take_player_settings(start);
-        if (const std::string unsaved = keep_disc_choice(start, start.disc); !unsaved.empty()) tell_unsaved(unsaved);
+        const std::string unsaved = was_picked ? keep_disc_choice(start, start.disc) : "";
+        if (!unsaved.empty()) tell_unsaved(unsaved);
     }
     start_anew_with_disc(start.disc);
     return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
@@ -128,12 +130,12 @@ static bool is_gone(const fs::path& chosen_card) {
 }
 
 // A game that finds no card lets the player go on without one, or on a new one without his saves.
-static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
-                                  const fs::path& state_folder) {
+static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool are_silent[CARD_SLOTS],
+                                  const bool were_gone[CARD_SLOTS], const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;
     std::string text;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
-        const char* problem = memcard_problem(slot);
+        const char* problem = are_silent[slot] ? "Its drive doesn't answer" : memcard_problem(slot);
         if (!problem && were_gone[slot] && memcard_is_present(slot)) problem = "It was gone. This one is new";
         if (!problem) continue;
         if (files[slot].parent_path() == state_folder && !folder_is_writable(state_folder))
@@ -146,11 +148,14 @@ static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool w
 int plug_in_pads_and_cards(Start& start) {
     sio_set_pad_connected(0, true);
     const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
-    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
-                                             {files[1].c_str(), start.settings.memcard_enable2}};
-    const bool were_gone[CARD_SLOTS] = {is_gone(start.settings.memcard_card1), is_gone(start.settings.memcard_card2)};
+    const bool enabled[CARD_SLOTS] = {start.settings.memcard_enable1, start.settings.memcard_enable2};
+    const bool are_silent[CARD_SLOTS] = {enabled[0] && !drive_wakes_up(files[0]), enabled[1] && !drive_wakes_up(files[1])};
+    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), enabled[0] && !are_silent[0]},
+                                             {files[1].c_str(), enabled[1] && !are_silent[1]}};
+    const bool were_gone[CARD_SLOTS] = {cards[0].enabled && is_gone(start.settings.memcard_card1),
+                                        cards[1].enabled && is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    tell_of_missing_cards(files, were_gone, start.state_folder);
+    tell_of_missing_cards(files, are_silent, were_gone, start.state_folder);
     atexit(memcard_flush_all);
     return GO_ON;
 }
