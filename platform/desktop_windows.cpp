@@ -1,5 +1,7 @@
 #include "platform/desktop_windows.h"
 
+#include "common/log.h"
+
 #include <SDL3/SDL.h>
 #include <X11/Xlib.h>
 #include <atomic>
@@ -29,7 +31,23 @@ static void outlive_server(SDL_Window* window) {
     dlclose(x11); // SDL keeps it
 }
 
+// SDL 2 tries a broken OpenGL driver unprepared, also for a window that needs none, and Xlib would end the program.
+static int take_error(Display*, XErrorEvent* error) {
+    static std::atomic<bool> s_is_told;
+    if (!s_is_told.exchange(true)) log_warn("the X server refused request %d.%d", error->request_code, error->minor_code);
+    return 0;
+}
+
+static void outlive_errors() {
+    void* x11 = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    if (!x11) return;
+    if (const auto on_error = reinterpret_cast<decltype(&XSetErrorHandler)>(dlsym(x11, "XSetErrorHandler")))
+        on_error(take_error);
+    dlclose(x11);
+}
+
 SDL_Window* create_window(const char* title, int width, int height, u64 flags) {
+    outlive_errors();
     SDL_Window* window = SDL_CreateWindow(title, width, height, flags);
     if (window) outlive_server(window);
     return window;
