@@ -363,6 +363,9 @@ int show_launcher(Start& start) {
         SDL_Quit();
         psx_game_codegen_relaunch_or_exit(start.choices.disc.c_str());
     case LAUNCHER_REGIONAL_HANDOFF: SDL_Quit(); return PSXTovelV4::regional::handoff();
+    case LAUNCHER_CANNOT_START:
+        launcher_warning("Launcher", "It needs OpenGL 3.3, which doesn't work here. The game starts without it.\n\n"
+                                     "With --no-launcher it does so at once.");
     }
     // A Wayland desktop may still speak to the closed window, which SDL 2.26 doesn't survive: the game connects anew.
     while (SDL_WasInit(SDL_INIT_VIDEO)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
