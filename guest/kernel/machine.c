@@ -1,9 +1,10 @@
 /* Plain services around the hardware: root counters, graphics, full-width letters. */
 #include "guest/kernel/kernel.h"
 
-/* ---- Root counters ---- */
+/* ---- Root counters: by their number, or by their class of events, F200000n ---- */
 
 int timer_start(u32 timer, u32 target, u32 flags) {
+    timer &= 0xFFFF;
     if (timer > 2) return 0;
     u32 mode = TIMER_RESET_AT_TARGET | TIMER_REPEAT;
     if (flags & 0x0010) mode |= 1;
@@ -15,19 +16,23 @@ int timer_start(u32 timer, u32 target, u32 flags) {
     return 1;
 }
 
-int timer_count(u32 timer) { return timer > 2 ? 0 : TIMER_COUNT(timer) & 0xFFFF; }
+int timer_count(u32 timer) {
+    timer &= 0xFFFF;
+    return timer > 2 ? 0 : TIMER_COUNT(timer) & 0xFFFF;
+}
 
 int timer_restart(u32 timer) {
+    timer &= 0xFFFF;
     if (timer > 2) return 0;
     TIMER_COUNT(timer) = 0;
     return 1;
 }
 
-static u32 timer_interrupt(u32 timer) { return timer == 3 ? (u32)IRQ_VBLANK : (u32)IRQ_TIMER0 << (timer & 3); }
+static u32 timer_interrupt(u32 timer) { return (timer & 3) == 3 ? (u32)IRQ_VBLANK : (u32)IRQ_TIMER0 << (timer & 3); }
 
 int timer_interrupt_on(u32 timer) {
     I_MASK |= timer_interrupt(timer);
-    return timer < 3;
+    return (timer & 0xFFFF) < 3;
 }
 
 int timer_interrupt_off(u32 timer) {

@@ -28,16 +28,16 @@ static void check_frame(void) {
     printf("lines %d, cycles %d\n", about(lines, 263, 2), about(eighths, 564480 / 8 - 65536, 200));
 }
 
-/* Sixteen interrupts, 10,000 cycles apart. */
+/* Sixteen interrupts, 10,000 cycles apart. Timers are named by their class of events here. */
 static void check_interrupts(void) {
     int event = OpenEvent(CLASS_TIMER + 2, 2, EVENT_CALLS, count_call);
     EnableEvent(event);
-    enable_timer_irq(2);
+    enable_timer_irq(CLASS_TIMER + 2);
     TIMER_MODE(1) = TIMER_CLOCK;
-    init_timer(2, 10000, 0x1001);
+    init_timer(CLASS_TIMER + 2, 10000, 0x1001);
     while (s_calls < 16) {
     }
-    int lines = get_timer(1);
+    int lines = get_timer(CLASS_TIMER + 1);
     TIMER_MODE(2) = 0;
     disable_timer_irq(2);
     CloseEvent(event);
