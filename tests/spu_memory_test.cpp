@@ -136,7 +136,7 @@ TEST(SpuMemory, touching_the_watched_address_interrupts) {
 }
 
 TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
-    std::mt19937 random(3);
+    std::mt19937 random(2);
     const auto any = [&](u32 limit) { return static_cast<u16>(random() % limit); };
     int raised = 0;
     u64 looks = 0;
@@ -156,6 +156,7 @@ TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
                 spu_write(voice(i, REPEAT), any(0xA00));
             }
             spu_write(PITCH_MODULATION, any(0x40));
+            spu_write(NOISE, any(0x40));
             key(KEY_ON, 0x3F);
             static constexpr u32 AREAS[][2] = {{0, 0x1000}, {0x1000, 0x4000}, {0x78000, 0x8000}, {0x50000, 0x100}};
             const u32* area = AREAS[round % 4];

@@ -163,7 +163,7 @@ TEST(SpuVoice, noise_replaces_the_sample_and_gets_finer_with_its_shift) {
     int changes[3] = {};
     for (int i = 0; i < 3; ++i) {
         power_on(static_cast<u16>(ENABLED | (8 + i) << 10));
-        upload(SAMPLE, std::vector<u8>(16, 0)); // silence that never ends
+        upload(SAMPLE, tone(56, 2, 0, ENDS)); // noise goes on without it
         set_up_voice(0, SAMPLE);
         spu_write(NOISE, 1);
         key(KEY_ON, 1);

@@ -14,11 +14,13 @@ static bool is_written_by_mix(u32 block) {
 // The blocks that a voice is going to fetch, one after the other.
 class BlockPath {
 public:
-    explicit BlockPath(const SpuVoice& voice)
-        : next_(voice.address), repeat_(voice.repeat_address), flags_(voice.block_flags) {}
+    explicit BlockPath(int number) : noisy_(spu_plays_noise(number)) {
+        const SpuVoice& voice = g_spu.voices[number];
+        next_ = voice.address, repeat_ = voice.repeat_address, flags_ = voice.block_flags;
+    }
 
     u32 step() {
-        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END;
+        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && !noisy_;
         const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
         flags_ = g_spu_ram[block + 1];
         if (flags_ & BLOCK_LOOP_START) repeat_ = block;
@@ -31,7 +33,7 @@ public:
 private:
     u32 next_, repeat_;
     u8 flags_;
-    bool last_ = false;
+    bool noisy_, last_ = false;
 };
 
 static bool plays_from_ram(const SpuVoice& voice) { return voice.active && voice.bank == 0; }
@@ -45,7 +47,7 @@ bool spu_voices_read_mixed_memory(int frames) {
     for (int number = 0; number < GUEST_VOICES; ++number) {
         const SpuVoice& voice = g_spu.voices[number];
         if (!plays_from_ram(voice)) continue;
-        BlockPath path(voice);
+        BlockPath path(number);
         for (u32 left = (voice.position + (frames - 1) * fastest_pitch_of(number)) / BLOCK_LENGTH; left > 0 && !path.last();
              --left)
             if (is_written_by_mix(path.step())) return true;
@@ -67,7 +69,7 @@ static u32 voice_frames_to_touch(int number, u32 address) {
     const SpuVoice& voice = g_spu.voices[number];
     if (!plays_from_ram(voice)) return NEVER;
     const u32 pitch = fastest_pitch_of(number);
-    BlockPath path(voice);
+    BlockPath path(number);
     for (u32 fetch = 1;; ++fetch) {
         const u32 block = path.step();
         if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);

@@ -123,6 +123,12 @@ void spu_voice_start(int voice, u32 bank); // from its registers
 void spu_voice_release(int voice);
 void spu_set_volume(SpuSweep& sweep, u16 value);
 
+// Whether the voice plays the noise generator instead of its sample, and after its end.
+inline bool spu_plays_noise(int voice) {
+    return voice < GUEST_VOICES ? spu_reg_pair(REG_NOISE) >> voice & 1
+                                : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_NOISE;
+}
+
 // How far a voice goes on in its sample with each frame. Where its pitch is modulated, the output of the voice before it
 // decides: from -0x8000, at which it stands still, to twice its pitch. Modulated pitches are signed, though none is negative.
 constexpr u32 FASTEST_STEP = 4 * ONE_SAMPLE;

@@ -80,7 +80,7 @@ static void next_block(int number, SpuVoice& voice) {
     if (voice.block_flags & BLOCK_END) {
         voice.address = voice.repeat_address;
         const bool repeats = voice.block_flags & BLOCK_REPEAT;
-        if (!repeats) {
+        if (!repeats && !spu_plays_noise(number)) { // noise goes on without its sample
             voice.phase = RELEASE;
             voice.level = 0;
             voice.envelope_counter = 0;
@@ -121,16 +121,10 @@ static void interpolate_finely(const i16* samples, u32 position, u32 pitch, floa
         out[i] = cubic(samples + position / ONE_SAMPLE, (position % ONE_SAMPLE) / float{ONE_SAMPLE});
 }
 
-// Whether the voice plays the noise generator instead of its sample.
-static bool plays_noise(int number) {
-    return number < GUEST_VOICES ? spu_reg_pair(REG_NOISE) >> number & 1
-                                 : g_spu.private_modes[number - GUEST_VOICES] & SPU_PRIVATE_NOISE;
-}
-
 void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* out, float* fine, int frames) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
-    const bool noisy = plays_noise(number);
+    const bool noisy = spu_plays_noise(number);
     i16 levels[MIX_RUN];
     int done = 0;
     while (done < frames && voice.active) {
