@@ -320,11 +320,12 @@ TEST_F(CoreTime, TimersFollowTheBlanksThatTheirModeNames) {
         {0, PAUSE, 0, LINE, LINE - LINE / 4},
         {0, PAUSE, 262 * LINE, 2 * LINE, 2 * (LINE - LINE / 4) - FRAME % LINE}, // the last blank is a little longer
         {0, RESTART, 700, 5 * LINE, 700},
-        {0, ONLY, 700, 2 * LINE, LINE / 4},
+        {0, ONLY, 700, 2 * LINE - 600, 100},
+        {0, ONLY, 700, 2 * LINE, 0}, // outside of blanks
         {0, START, 700, 5 * LINE, 4 * LINE + 700},
         {1, PAUSE | LINES, 0, FRAME, 240},
         {1, RESTART | LINES, FRAME - 10, 3 * LINE + 10, 3},
-        {1, ONLY | LINES, FRAME / 2, FRAME, 23},
+        {1, ONLY | LINES, FRAME / 2, FRAME / 2 + 5 * LINE, 5},
         {1, START, FRAME - 1000, 1009, 9},
         {2, PAUSE, 0, 3000, 0},
         {2, RESTART, 0, 3000, 3000},
@@ -353,7 +354,7 @@ TEST_F(CoreTime, TimersInterruptAsTheirModeSays) {
         u64 fired;
         u32 count, mode_after;
     } cases[] = {
-        {"once at the target", RESET | AT_TARGET, 100, 1000, 1, 0, 0xC08},
+        {"once at the target", RESET | AT_TARGET, 100, 1000, 1, 0, 0xC18},
         {"again and again", RESET | AT_TARGET | REPEAT, 100, 1050, 10, 50, 0xC58},
         {"every second time when toggling", RESET | AT_TARGET | REPEAT | TOGGLE, 100, 350, 3, 50, 0x8D8},
         {"at the overflow", AT_OVERFLOW | REPEAT, 100, 65536 * 2 + 5, 2, 5, 0x1C60},

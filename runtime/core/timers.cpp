@@ -44,6 +44,7 @@ enum : u32 {
     REACHED_OVERFLOW = 1 << 12,
     SEEN_BY_GUEST = 0x1FFF,
     HAS_BEGUN = 1 << 13, // with the blank that a timer waited for; from then on it runs freely
+    HAS_FIRED = 1 << 14, // without REPEAT: once is enough, until the mode is written again
     WRITABLE = 0x3FF
 };
 enum FollowMode : u32 { PAUSE_IN_BLANK, RESTART_AT_BLANK, COUNT_IN_BLANK, BEGIN_AT_BLANK };
@@ -108,9 +109,11 @@ static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(
     for (u32 i = 0; i < 3; i++) {
         Timer& t = s_timers[i];
         const Beam beam = beam_seen_by(i);
-        if (!follows_beam(t) || beam.in_blank || beam.cycles > cycles) continue;
+        if (!follows_beam(t) || beam.cycles > cycles) continue;
         const u32 mode = follow_mode(t);
-        if (mode == RESTART_AT_BLANK || mode == COUNT_IN_BLANK) t.count = t.remainder = 0;
+        if (mode == COUNT_IN_BLANK) t.count = t.remainder = 0; // outside of blanks it is 0
+        if (beam.in_blank) continue;
+        if (mode == RESTART_AT_BLANK) t.count = t.remainder = 0;
         if (mode == BEGIN_AT_BLANK) t.mode |= HAS_BEGUN;
     }
 }
@@ -141,6 +144,8 @@ static u32 ticks_in(u32 cycles, u32 i, u32& remainder) {
 }
 static bool counts_cycles(const Timer& t) { return !(t.mode & (SLOW_CLOCK | EIGHTH_CLOCK | FOLLOWS_BEAM)); }
 
+static u32 interrupts(const Timer& t) { return t.mode & HAS_FIRED ? 0 : t.mode & (IRQ_AT_TARGET | IRQ_AT_OVERFLOW); }
+
 static u32 ticks_to_target(const Timer& t) { return t.count == t.target ? 0x10000 : (t.target - t.count) & 0xFFFF; }
 
 static void fire(u32 i) {
@@ -159,12 +164,12 @@ static void fire(u32 i) {
     } else {
         t.mode |= NO_REQUEST;
     }
-    if (!(t.mode & REPEAT)) t.mode &= ~(IRQ_AT_TARGET | IRQ_AT_OVERFLOW);
+    if (!(t.mode & REPEAT)) t.mode |= HAS_FIRED;
 }
 
 // Rounds from 0 to the target that change nothing any more: their interrupt is requested already.
 static u32 skip_rounds(Timer& t, u32 ticks) {
-    bool fires = t.mode & IRQ_AT_TARGET;
+    bool fires = interrupts(t) & IRQ_AT_TARGET;
     if (!t.target || (fires && (t.mode & (REPEAT | TOGGLE)) != REPEAT)) return ticks;
     if (fires) t.fired += ticks / t.target;
     return ticks % t.target;
@@ -180,7 +185,7 @@ static void count_ticks(u32 i, u32 ticks) {
         ticks -= step;
         if (step == to_target) {
             t.mode |= REACHED_TARGET;
-            if (t.mode & IRQ_AT_TARGET) fire(i);
+            if (interrupts(t) & IRQ_AT_TARGET) fire(i);
             if (t.mode & RESET_AT_TARGET) {
                 t.count = 0;
                 ticks = skip_rounds(t, ticks);
@@ -188,7 +193,7 @@ static void count_ticks(u32 i, u32 ticks) {
         }
         if (step == to_overflow) {
             t.mode |= REACHED_OVERFLOW;
-            if (t.mode & IRQ_AT_OVERFLOW) fire(i);
+            if (interrupts(t) & IRQ_AT_OVERFLOW) fire(i);
         }
     }
 }
@@ -215,7 +220,7 @@ u32 timers_cycles_to_irq(u32 mask) {
     u32 next = ~0u;
     for (u32 i = 0; i < 3; i++) {
         const Timer& t = s_timers[i];
-        if (!(mask & 1u << (IRQ_TIMER0 + i)) || !(t.mode & (IRQ_AT_TARGET | IRQ_AT_OVERFLOW))) continue;
+        if (!(mask & 1u << (IRQ_TIMER0 + i)) || !interrupts(t)) continue;
         if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // what comes then isn't known yet
         if (stands(i)) continue;
         u32 ticks = 0x10000 - t.count;
@@ -283,7 +288,7 @@ void timers_set_snapshot(const TimersSnapshot& in) {
         Timer& t = s_timers[i];
         t.count = in.counts[i];
         t.target = in.targets[i];
-        t.mode = in.modes[i] & (SEEN_BY_GUEST | HAS_BEGUN);
+        t.mode = in.modes[i] & (SEEN_BY_GUEST | HAS_BEGUN | HAS_FIRED);
         t.toggle = in.toggles[i] & 1;
         t.remainder = std::min<u32>(in.remainders[i], LONGEST_LINE - 1);
     }
