@@ -70,7 +70,7 @@ TEST_F(CdromCommands, AreAnswered) {
                                 {GET_TRACK_START, {0xAA}, ACKNOWLEDGED, start_of(4)},
                                 {GET_TRACK_START, {}, ACKNOWLEDGED, start_of(4)},
                                 {GET_TRACK_START, {0x04}, FAILED, {0x03, 0x10}},
-                                {SEEK, {}, ACKNOWLEDGED, {0x42}, {COMPLETE, {0x22}, 5000}},
+                                {SEEK, {}, ACKNOWLEDGED, {0x42}, {COMPLETE, {0x02}, 5000}},
                                 {TEST, {0x20}, ACKNOWLEDGED, {0x94, 0x09, 0x19, 0xC0}},
                                 {TEST, {0x04}, ACKNOWLEDGED, {0x02}},
                                 {GET_ID, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868}},

@@ -153,7 +153,7 @@ void seek(u8 command) {
     if (!cdrom_has_disc()) return fail(STATUS_ERROR | STATUS_SEEK_ERROR);
     cd_stop();
     g_cd.read.lba = g_cd.target;
-    g_cd.status = (g_cd.status & 0x7F) | STATUS_SEEKING;
+    g_cd.status = (g_cd.status & ~(STATUS_PLAYING | STATUS_READING)) | STATUS_SEEKING;
     answer();
     const i32 delay = cd_at_speed(g_cd.target_far ? FAR_SEEK_DELAY : NEAR_SEEK_DELAY);
     g_cd_stats.seeks.add(u32(delay));
@@ -163,7 +163,7 @@ void seek_data(const CdBytes&) { seek(0x15); }
 void seek_audio(const CdBytes&) { seek(0x16); }
 void finish_seek() {
     g_cd.target_far = g_cd.target_pending = false;
-    g_cd.status = (g_cd.status & ~STATUS_SEEKING) | STATUS_READING; // so the drive says it after every seek
+    g_cd.status &= ~STATUS_SEEKING;
     complete();
 }
 
