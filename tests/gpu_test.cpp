@@ -192,8 +192,10 @@ TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
     gpu_snapshot_write(chip.data());
     draw_mode(0);
     ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
-    gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(1, 1), xy(2, 2)});
-    for (int i = 0; i < 4; i++) EXPECT_EQ(pixel(i % 2, i / 2), 4 - i);
+    for (int first_texel : {1, 0}) { // the chip begins with the odd one of two either way
+        gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(first_texel, 1), xy(2, 2)});
+        for (int i = 0; i < 4; i++) EXPECT_EQ(pixel(i % 2, i / 2), 4 - i) << first_texel;
+    }
 }
 
 // However a quad is cut, its triangles leave no gap and share no pixel.

@@ -195,7 +195,8 @@ static void rectangle(const u32* words) {
     if (!pixels || !frame_has_room(pixels)) return;
 
     if (textured) {
-        first.u = int(words[2] & 0xFF), first.v = int(words[2] >> 8 & 0xFF);
+        // Backwards, it begins with an odd column.
+        first.u = int((words[2] & 0xFF) | g.flip_x), first.v = int(words[2] >> 8 & 0xFF);
         beyond.u = first.u + size.w * g.texel_step_x(), beyond.v = first.v + size.h * g.texel_step_y();
         if (g_ws_host_packets && kind == 3)
             if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
