@@ -430,6 +430,33 @@ TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
     EXPECT_TRUE(is_display());
 }
 
+// Whether it is one polyline or four lines.
+TEST_F(Widescreen, FramesStayWithTheirDisplay) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_auto_ui_squash(1);
+    enum : u32 { LAYER = 0x20000, FRAME = 0x20010, CORNER = 10 << 16 | 280, RIGHT = 16, BELOW = 8 << 16 };
+    constexpr u32 AROUND[] = {CORNER, CORNER + RIGHT, CORNER + RIGHT + BELOW, CORNER + BELOW, CORNER};
+    std::vector<u32> lines = {0x60000000, CORNER, BELOW + RIGHT}, polyline = lines; // the window itself
+    polyline.push_back(0x48FFFFFF);
+    for (int i = 0; i < 4; i++) lines.insert(lines.end(), {0x40FFFFFF, AROUND[i], AROUND[i + 1]});
+    polyline.insert(polyline.end(), std::begin(AROUND), std::end(AROUND));
+    polyline.push_back(0x55555555);
+    gpu_write_gp0(0xE4000000 | 511 << 10 | 1023);
+    for (const auto& words : {lines, polyline}) {
+        gr_fill_rect(0, 0, 320, 240, 0);
+        psx_host_write_word(LAYER, FRAME);
+        psx_host_write_word(FRAME, u32(words.size()) << 24 | 0xFFFFFF);
+        for (u32 i = 0; i < words.size(); i++) psx_host_write_word(FRAME + 4 + 4 * i, words[i]);
+        gpu_ws_prepass_linked_list(LAYER);
+        for (u32 i = 0; i < words.size(); i++) {
+            gpu_set_gp0_source(FRAME + 4 + 4 * i);
+            gpu_write_gp0(words[i]);
+        }
+        EXPECT_EQ(gr_vram_read(280, 14), 0) << words.size();
+        for (const int x : {290, 302}) EXPECT_NE(gr_vram_read(x, 14), 0) << words.size() << ", " << x; // squeezed to the right
+    }
+}
+
 // The world stays where it is, whatever third of the screen it is in.
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);

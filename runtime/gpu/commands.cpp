@@ -177,12 +177,22 @@ static void start_polyline(u32 word) {
     g.polyline_semi_trans = word >> 25 & 1;
     g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
     gpu_note_command(&word, 1, g.gp0_next_source_addr);
+    g.gp0_cmd_buf[0] = word; // all that a wide picture knows of it
+    g.gp0_cmd_source_addr = g.gp0_next_source_addr;
+    g.gp0_words_needed = 1;
+    if (g_ws_on) ws_command_begins();
 }
 
 // Draws from the previous vertex, if there is one, and makes this one the previous.
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
-    const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
+    Vertex at = parse_vertex(word);
+    if (g_ws_on) {
+        i32 x[] = {at.x, at.x}, y[] = {at.y, at.y};
+        ws_place_line(x, y);
+        at = {x[0], y[0]};
+    }
+    const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(at);
     const u32 command = g.polyline_semi_trans << 25;
     GpuShape shape = gpu_shape(GpuShape::LINE, &command);
     shape.shaded = g.gp0_state == GP0_SHADED_POLYLINE;

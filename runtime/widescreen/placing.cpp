@@ -93,7 +93,7 @@ void ws_command_begins() {
     if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;
     if (!is_drawing()) return;
-    if (g_ws_census_on) ws_census_note();
+    if (g_ws_census_on && g_gpu.gp0_words_needed > 1) ws_census_note(); // a polyline's corners are still to come
     if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
     if (!ws_native_wide_active()) return;
     if (is_rectangle()) note_columns();

@@ -16,6 +16,24 @@ static WidescreenShape rectangle(const u32* words) {
     return s;
 }
 
+int ws_command_length(const u32* words, u32 count) {
+    const int length = gpu_gp0_command_word_count(u8(words[0] >> 24));
+    if (length >= 0) return length;
+    const u32 stride = 1 + (words[0] >> 28 & 1);
+    for (u32 i = 2 + stride; i < count; i += stride)
+        if ((words[i] & 0xF000F000) == 0x50005000) return int(i) + 1;
+    return 0;
+}
+
+void ws_add_polyline(WidescreenShape& s, const u32* words, int length) {
+    for (int i = 1; i < length - 1; i += 1 + int(words[0] >> 28 & 1)) {
+        const i32 x = x_of(words[i]), y = y_of(words[i]), right = std::max(s.x + s.width, x + 1),
+                  bottom = std::max(s.y + s.height, y + 1);
+        s.x = std::min(s.x, x), s.width = right - s.x;
+        s.y = std::min(s.y, y), s.height = bottom - s.y;
+    }
+}
+
 WidescreenShape ws_shape_of(const u32* words) {
     const u32 opcode = words[0] >> 24;
     if (opcode >> 5 == 3) return rectangle(words);

@@ -10,7 +10,9 @@ struct WidescreenShape {
     int corners; // of a polygon or line; 0: a rectangle
     u32 places[4];
 };
-WidescreenShape ws_shape_of(const u32* words);
+WidescreenShape ws_shape_of(const u32* words); // of a polyline, its first part
+void ws_add_polyline(WidescreenShape& shape, const u32* words, int length);
+int ws_command_length(const u32* words, u32 count); // polylines have an end of their own; 0: it isn't there
 
 // --- surface.cpp ---
 bool ws_is_left_hud();                 // from the title's range of packets

@@ -71,8 +71,11 @@ struct Walk {
     i32 rank = -1, highest = -1;
 };
 
-bool read_box(const u32* words, WidescreenUiItem& item) {
-    const WidescreenShape shape = ws_shape_of(words);
+bool is_polyline(const u32* words) { return gpu_gp0_command_word_count(u8(words[0] >> 24)) < 0; }
+
+bool read_box(const u32* words, u32 count, WidescreenUiItem& item) {
+    WidescreenShape shape = ws_shape_of(words);
+    if (is_polyline(words)) ws_add_polyline(shape, words, int(count));
     item.x = shape.x, item.width = shape.width, item.y = shape.y, item.height = shape.height;
     item.is_projected = shape.corners && ws_is_projected(shape.places, shape.corners);
     item.is_slanted = !shape.is_upright || item.is_projected;
@@ -98,7 +101,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const u32 opcode = words[0] >> 24;
     const bool has_box = opcode >= 0x20 && opcode < 0x80;
     WidescreenUiItem item = {};
-    const bool is_there = has_box && read_box(words, item);
+    const bool is_there = has_box && read_box(words, count, item);
     const i32 left = walk.left, width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= left + slack && item.x + item.width >= left + width - slack;
     // The game fades, and what is behind that is still its display.
@@ -122,7 +125,8 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     item.group_key = group_key(words, item);
     item.x -= left;
     item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
-    item.packet = {psx_gpu_packet_key(address), ws_frame(), count, ws_fingerprint(words, count)};
+    const u32 known = is_polyline(words) ? 1 : count; // when it is drawn
+    item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
     item.rank = u16(walk.rank);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
     s_list.items[s_list.item_count++] = item;
@@ -133,7 +137,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
 void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
     for (u32 at = 0; at < count;) {
         const u32 opcode = words[at] >> 24;
-        const int length = gpu_gp0_command_word_count(u8(opcode));
+        const int length = ws_command_length(words + at, count - at);
         if (length < 1 || at + u32(length) > count || opcode >> 5 == 5) return;
         if (opcode == 0xE3) walk.area_left = i32(words[at] & 0x3FF);
         if (opcode == 0xE4) walk.area_right = i32(words[at] & 0x3FF);
