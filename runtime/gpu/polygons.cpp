@@ -68,10 +68,9 @@ static void squeeze(GpuCorner& corner) {
     corner.exact_y = g_ws_squeeze.y16(corner.y) + g_gpu.draw_offset_y * 65536;
 }
 
-// Rectangles keep to whole pixels, so a finer renderer gets triangles. They aren't dithered, as rectangles never are.
+// Rectangles keep to whole pixels, so a finer renderer gets triangles.
 static void draw_squeezed_triangles(Polygon& p) {
     p.shape.squeezed = true;
-    p.shape.rules.dither = false;
     gr_draw(triangle_of(p, FIRST));
     gr_draw(triangle_of(p, SECOND));
 }

@@ -183,7 +183,7 @@ void add_textured(const GpuShape& shape) {
     const GpuTexture& t = shape.texture;
     const GpuRules& rules = shape.rules;
     const TexelsMoved moved = refresh_textures(texels_shown(t, limits, rules.texture_window), palette_shown(t));
-    const bool dithered = rules.dither && !shape.raw && is_triangle, squeezed = shape.squeezed && !filter;
+    const bool dithered = rules.dither && !shape.raw, squeezed = shape.squeezed && !filter;
     const auto vertex = [&](GpuShape::Place at, int u, int v, int corner) -> VulkanTexturedVertex {
         const u32 color = shape.color(corner);
         return {at.x,
