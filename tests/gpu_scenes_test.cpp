@@ -21,7 +21,7 @@ static const Scene SCENES[] = {
     {"texture_windows", texture_windows, 0x80DAADEC},
     {"palettes", palettes, 0x76ED6143},
     {"drawn_textures", drawn_textures, 0xAC2A6E2B},
-    {"lines", lines, 0xAEBCE4EB},
+    {"lines", lines, 0xAEA6B0E3},
     {"copies", copies, 0x10917EB1},
     {"clipping", clipping, 0x565DCB21},
 };

@@ -20,7 +20,7 @@ template <typename Plot> static void walk_line(Point from, Point to, Plot plot) 
         plot(from, number);
         if (from.x == to.x && from.y == to.y) return;
         const int doubled = 2 * error;
-        if (doubled >= dy) {
+        if (doubled > dy || (doubled == dy && dx >= -dy)) {
             error += dy;
             from.x += step_x;
         }
