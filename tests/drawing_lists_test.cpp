@@ -9,6 +9,7 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/session.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/software.h"
 #include "runtime/render/wide_rules.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
@@ -394,6 +395,7 @@ protected:
         const Renderer& renderer = GetParam();
         gr_set_backend(renderer.backend);
         gr_set_scale(renderer.scale);
+        sw_set_texel_scale(renderer.scale);
         gpu_init();
         SessionOptions options;
         options.window.title = renderer.name;
@@ -407,6 +409,7 @@ protected:
         session_end();
         gr_set_backend(GR_SOFTWARE);
         gr_set_scale(1);
+        sw_set_texel_scale(1);
     }
 };
 

@@ -46,6 +46,9 @@ public:
                 const auto mean = [](const i64 w[3], int at_a, int at_b, int at_c) {
                     return int((w[0] * at_a + w[1] * at_b + w[2] * at_c) / (w[0] + w[1] + w[2]));
                 };
+                const auto nearest = [&](const i64 w[3], int at_a, int at_b, int at_c) {
+                    return mean(w, 2 * at_a + 1, 2 * at_b + 1, 2 * at_c + 1) / 2;
+                };
                 int color[3];
                 for (int i = 0; i < 3; i++)
                     color[i] = kind == GOURAUD ? truncated(side[0].color(i), side[1].color(i), x - left, right - left)
@@ -55,7 +58,7 @@ public:
                 else if (kind == GOURAUD)
                     plot(x, y, color[0] | color[1] << 5 | color[2] << 10);
                 else
-                    texel(x, y, mean(weights, a.u, b.u, c.u), mean(weights, a.v, b.v, c.v),
+                    texel(x, y, nearest(weights, a.u, b.u, c.u), nearest(weights, a.v, b.v, c.v),
                           kind == TEXTURE ? s.modulation : color);
             }
         }
@@ -63,11 +66,14 @@ public:
 
     void rectangle(int x, int y, int w, int h, int u0, int v0, int u1, int v1) {
         for (int i = 0; i < h; i++)
-            for (int j = 0; j < w; j++) texel(x + j, y + i, u0 + j * (u1 - u0) / w, v0 + i * (v1 - v0) / h, s.modulation);
+            for (int j = 0; j < w; j++) texel(x + j, y + i, nearest(u0, u1, j, w), nearest(v0, v1, i, h), s.modulation);
     }
 
 private:
     static int truncated(int from, int to, int step, int steps) { return from + (to - from) * step / steps; }
+    static int nearest(int from, int to, int step, int steps) {
+        return (2 * from * steps + 2 * (to - from) * step + steps) / (2 * steps);
+    }
     static i64 doubled_area(const Corner& a, const Corner& b, int x, int y) {
         return i64(a.x - x) * (b.y - y) - i64(b.x - x) * (a.y - y);
     }

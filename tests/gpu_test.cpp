@@ -436,6 +436,25 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
     EXPECT_EQ(gr_texture_filter(), 1);
 }
 
+// A green one lies on both sides of the red one that is drawn.
+TEST_F(Gpu, FinerPixelsShowNoNeighbourOfAStretchedTexture) {
+    gr_set_scale(4);
+    fill(640, 0, 48, 1, 0x00F800);
+    fill(656, 0, 16, 1, 0x0000F8);
+    const u32 texpage = page(640, 0, 2);
+    for (int w = 5; w <= 60; w++)
+        for (const auto& [from, to] : {std::pair{16, 32}, {31, 15}}) { // and mirrored
+            fill(0, 0, 64, 1, 0);
+            gp0({command(POLYGON | QUAD | TEXTURED | RAW, 0), xy(0, 0), uv(from, 0), xy(w, 0), uv(to, 0, texpage), xy(0, 1),
+                 uv(from, 0), xy(w, 1), uv(to, 0)});
+            u32 fine[64 * 4 * 4];
+            gr_render_display_hires(fine, 64 * 4 * 4, 0, 0, 64, 1);
+            const bool on_console = std::count(gpu_get_vram(), gpu_get_vram() + w, 0x03E0);
+            EXPECT_EQ(on_console, w >= 32 + (from > to)) << w; // the nearest texel
+            EXPECT_LE(bool(std::ranges::count(fine, 0xFF00FF00)), on_console) << w;
+        }
+}
+
 TEST_F(Gpu, LimitsOfATexture) {
     GpuShape triangle = {.corner = {texel_corner(0, 0, 0, 0), texel_corner(32, 0, 31, 0), texel_corner(0, 32, 0, 31)}};
     EXPECT_EQ(sw_uv_limits(triangle).u_max, 30);

@@ -99,10 +99,7 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
         const GpuCorner& last = p.corner[3];
         if (left->y != right->y || left->v != right->v || bottom->v != last.v || top->u != bottom->u || right->u != last.u)
             return false;
-        if (needs_triangles) {
-            p.shape.upright = true;
-            return false;
-        }
+        if (needs_triangles) return false;
         if (p.shape.exact) {
             draw_squeezed_triangles(p);
             return true;

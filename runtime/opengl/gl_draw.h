@@ -105,6 +105,7 @@ void add_flat_rectangle(const GpuShape& shape);
 void add_line(const GpuShape& shape);
 void add_textured_triangle(const GpuShape& shape, CardCorner corners[3]);
 void add_textured_rectangle(const GpuShape& shape);
+ShownTexels texels_of(const GpuShape& shape);
 void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits); // u and v hold
 
 constexpr int BATCH_VERTICES = 8190;

@@ -95,13 +95,14 @@ static GLuint texture_of(GpuHdTextureImage& image) {
     return texture;
 }
 
-GLuint hd_texture_for(const GpuTexture& replaced, const TextureLimits& limits, bool see_through, TexturedVertex v[3]) {
+GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]) {
     if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match) return 0;
-    const TextureLimits l = limits.in_page();
+    const GpuTexture& replaced = shape.texture;
+    const TextureLimits l = sw_uv_limits(shape); // packs know no neighbour of which a stretched texture shows something
     const u8 texels[] = {u8(l.u_min), u8(l.v_min), u8(l.u_max), u8(l.v_max)};
     GpuHdTextureImage image = {};
-    if (!s_source->match(replaced.page, replaced.clut_x, replaced.clut_y, texels, g_draw.rules.texture_window, see_through,
-                         &image))
+    if (!s_source->match(replaced.page, replaced.clut_x, replaced.clut_y, texels, g_draw.rules.texture_window,
+                         shape.rules.blending >= 0, &image))
         return 0;
     const GLuint texture = texture_of(image);
     if (!texture) return 0;

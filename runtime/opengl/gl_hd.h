@@ -12,5 +12,5 @@ extern SelectedBank g_bank;
 bool bank_draws_alone(int semi); // each triangle a batch of its own
 
 // The texture that replaces what a triangle shows, noted in its vertices; 0: none does. Only with HD-native authority.
-GLuint hd_texture_for(const GpuTexture& replaced, const TextureLimits& limits, bool see_through, TexturedVertex v[3]);
+GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]);
 void forget_banks();

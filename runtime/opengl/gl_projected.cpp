@@ -19,16 +19,16 @@ template <typename Distance> static int clip(const ProjectedVertex* in, int coun
 }
 
 // Inside the near plane.
-static void draw_part(const ProjectedVertex fan[3], GpuShape shape, const TextureLimits& limits) {
+static void draw_part(const ProjectedVertex fan[3], GpuShape shape, const ShownTexels& shown) {
     CardCorner corners[3];
     for (int i = 0; i < 3; i++) {
         const ProjectedVertex& p = fan[i];
         const auto channel = [](double c) { return u32(std::clamp(c, 0.0, 1.0) * 255 + 0.5); };
         shape.corner[i].color = channel(p.r) | channel(p.g) << 8 | channel(p.b) << 16;
         shape.corner[i].weight = float(1 / p.w);
-        corners[i] = {float(p.x / p.w), float(p.y / p.w), float(p.u), float(p.v)};
+        corners[i] = {float(p.x / p.w), float(p.y / p.w), float(p.u) + shown.shift_u, float(p.v) + shown.shift_v};
     }
-    add_textured_triangle(shape, corners, limits);
+    add_textured_triangle(shape, corners, shown.limits);
 }
 
 void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape) {
@@ -52,12 +52,17 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
 
     GpuShape whole = shape;
     whole.shaded = whole.exact = whole.perspective = true;
-    for (int i = 0; i < 3; i++) whole.corner[i].u = int(triangle[i].u), whole.corner[i].v = int(triangle[i].v);
-    const TextureLimits limits = shown_texels(whole, 1, NO_FILTER).limits; // all that lies between the corners
+    for (int i = 0; i < 3; i++) {
+        const ProjectedVertex& p = triangle[i];
+        const double w = std::max(p.w, 1.0);
+        whole.corner[i].x = int(p.x / w), whole.corner[i].y = int(p.y / w);
+        whole.corner[i].u = int(p.u), whole.corner[i].v = int(p.v);
+    }
+    const ShownTexels shown = texels_of(whole); // all that lies between the corners
     whole.perspective = shape.perspective;
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};
-        draw_part(fan, whole, limits);
+        draw_part(fan, whole, shown);
     }
 }
 

@@ -13,7 +13,7 @@ static int filter_mode(const GpuShape& shape) {
     return g_draw.tex_filter == STABLE && !is_precise(shape) ? 0 : g_draw.tex_filter;
 }
 
-static ShownTexels texels_of(const GpuShape& shape) {
+ShownTexels texels_of(const GpuShape& shape) {
     constexpr TexelFilter FILTERS[] = {NO_FILTER, BILINEAR, BILINEAR, EDGE_DIRECTED};
     return shown_texels(shape, g_gl.out_scale, FILTERS[filter_mode(shape)]);
 }
@@ -82,7 +82,7 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
         o.filter = u8(filter);
         o.window = rules.texture_window;
     }
-    const GLuint replacement = hd_texture_for(texture, l, semi >= 0, out);
+    const GLuint replacement = hd_texture_for(shape, out);
 
     const VramRect whole = box_around(out, 3), box = whole.clipped(rules.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(whole));

@@ -141,28 +141,22 @@ struct ShownRange {
 static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int scale, TexelFilter filter) {
     constexpr double HAIR = 1.0 / 4096;
     const TexelAxis axis = sw_texel_axis(shape, texel);
-    const int direction = axis.direction();
-    const TexelRange range = axis.all.towards(direction);
-    if (!axis.area) return {range, float(HAIR)};
+    if (!axis.area) return {axis.all, 0.5f};
 
     const double right = double(axis.right) / double(axis.area), down = double(axis.down) / double(axis.area);
     const double corner = right * CORNER_X + down * CORNER_Y;
-    const bool one_way = axis.right == 0 || axis.down == 0, whole = right == double(i64(right)) && down == double(i64(down));
-    // Filters look exactly where in a texel they are. The bilinear one goes from the console's pixel to the middle of its own: in
-    // mirrored textures that lies the other way.
-    const double mirrored = 1 - HAIR - (filter == BILINEAR ? 1.0 / scale : 0);
-    const bool may_lie_anywhere = shape.exact || (!one_way && !whole);
-    if (filter != NO_FILTER || may_lie_anywhere) return {range, float((direction < 0 ? mirrored : HAIR) - corner)};
+    const double moved = axis.moved(scale) - corner;
+    // The bilinear filter goes to the middle of its own pixel by itself. The edge-directed one has nothing to do at scale 1.
+    if (filter != NO_FILTER)
+        return {scale == 1 && filter == EDGE_DIRECTED ? axis.shown() : axis.filtered(),
+                float(moved - (filter == BILINEAR ? 0.5 / scale : 0))};
 
-    // At the corners of the surface's pixels a coordinate is a multiple of `part` / `scale`. Cards get the middle between two
-    // of those.
-    const double part = whole ? 1 : double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area));
-    const double middle = std::max(part / 2 / scale, HAIR);
-    if (direction >= 0) return {range, float(middle - corner)};
-    // Backwards, a texel still fills all of the console's pixels that show it: a rectangle's until the next one is reached, a
-    // triangle's only where its coordinate is whole.
-    const double filled = shape.kind == GpuShape::RECTANGLE || shape.upright ? 1 : part;
-    return {filled == 1 ? range : axis.all, float(filled - middle - corner)};
+    // At the corners of the surface's pixels texels may just change. There a coordinate is a multiple of `part` / `scale`, or lies
+    // halfway between two of those; cards get a little more.
+    const bool may_lie_anywhere = shape.exact || (axis.right && axis.down);
+    const double part =
+        may_lie_anywhere ? 0 : double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area));
+    return {axis.shown(), float(moved + std::max(part / 4 / scale, HAIR))};
 }
 
 ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter) {

@@ -59,7 +59,6 @@ struct GpuShape {
     bool perspective = false; // all weights are known
     bool has_depth = false;   // all depths are
     bool seen = false;        // all were by the geometry engine
-    bool upright = false;     // a triangle is half of what would be drawn as a rectangle, and shows the same texels
     bool squeezed = false;    // has more columns of texels than of pixels. Those that would be left out are mixed into their
                               // neighbours: so letters keep all their strokes
     GpuTexture texture = {};

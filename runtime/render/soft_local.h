@@ -19,7 +19,7 @@ constexpr size_t CACHE_LINE = 64;
 struct alignas(CACHE_LINE) SoftRenderer {
     u16* vram;
     u16* hires; // VRAM at the internal scale, only while that is above 1
-    int scale = 1;
+    int scale = 1, texel_scale = 1;
     bool filter_wanted, filter, faithful;
 };
 extern SoftRenderer g_soft;
@@ -157,11 +157,14 @@ struct Texture {
     int clut_x;
     int colors; // 0 4-bit, 1 8-bit, 2 direct
     u8 window_and_x, window_or_x, window_and_y, window_or_y;
-    // For the filter alone.
-    TextureLimits limits; // it doesn't look beyond them
-    bool u_mirrored, v_mirrored;
+    TextureLimits limits; // the filter doesn't look beyond them
 };
 Texture soft_texture(const GpuShape& shape);
+inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
+    const int scale = std::max(canvas.scale, g_soft.texel_scale);
+    if (scale == 1) return Pair{} + 0.5;
+    return Pair{sw_texel_axis(shape, &GpuCorner::u).moved(scale), sw_texel_axis(shape, &GpuCorner::v).moved(scale)};
+}
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);

@@ -47,7 +47,7 @@ static void draw_plain(const GpuShape& shape) {
 void soft_rectangle(const GpuShape& shape) {
     const GpuCorner &first = shape.corner[0], &beyond = shape.corner[1];
     if (!shape.textured) return draw_plain(shape);
-    const int u0 = first.u, v0 = first.v, columns = beyond.u - u0, rows = beyond.v - v0;
+    const int columns = beyond.u - first.u, rows = beyond.v - first.v;
     Painter painter = painter_for_texels(shape);
     painter.upright = true;
     if (shape.squeezed && !g_soft.filter) painter.sample = soft_sample_squeezed;
@@ -55,19 +55,20 @@ void soft_rectangle(const GpuShape& shape) {
         const Area area = area_on(canvas, first, beyond);
         if (area.w <= 0) continue;
         painter.planes.per_area = 1.0 / (double(area.w) * area.h);
-        painter.planes.set(UV, Pair{double(u0), double(v0)} * double(area.w) * double(area.h), area.x, area.y,
-                           Pair{double(columns) * area.h, 0}, Pair{0, double(rows) * area.w});
+        const Pair start = Pair{double(first.u), double(first.v)} + texels_moved(shape, canvas);
+        painter.planes.set(UV, start * double(area.w) * double(area.h), area.x, area.y, Pair{double(columns) * area.h, 0},
+                           Pair{0, double(rows) * area.w});
         painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, first.x, first.y, beyond.x, beyond.y);
 
-        // Pixel j of a row shows texel column u0 + trunc(j * columns / width).
         constexpr int FRACTION = 48; // leaves room for differences beyond 255
-        constexpr u64 ONE = u64(1) << 56, NUDGE = ONE >> 34;
-        const u64 step = u64((i64(columns) << FRACTION) / area.w) << (56 - FRACTION);
-        const u64 start = u64(u0) * ONE + (columns < 0 ? ONE - NUDGE : NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0));
-        int last_row = -1;
+        constexpr double NUDGE = 0x1p-34;
+        const auto fixed = [](double texels) { return u64(i64(texels * double(i64(1) << FRACTION))) << (56 - FRACTION); };
+        const u64 step = fixed(double(columns) / area.w), step_down = fixed(double(rows) / area.h);
+        const u64 left = fixed(start[0] + NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0)), top = fixed(start[1] + NUDGE);
+        u64 last_row = ~u64(0);
         draw_area(canvas, area, painter, [&](Span& span, int i) {
-            const int row = v0 + i * rows / area.h;
-            span.walks[UV] = {FixedPair{start, u64(row) * ONE}, FixedPair{step, 0}};
+            const u64 row = (top + step_down * u64(i)) >> 56;
+            span.walks[UV] = {FixedPair{left, row << 56}, FixedPair{step, 0}};
             if (row == last_row && painter.spans.count > 1 && !g_soft.filter) painter.spans.repeat_texels();
             last_row = row;
         });

@@ -22,7 +22,23 @@ template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
 
 int TexelAxis::direction() const {
     const auto sign = [](i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; };
-    return right == 0 || down == 0 ? sign(right + down) * sign(area) : 0;
+    return !perspective && (right == 0 || down == 0) ? sign(right + down) * sign(area) : 0;
+}
+
+TexelRange TexelAxis::shown() const {
+    // The last pixel is one step before the end. Halfway between two texels it shows the higher one.
+    const int way = direction();
+    return 2 * std::abs(right + down) + (way < 0) > std::abs(area) ? all.towards(way) : all;
+}
+
+TexelRange TexelAxis::filtered() const {
+    const bool whole = area && right % area == 0 && down % area == 0; // then it's clear which end is the neighbour's
+    return whole ? all.towards(direction()) : direction() < 0 ? all.towards(1).towards(-1) : all.towards(1);
+}
+
+double TexelAxis::moved(int scale) const {
+    const double step = area ? double(right + down) / double(area) : 0;
+    return 0.5 - std::clamp(step, -0.5, 0.5) * (1 - 1.0 / scale);
 }
 
 TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel) {
@@ -30,13 +46,13 @@ TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel) {
     const int at_a = a.*texel, at_b = b.*texel, at_c = c.*texel;
     if (shape.kind == GpuShape::RECTANGLE) {
         const TexelRange all = {std::min(at_a, at_b), std::max(at_a, at_b)};
-        return texel == &GpuCorner::u ? TexelAxis{all, at_b - at_a, 0, b.x - a.x} : TexelAxis{all, 0, at_b - at_a, b.y - a.y};
+        return texel == &GpuCorner::u ? TexelAxis{all, at_b - at_a, 0, b.x - a.x, false}
+                                      : TexelAxis{all, 0, at_b - at_a, b.y - a.y, false};
     }
     const TexelRange all = {std::min({at_a, at_b, at_c}), std::max({at_a, at_b, at_c})};
-    if (shape.perspective) return {all, 0, 0, 0};
     return {all, i64(at_a) * (b.y - c.y) + i64(at_b) * (c.y - a.y) + i64(at_c) * (a.y - b.y),
             i64(at_a) * (c.x - b.x) + i64(at_b) * (a.x - c.x) + i64(at_c) * (b.x - a.x),
-            i64(b.x - a.x) * (c.y - a.y) - i64(c.x - a.x) * (b.y - a.y)};
+            i64(b.x - a.x) * (c.y - a.y) - i64(c.x - a.x) * (b.y - a.y), shape.perspective};
 }
 
 static TextureLimits limits_of(const TexelAxis& along_u, const TexelAxis& along_v) {
@@ -46,13 +62,6 @@ static TextureLimits limits_of(const TexelAxis& along_u, const TexelAxis& along_
 
 TextureLimits sw_uv_limits(const GpuShape& shape) {
     return limits_of(sw_texel_axis(shape, &GpuCorner::u), sw_texel_axis(shape, &GpuCorner::v)).in_page();
-}
-
-static void prepare_filter(Texture& texture, const GpuShape& shape) {
-    const TexelAxis u = sw_texel_axis(shape, &GpuCorner::u), v = sw_texel_axis(shape, &GpuCorner::v);
-    texture.limits = limits_of(u, v);
-    texture.u_mirrored = u.direction() < 0;
-    texture.v_mirrored = v.direction() < 0;
 }
 
 Texture soft_texture(const GpuShape& shape) {
@@ -68,7 +77,10 @@ Texture soft_texture(const GpuShape& shape) {
     t.window_and_y = u8(~(mask_y * 8));
     t.window_or_x = u8((window >> 10 & mask_x) * 8);
     t.window_or_y = u8((window >> 15 & mask_y) * 8);
-    if (g_soft.filter) prepare_filter(t, shape);
+    if (g_soft.filter) {
+        const TexelRange u = sw_texel_axis(shape, &GpuCorner::u).filtered(), v = sw_texel_axis(shape, &GpuCorner::v).filtered();
+        t.limits = {u.low, v.low, u.high, v.high};
+    }
     return t;
 }
 
@@ -141,16 +153,14 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
 
 void soft_sample_filtered(const Painter& painter) {
     const Planes& planes = painter.planes;
-    // A texel keeps its own colour at its middle pixel.
-    const float bias = 0.5f / float(painter.canvas->scale) - 1.0f / 64.0f;
-    const float to_u = painter.texture.u_mirrored ? 1 - bias : bias, to_v = painter.texture.v_mirrored ? 1 - bias : bias;
+    constexpr float ASIDE = 1.0f / 64; // a texel keeps its own colour at its middle pixel
     for (const Span& span : painter.spans) {
         const int y = painter.canvas->y_of(span.row);
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
             const Pair weight = painter.perspective ? planes.at(WEIGHT, x, y) : Pair{};
             const Pair uv = weight[0] > 1e-12 ? planes.at(WEIGHTED_UV, x, y) / weight : planes.at(UV, x, y);
-            *out++ = filtered_texel(painter.texture, float(uv[0]) + to_u, float(uv[1]) + to_v);
+            *out++ = filtered_texel(painter.texture, float(uv[0]) - ASIDE, float(uv[1]) - ASIDE);
         }
     }
 }

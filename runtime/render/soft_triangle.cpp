@@ -79,13 +79,16 @@ static int round_precise(i32 position, int scale) {
     return int(scaled >= 0 ? (scaled + 32768) >> 16 : -((32768 - scaled) >> 16));
 }
 
-template <int FIRST, int END> static void draw(const GpuShape& shape, const Pair at[3][ATTRIBUTES], Painter&& painter) {
+template <int FIRST, int END> static void draw(const GpuShape& shape, Pair at[3][ATTRIBUTES], Painter&& painter) {
     constexpr bool TEXTURED = FIRST == UV && END > UV;
     painter.perspective = TEXTURED && shape.perspective;
     for (const Canvas& canvas : soft_canvases(shape.rules.area)) {
         Corner mapped[3];
+        const Pair moved = TEXTURED ? texels_moved(shape, canvas) : Pair{};
         for (int i = 0; i < 3; i++) {
             const GpuCorner& corner = shape.corner[i];
+            if (TEXTURED) at[i][UV] = Pair{double(corner.u), double(corner.v)} + moved;
+            if (painter.perspective) at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
             if (shape.exact && canvas.kind != Canvas::VRAM)
                 mapped[i] = {round_precise(corner.exact_x, canvas.scale) + canvas.shift * canvas.scale,
                              round_precise(corner.exact_y, canvas.scale), at[i]};
@@ -115,14 +118,6 @@ static bool has_area(const GpuShape& shape) {
     return i64(b.x - a.x) * (c.y - a.y) != i64(c.x - a.x) * (b.y - a.y);
 }
 
-// How far the plane is moved: a rectangle shows a texel until the next one is reached. The filter sees to that itself.
-static Pair texels_moved(const GpuShape& shape) {
-    constexpr double ALMOST_ONE = 1 - 1.0 / 4096;
-    if (!shape.upright || shape.perspective || g_soft.filter) return Pair{};
-    const auto moved = [&](int GpuCorner::*texel) { return sw_texel_axis(shape, texel).direction() < 0 ? ALMOST_ONE : 0; };
-    return Pair{moved(&GpuCorner::u), moved(&GpuCorner::v)};
-}
-
 void soft_triangle(const GpuShape& shape) {
     Pair at[3][ATTRIBUTES];
     if (shape.shaded || shape.perspective) // there are planes of all attributes then
@@ -131,14 +126,8 @@ void soft_triangle(const GpuShape& shape) {
         return shape.shaded ? draw<RED_GREEN, WALKS>(shape, at, painter_for_colors(shape))
                             : draw<UV, UV>(shape, at, painter_for_color(shape));
     if (!has_area(shape)) return;
-    const Pair moved = texels_moved(shape);
-    for (int i = 0; i < 3; i++) {
-        const GpuCorner& corner = shape.corner[i];
-        at[i][UV] = Pair{double(corner.u), double(corner.v)} + moved;
-        if (!shape.perspective) continue;
-        at[i][WEIGHT] = Pair{} + double(corner.weight);
-        at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
-    }
+    if (shape.perspective)
+        for (int i = 0; i < 3; i++) at[i][WEIGHT] = Pair{} + double(shape.corner[i].weight);
     if (shape.shaded && !shape.raw)
         draw<UV, WALKS>(shape, at, painter_for_shaded_texels(shape));
     else

@@ -16,6 +16,7 @@ int sw_set_avx2(int on); // only where the processor has it; answers what is in 
 // must leave exactly what the console would.
 void sw_set_faithful_authority(int on);
 int sw_faithful_authority();
+void sw_set_texel_scale(int scale);  // texels as cards show them with the first of so many pixels: for comparison
 int sw_set_texture_filter(int mode); // answers what is in effect
 int sw_texture_filter();
 
@@ -64,11 +65,18 @@ struct TextureLimits {
 TextureLimits sw_uv_limits(const GpuShape& shape); // in their page
 
 // A triangle's or rectangle's `u` or `v`: where it begins and ends, and how it changes from one of the console's pixels to the
-// next, times `area`. That is 0 in perspective, and where there is nothing to draw.
+// next, times `area`. That is 0 where there is nothing to draw. In perspective it's the mean.
 struct TexelAxis {
     TexelRange all;
     i64 right, down, area;
+    bool perspective;
 
-    int direction() const; // 1 or -1; 0: it goes both ways or none
+    int direction() const;       // 1 or -1; 0: it goes both ways or none
+    TexelRange shown() const;    // by the console
+    TexelRange filtered() const; // what filters may look at: nothing of a neighbour, wherever it lies
+    // What is added to the coordinate, with `scale` pixels for one of the console's. The console shows the nearest texel: half of
+    // one is added. Of finer pixels the last one in the console's shows that texel, or at the end the neighbouring texture would
+    // show where the console has none of it. Steps of more than half a texel count as half a one: that is enough.
+    double moved(int scale) const;
 };
 TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel);
