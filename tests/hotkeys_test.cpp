@@ -174,7 +174,7 @@ TEST_F(Slots, AreChosenByKeys) {
     const struct {
         u32 key;
         int slot;
-    } steps[] = {{SDLK_LEFT, 11},  {SDLK_DOWN, 0},    {SDLK_RIGHT, 1}, {SDLK_9, 8}, {SDLK_0, 9},
+    } steps[] = {{SDLK_LEFT, 11},  {SDLK_DOWN, 3},    {SDLK_UP, 11},   {SDLK_9, 8}, {SDLK_0, 9},
                  {SDLK_MINUS, 10}, {SDLK_EQUALS, 11}, {SDLK_RIGHT, 0}, {SDLK_1, 0}};
     for (const auto& step : steps) {
         press(step.key);

@@ -83,10 +83,10 @@ static void key_down(const SDL_KeyboardEvent& key) {
     switch (key.key) {
     case SDLK_ESCAPE:
     case SDLK_BACKSPACE: return slots_close();
-    case SDLK_LEFT:
-    case SDLK_UP: return savestate_menu_move(-1);
-    case SDLK_RIGHT:
-    case SDLK_DOWN: return savestate_menu_move(1);
+    case SDLK_LEFT: return savestate_menu_move(-1);
+    case SDLK_RIGHT: return savestate_menu_move(1);
+    case SDLK_UP: return savestate_menu_move(-SLOT_COLUMNS);
+    case SDLK_DOWN: return savestate_menu_move(SLOT_COLUMNS);
     case SDLK_RETURN:
     case SDLK_SPACE: return savestate_menu_submit(key.mod & SDL_KMOD_SHIFT);
     case SDLK_L: return savestate_menu_submit(false);
@@ -113,10 +113,12 @@ static void step(SDL_Gamepad* pad) {
     constexpr int PUSHED = 16000;
     constexpr u64 REPEAT_MS = 160;
     const auto held = [&](SDL_GamepadButton button) { return SDL_GetGamepadButton(pad, button); };
-    const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX);
+    const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX), y = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTY);
     int direction = 0;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_UP) || x < -PUSHED) direction = -1;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || x > PUSHED) direction = 1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_UP) || y < -PUSHED) direction = -SLOT_COLUMNS;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || y > PUSHED) direction = SLOT_COLUMNS;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || x < -PUSHED) direction = -1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || x > PUSHED) direction = 1;
     const u64 now = psx_host_mono_ms();
     if (direction && (direction != s_direction || now - s_last_step_ms >= REPEAT_MS)) {
         savestate_menu_move(direction);

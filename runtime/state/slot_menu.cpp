@@ -41,14 +41,14 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
 }
 
 static void draw_menu(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 40, COLUMN = 151, ROW = 126;
+    constexpr int WIDTH = 640, HEIGHT = 480, LEFT = 29, TOP = 40, COLUMN = 151, ROW = 126;
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     const int disc = savestate_disc_scope();
     const std::string title = disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES";
     if (!s_menu.no_title) draw::text_centered(picture, 14, 2, WHITE, title);
     for (int slot = 0; slot < STATE_SLOTS; slot++)
-        draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
+        draw_slot(picture, slot, LEFT + slot % SLOT_COLUMNS * COLUMN, TOP + slot / SLOT_COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 60, 2, GRAY, "ENTER / CROSS: LOAD");
     draw::text_centered(picture, HEIGHT - 41, 2, GRAY, "SHIFT + ENTER / SQUARE: SAVE");
     draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_way_back(HOST_SAVE_STATE_MENU));

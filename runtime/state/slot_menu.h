@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+constexpr int SLOT_COLUMNS = 4;
+
 void psx_savestate_menu_set_state(bool open, int slot);
 void psx_savestate_menu_note_slots_changed();
 void psx_savestate_menu_show_title(bool on); // off while a message stands in its place
