@@ -233,6 +233,7 @@ static void release_guest() {
 void menu_detach() {
     if (!s_attached) return;
     keep_volume();
+    keep_fullscreen();
     psx_host_overlay_set_draw_cb(nullptr, nullptr);
     psx_host_set_input_sink(nullptr, nullptr);
     psx_host_set_ui_capture(false);

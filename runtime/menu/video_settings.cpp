@@ -19,6 +19,7 @@ static PsxHostVideoSettings s_chosen;  // what will run once the program starts 
 static PSXTovelV4::SettingsFiles s_files;
 static int s_kept_volume;
 static bool s_kept_pause_in_menu;
+static bool s_fullscreen_key;                      // the player switched with it, and not back
 static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
 
 void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files) {
@@ -54,7 +55,9 @@ static bool set_fullscreen(int mode) {
 
 bool video_toggle_fullscreen(bool* is_fullscreen) {
     *is_fullscreen = g_window_fullscreen.mode == FULLSCREEN_OFF;
-    return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
+    const bool done = set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
+    s_fullscreen_key ^= done;
+    return done;
 }
 
 // --- What is kept -----------------------------------------------------------------------------------------------------
@@ -91,6 +94,12 @@ void keep_volume() {
     if (host_volume_get() == s_kept_volume) return;
     s_kept_volume = host_volume_get();
     keep([](UserSettings& settings) { settings.volume.choose(s_kept_volume); });
+}
+
+void keep_fullscreen() {
+    if (!s_fullscreen_key) return;
+    s_fullscreen_key = false;
+    keep([](UserSettings& settings) { settings.fullscreen.choose(g_window_fullscreen.mode); });
 }
 
 void keep_pause_in_menu() {
