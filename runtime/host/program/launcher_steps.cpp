@@ -181,7 +181,8 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
 
 static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLauncherCGameInfo& info) {
     static constexpr const char* RENDERERS[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
-    info.renderer_labels = RENDERERS;
+    static constexpr const char* WITHOUT_CARD[] = {"Software", "OpenGL", "Vulkan"};
+    info.renderer_labels = opengl_has_card() ? RENDERERS : WITHOUT_CARD;
     info.renderer_count = title.offer_vulkan ? 3 : 2;
     info.renderer_offered = info.display_extras_offered = info.vsync_offered = 1;
     if (!opengl_has_card()) info.renderer_note = "There is no graphics card for OpenGL here: Software is faster.";
