@@ -141,6 +141,7 @@ std::string psx_keybinds_control_label(int control) {
     const bool is_key = control > 0 && control < SCANCODES;
     const SDL_Scancode key = is_key ? static_cast<SDL_Scancode>(control) : SDL_SCANCODE_UNKNOWN;
     const std::string label = SDL_GetKeyName(SDL_GetKeyFromScancode(key, SDL_KMOD_NONE, false));
+    if (label == "Return") return "Enter"; // as the menus call it, and most keyboards
     return label.empty() ? psx_keybinds_control_name(control) : label;
 }
 

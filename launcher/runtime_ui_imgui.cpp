@@ -125,7 +125,7 @@ void draw_sections(TovelRuntimeUi& ui, const Look& look, bool enter_on_click) {
 // --- Items ------------------------------------------------------------------------------------------------------------
 
 std::string value_text(const TovelRuntimeUi& ui, const TovelRuntimeUiItem& item) {
-    if (item.kind == UI_ACTION) return "OPEN";
+    if (item.kind == UI_ACTION) return "";
     if (item.kind == UI_TEXT) {
         const std::string text = tovel_runtime_ui_current_text(&ui, &item);
         return text.empty() ? "(not set)" : text;
