@@ -119,7 +119,6 @@ bool save_user_settings(const fs::path& path, const UserSettings& settings, std:
     UserSettings written = settings;
     written.player_name.is_chosen &= !written.player_name.value.empty();
     written.lobby_url.is_chosen &= !written.lobby_url.value.empty();
-    if (written.deadzone[0].is_chosen) written.shared_deadzone = written.deadzone[0]; // older versions know only one
     return write_settings(path, written, Writer(path.parent_path(), "video"), error);
 }
 

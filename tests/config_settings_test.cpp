@@ -92,7 +92,7 @@ TEST_F(Settings, EachKeyByItsRule) {
         {"controller", "p2_analog = false", "\n[controller]\np2_mode   = \"digital\"\n"},
         {"controller", "p2_analog = false\np2_mode = 'analog'", "\n[controller]\np2_mode   = \"analog\"\n"},
         {"controller", "p3_mode = 'HYBRID'", "\n[controller]\np3_mode   = \"analog\"\n"},
-        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\ndeadzone  = 100\n"},
+        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // the others keep theirs
         {"kadenzo_timing", "mode = 'Easy'\nextra_early = 61", "\n[kadenzo_timing]\nmode = \"easy\"\n"},
         {"kadenzo_timing", "mode = 'hard'", ""},
     };
