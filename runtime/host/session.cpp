@@ -70,6 +70,7 @@ bool session_start(const SessionOptions& options) {
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
     g_cdrom_wait_for_file = g_headless || options.window.hidden ? nullptr : host_pause_loops; // nobody would help
+    if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1"); // they make an event of Ctrl+C, and nobody reads events then
     if (has_window && !session_start_sdl()) return false;
     if (has_window && is_unseen(options)) {
         log_plain_error("SDL_Init failed: there is no display to show the game on");
