@@ -21,6 +21,7 @@ TEST(Checksum, CrcIsZlibsHoweverTheDataIsCut) {
     for (size_t i = 0; i < data.size(); i++) data[i] = static_cast<u8>(i * i >> 3);
     EXPECT_EQ(crc32_compute("123456789", 9), 0xCBF43926u);
     EXPECT_EQ(crc32_compute(nullptr, 0), 0u);
+    EXPECT_EQ(crc32_update(5, nullptr, 0), 5u);
     for (u32 size = 0; size < data.size(); size += 13) {
         for (u32 cut = 0; cut <= size; cut += 7) {
             const u32 first = crc32_update(0xFFFFFFFF, data.data(), cut);
