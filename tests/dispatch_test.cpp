@@ -1,5 +1,6 @@
 // The way from a guest address to what runs there, and the ways out of a running guest.
 #include "runtime/core/dispatch.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/threads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/guest_tty.h"
@@ -254,10 +255,10 @@ TEST_F(Ends, HostAndGuestCantCallEachOtherForEver) {
 TEST_F(Dispatch, TheGameStartsAtItsEntry) {
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     place(FUNCTION, {jr(RA), NOP});
-    fntrace_set_game_range(FUNCTION);
-    EXPECT_FALSE(fntrace_is_game_started());
+    game_start_expect(FUNCTION);
+    EXPECT_FALSE(game_has_started());
     run_from(cpu, MAIN);
-    EXPECT_TRUE(fntrace_is_game_started());
+    EXPECT_TRUE(game_has_started());
 }
 
 TEST_F(Dispatch, ArmedFunctionsAreRecorded) {

@@ -1,8 +1,8 @@
 // Which frames are hurried through while a game loads, and how movies are ended.
 #include "platform/files.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/loading.h"
 #include "tests/cdrom_rig.h"
@@ -18,11 +18,11 @@ struct Loading : testing::Test {
         const drive::Bytes sectors(20 * 2048);
         write_file_atomic(image, sectors.data(), sectors.size());
         drive::power_on(image);
-        fntrace_restore_game_started(1);
+        game_start_restore(true);
         load_transitions_arm(true);
     }
     void TearDown() override {
-        fntrace_restore_game_started(0);
+        game_start_restore(false);
         g_turbo_loads_enabled = g_auto_skip_fmv = false;
         movies_configure({});
     }
@@ -45,7 +45,7 @@ TEST_F(Loading, IsHurriedWhenItTakesLong) {
     EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
     EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // and six frames more
     EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // which another load finds still running
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
     EXPECT_EQ(watch("LLLLLL"), "......");
     EXPECT_EQ(g_load_transitions.get(0)->load, true);
     EXPECT_EQ(g_load_transitions.get(0)->hurried, false);

@@ -1,8 +1,8 @@
 // Plugins in a running machine: where the guest meets them, and what they may do to it.
 #include "config/game_config.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/spu/spu.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/immediates.h"
@@ -198,7 +198,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     place(DATA, {3, 0x1111});
     activate({"a"}, PATCHES);
     mod_runtime_set_apply_address(MAIN); // only the disc tells
-    fntrace_restore_game_started(1);
+    game_start_restore(true);
     run();
     EXPECT_EQ(psx_read_word(DATA), 9u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
@@ -212,7 +212,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     EXPECT_EQ(psx_read_word(DATA), 5u);
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
     EXPECT_EQ(s_log, (std::vector<std::string>{"loaded", "loaded"}));
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
 }
 
 // Whatever the run had in which a state was saved, and the one before.
@@ -233,7 +233,7 @@ TEST_F(ModPluginsTest, LoadedStatesHaveThePresentMods) {
         place(DATA, {3});
         activate({}, rules);
         mod_runtime_set_apply_address(MAIN);
-        fntrace_restore_game_started(1);
+        game_start_restore(true);
     };
     const auto load = [&](const StateBytes& state, const std::string& rules) {
         start(rules);
@@ -262,7 +262,7 @@ TEST_F(ModPluginsTest, LoadedStatesHaveThePresentMods) {
             EXPECT_EQ(call_function(), 6u) << then.rules << now.rules;
         }
     }
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
 }
 
 TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
@@ -270,13 +270,13 @@ TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
     place(DATA, {3, 0x7777}); // another revision
     activate({"a"}, PATCHES);
     mod_runtime_set_apply_address(MAIN);
-    fntrace_restore_game_started(1);
+    game_start_restore(true);
     run();
     EXPECT_EQ(psx_read_word(DATA), 3u);
     mod_runtime_on_savestate_loaded();
     EXPECT_EQ(psx_read_word(DATA), 3u) << "half a plan";
     EXPECT_EQ(psx_read_word(DATA + 4), 0x7777u);
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
 }
 
 // --- Services ---

@@ -2,9 +2,9 @@
 #include "common/toml_text.h"
 #include "config/setting_forms.h"
 #include "runtime/audio/audio.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/gte.h"
@@ -88,7 +88,7 @@ u32 screen_column() {
     gte_write_ctrl(&cpu, 5, 100);
     gte_write_ctrl(&cpu, 7, 200);
     gte_write_ctrl(&cpu, 26, 200);
-    fntrace_restore_game_started(1);
+    game_start_restore(true);
     refresh_widescreen_projection();
     psx_hle_gte_execute(&cpu, 0x0180001);
     return gte_read_data(&cpu, 14);

@@ -1,6 +1,6 @@
 // The game's texts in another language, and its options kept from run to run.
 #include "runtime/core/events.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/text_memory.h"
 #include "runtime/mods/kept_options.h"
@@ -156,7 +156,7 @@ TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
     PSXTovelV4::GameOption music = {"music", TEXT, 1, FUNCTION + 4, true, 0, 9}, sound = music;
     sound.name = "sound", sound.addr = TEXT + 2, sound.size = 2, sound.init_store_pc = 0, sound.max = 100;
     game_options_configure(file, {music, sound});
-    fntrace_restore_game_started(1);
+    game_start_restore(true);
     game_options_save_now();
     EXPECT_NE(read_all(file).find("\nmusic=7\nsound=0\n"), std::string::npos) << "not lost before the game looks at it";
 
@@ -179,7 +179,7 @@ TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
     game_options_configure(file, {music});
     game_options_save_now();
     EXPECT_TRUE(read_all(file).starts_with("music=5\n")) << "couldn't be read";
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
 }
 
 } // namespace

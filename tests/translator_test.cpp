@@ -3,8 +3,8 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/misses.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/interpreter/lockstep.h"
 #include "tests/guest_rig.h"
@@ -135,14 +135,14 @@ TEST(Guards, LeaveAProgramsNullStoresAlone) {
     const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
     for (u32 slow_access : {0u, u32(SLOW_WATCH)}) {
         const OneFunction title(code, nullptr);
-        fntrace_restore_game_started(1);
+        game_start_restore(true);
         title.cpu->gpr[A0] = 0x55;
         g_psx_slow_access |= slow_access;
         run_from(title.cpu, CODE);
         g_psx_slow_access &= ~slow_access;
         EXPECT_EQ(psx_guest_read_word(0), 0x55u) << slow_access;
     }
-    fntrace_restore_game_started(0);
+    game_start_restore(false);
 }
 
 TEST(Translated, TheTitleRunsAsInterpreted) {

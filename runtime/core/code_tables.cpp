@@ -4,9 +4,9 @@
 #include "common/text.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/misses.h"
 #include "runtime/core/translated_code.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
@@ -79,7 +79,7 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     if (memory_get_bios_checksum() != psx_bios_image.image_wordsum) return false;
     if (row.address & NOT_MAIN_RAM) return true;
     if (row.key < psx_bios_image.kbless_ram_hi) return psx_kernel_bless_dispatchable(row.key);
-    return !fntrace_is_game_started() && shell_is_in_ram(row);
+    return !game_has_started() && shell_is_in_ram(row);
 }
 
 // Never NOT_NOW, which would be kept: nobody tells when this changes.
@@ -284,7 +284,7 @@ int psx_game_address_in_text(u32 address) {
 }
 u32 loaded_function(u32 function) {
     const u32 p = physical_address(function);
-    const bool is_games = fntrace_is_game_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before that the shell is there
+    const bool is_games = game_has_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before that the shell is there
     return is_games && !psx_game_address_in_text(function) ? function : 0;
 }
 bool program_code_covers(u32 address, CodeSegment segment) {

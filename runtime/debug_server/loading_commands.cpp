@@ -1,5 +1,6 @@
 // What the player has to wait for, and what of it the program shortens.
 #include "runtime/audio/audio.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -7,7 +8,6 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/mdec/mdec_debug.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/loading.h"
 
 static void list_transitions(const DebugRequest& request, DebugReply& reply) {
@@ -25,7 +25,7 @@ static void hurry_loads(const DebugRequest& request, DebugReply& reply) {
     const int on = request.number("n", -1);
     if (on == 0 || on == 1) g_turbo_loads_enabled = on;
     reply.number("enabled", g_turbo_loads_enabled).number("load_active", cdrom_load_in_progress());
-    reply.number("game_started", fntrace_is_game_started()).number("turbo_frames", i64(g_turbo_loads_frames));
+    reply.number("game_started", game_has_started()).number("turbo_frames", i64(g_turbo_loads_frames));
 }
 
 static void discard_hurried_sound(const DebugRequest& request, DebugReply& reply) {

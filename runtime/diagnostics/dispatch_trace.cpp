@@ -4,10 +4,10 @@
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
-#include "runtime/memory/compat_guards.h"
 #include "runtime/memory/memory.h"
 
 #include <cstdlib>
@@ -32,10 +32,6 @@ enum Wanted : u32 {
 };
 enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
 
-u32 s_game_entry_phys;
-int s_game_started;
-bool (*s_is_there)();
-void (*s_on_start)(CPUState* cpu);
 void (*s_on_call)(CPUState* cpu, u32 address);
 u32 s_armed[MAX_ARMED], s_armed_count;
 u32 s_range_low, s_range_high;
@@ -91,7 +87,7 @@ bool was_called(const CPUState* cpu, u32 address) {
 
 void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_last_sp ^ cpu->gpr[29]) > 0xFFFF) record_stack_domain(cpu, address);
-    if (g_fntrace_wanted & WANTED_START) fntrace_maybe_mark_game_started(cpu, address);
+    if (g_fntrace_wanted & WANTED_START) game_start_look(cpu, address);
     if (g_fntrace_wanted & WANTED_PARITY) parity_trace_note(cpu, THREAD_DISPATCH, address);
     const bool is_call = (g_fntrace_wanted & (WANTED_CALLS | WANTED_RANGE)) && was_called(cpu, address);
     const bool in_range = is_call && address - s_range_low < s_range_high - s_range_low;
@@ -104,45 +100,7 @@ void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address)) {
     set_wanted(WANTED_CALLS, called != nullptr);
 }
 
-// --- When the game starts ---
-
-// The entry has to pass the dispatcher until it was seen.
-static void wait_for_start(u32 entry_phys) {
-    static u32 s_watched;
-    if (s_watched) dispatch_unwatch_address(s_watched);
-    s_watched = entry_phys;
-    if (s_watched) dispatch_watch_address(s_watched);
-    set_wanted(WANTED_START, s_watched != 0);
-}
-
-void fntrace_set_game_range(u32 entry) {
-    s_game_entry_phys = physical_address(entry);
-    fntrace_restore_game_started(0);
-}
-
-void fntrace_on_game_start(bool (*is_there)(), void (*started)(CPUState* cpu)) {
-    s_is_there = is_there;
-    s_on_start = started;
-}
-int fntrace_is_game_started() { return s_game_started; }
-
-void fntrace_restore_game_started(int started) {
-    s_game_started = started != 0;
-    compat_guards_watch(s_game_started);
-    wait_for_start(s_game_started ? 0 : s_game_entry_phys);
-}
-
-void fntrace_mark_game_started(CPUState* cpu) {
-    if (s_game_started || (s_is_there && !s_is_there())) return;
-    fntrace_restore_game_started(1);
-    if (s_on_start) s_on_start(cpu);
-}
-
-void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
-    if (s_game_started || !s_game_entry_phys) return;
-    bool at_entry = physical_address(address) == s_game_entry_phys;
-    if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address))) fntrace_mark_game_started(cpu);
-}
+void fntrace_watch_start(bool on) { set_wanted(WANTED_START, on); }
 
 // --- Armed functions ---
 

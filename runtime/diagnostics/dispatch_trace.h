@@ -1,5 +1,5 @@
-// Sees every guest call, jump and return that goes through the dispatcher: the latest ones for crash reports,
-// a long trace of armed functions, and the moment when the game proper begins.
+// Sees every guest call, jump and return that goes through the dispatcher: the latest ones for crash reports, and
+// a long trace of armed functions.
 #pragma once
 
 #include "common/ring.h"
@@ -29,15 +29,7 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
 // dispatcher then, so everything runs slower. Null: nobody wants to know.
 void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
 
-// --- When the game starts ---
-void fntrace_set_game_range(u32 entry); // its entry address; 0: not known
-// Called once, right before the game's first instruction: what the host does for the game it knows. `is_there` is asked
-// first: a loader may use the game's addresses before it.
-void fntrace_on_game_start(bool (*is_there)(), void (*started)(CPUState* cpu));
-int fntrace_is_game_started();
-void fntrace_restore_game_started(int started); // for savestates: none of the start's effects
-void fntrace_mark_game_started(CPUState* cpu);
-void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address);
+void fntrace_watch_start(bool on); // game_start_look sees every dispatch
 
 // --- Armed functions ---
 // Record order and widths are what the debug server dumps.

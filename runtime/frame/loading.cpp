@@ -3,10 +3,10 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
@@ -74,7 +74,7 @@ static bool hurries(bool loads) {
 }
 
 bool load_is_hurried() {
-    const bool loads = fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
+    const bool loads = game_has_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
     const bool hurried = hurries(loads) || psx_bios_hle_boot_turbo_active();
     note_transition(
         {u32(interrupts_vblank_count()), u32(psx_host_mono_ms()), u16(s_load_run), cdrom_data_read_active(), loads, hurried});

@@ -1,7 +1,7 @@
 #include "runtime/frame/mod_video.h"
 
 #include "common/log.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
@@ -104,7 +104,7 @@ static Projection s_projection = CONSOLE;
 
 static Projection wanted_projection() {
     const int num = g_video_aspect_num, den = g_video_aspect_den;
-    if (!fntrace_is_game_started()) return CONSOLE;
+    if (!game_has_started()) return CONSOLE;
     if (num * 3 == den * 4 || gpu_ws_local_view_only()) return {s_fov_scale, WS_OFF, num, den};
     const int own_half = gpu_ws_local_viewport_mode();
     const bool is_split = own_half != WS_OFF && gpu_last_frame_vertical_split_screen();

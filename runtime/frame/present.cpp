@@ -3,8 +3,8 @@
 #include "common/log.h"
 #include "common/ring.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/display.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/display_fit.h"
@@ -183,7 +183,7 @@ void present_frame() {
         d.frame_height = d.height;
         d.content_offset = 0;
     }
-    picture.blends = !d.is_24bit && fntrace_is_game_started() && !ws_picture_is_43();
+    picture.blends = !d.is_24bit && game_has_started() && !ws_picture_is_43();
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     if (picture.blends && g_ws_on && ws_picture_is_stale()) return; // the window keeps what it shows until then

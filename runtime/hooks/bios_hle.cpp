@@ -3,9 +3,9 @@
 #include "common/ring.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/threads.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 
 #include <algorithm>
 
@@ -143,7 +143,7 @@ void watch_shell(u32 physical) {
 
 int bios_hle_dispatch(CPUState* ctx, u32 physical) {
     if (s_shell && physical == s_shell) {
-        if (fntrace_is_game_started()) return 0;
+        if (game_has_started()) return 0;
         record(ctx, physical, BIOS_CALL_BOOT_SKIP);
         watch_shell(0);
         ctx->gpr[V0] = 0;
@@ -173,7 +173,7 @@ void psx_bios_hle_configure(int call_hle, int boot_skip) {
 }
 
 int psx_bios_hle_boot_skip_enabled() { return s_boot_skip; }
-int psx_bios_hle_boot_turbo_active() { return s_boot_skip && !fntrace_is_game_started(); }
+int psx_bios_hle_boot_turbo_active() { return s_boot_skip && !game_has_started(); }
 const char* psx_bios_hle_backend_name() { return s_calls ? "HLE (LLE fallback)" : "LLE (toveliled BIOS)"; }
 
 void psx_hle_ring_arm() {

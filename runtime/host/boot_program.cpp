@@ -4,8 +4,8 @@
 #include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/memory/code_tracking.h"
@@ -110,7 +110,7 @@ static bool game_is_there() {
     return !size || memcmp(memory_get_ram_ptr() + at, loader.data(), size);
 }
 
-static void game_has_started(CPUState*) {
+static void game_starts(CPUState*) {
     s_known = true;
     const u32 at = s_program.load_address & g_psx_ram_mask;
     psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at, std::min(s_program.size, g_psx_ram_size - at));
@@ -129,7 +129,7 @@ bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && rea
 
 // What the state holds has changed since the program was loaded: its text comes from its file.
 void boot_program_was_restored() {
-    if (s_known || !fntrace_is_game_started()) return;
+    if (s_known || !game_has_started()) return;
     const std::vector<u8> file = read_boot_program(s_program);
     if (file.empty()) return;
     psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
@@ -140,6 +140,6 @@ void boot_program_was_restored() {
 void expect_boot_program(const BootProgram& program) {
     s_program = program;
     s_known = false;
-    fntrace_on_game_start(game_is_there, game_has_started);
-    fntrace_set_game_range(program.entry);
+    game_start_call(game_is_there, game_starts);
+    game_start_expect(program.entry);
 }

@@ -3,7 +3,7 @@
 #include "common/bytes.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory_local.h"
 
@@ -63,7 +63,7 @@ void compat_guards_watch(bool on) {
 }
 
 bool compat_guard_drops_store(u32 index, u32 value) {
-    if (!fntrace_is_game_started()) return false;
+    if (!game_has_started()) return false;
     u32 pc = g_debug_last_store_pc;
     if (index <= 0xF && pc == SCPH1001_LOW_VECTOR_STORE && same_word_in_rom(pc, pc + KERNEL_TO_ROM)) return true;
     if (index == 0 && null_store(pc)) return true;

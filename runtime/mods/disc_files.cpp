@@ -1,5 +1,5 @@
 // Files of the mounted disc with the plan's changes in them, and which disc that is.
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/netplay/netplay.h"
@@ -138,6 +138,6 @@ int psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
 
 int PSXTovelV4::mod_runtime_disc_request(u32* flags) {
     *flags = 0;
-    if (!s_request || !has_plan() || psx_netplay_active() || !fntrace_is_game_started()) return 0;
+    if (!s_request || !has_plan() || psx_netplay_active() || !game_has_started()) return 0;
     return as_plugin(*s_request_owner, nullptr, [&] { return s_request(flags); });
 }

@@ -3,7 +3,7 @@
 #include "common/json.h"
 #include "common/log.h"
 #include "platform/files.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
@@ -85,7 +85,7 @@ static u32 value_in_memory(const Kept& option) {
 }
 
 void game_options_save_now() {
-    if (!fntrace_is_game_started()) return;
+    if (!game_has_started()) return;
     std::string text = "# Persistent game options. Written by the runtime on exit.\nformat_version=1\n";
     bool is_worth_it = s_reading.matched;
     for (u32 i = 0; i < s_count; i++) {

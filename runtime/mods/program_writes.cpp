@@ -3,7 +3,7 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "runtime/core/dispatch.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/memory/changed_program.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/osd.h"
@@ -118,7 +118,7 @@ void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_t
 // A state may come from a run without these mods. What stands there as the game has it is changed; anything else is a variable
 // that the game has used since, another program's, or, in states that don't say what was changed, the plan's work already.
 static void restore_writes() {
-    if (!fntrace_is_game_started()) return;
+    if (!game_has_started()) return;
     std::vector<const Write*> writes = program_writes();
     if (mods().writes_refused && first_foreign(writes)) return; // all or nothing
     std::erase_if(writes, [](const Write* write) { return !holds(*write); });

@@ -1,6 +1,6 @@
 // What plugins may call: guest memory and functions, commands, counters, their resources, the picture.
 #include "runtime/core/cycle_scale.h"
-#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/core/game_start.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
@@ -179,7 +179,7 @@ static GpuDisplayInfo display() {
 }
 u32 psx_mod_display_width() { return u32(display().width); }
 u32 psx_mod_display_height() { return u32(display().height); }
-int psx_mod_game_started() { return fntrace_is_game_started(); }
+int psx_mod_game_started() { return game_has_started(); }
 
 // --- The processor's speed ---
 

@@ -4,8 +4,8 @@
 #include "platform/clock.h"
 #include "platform/threads.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/overlay/capture_file.h"
 
@@ -137,7 +137,7 @@ void overlay_capture_set_enabled(bool on) {
 // What runs before the game is the kernel's and the same for everybody.
 bool overlay_autocapture_tick() {
     if (!s_enabled) return false;
-    if (!g_code_evidence && fntrace_is_game_started()) code_evidence_start();
+    if (!g_code_evidence && game_has_started()) code_evidence_start();
     if (s_between_looks.is_over()) {
         s_between_looks.begin();
         s_counts.pace = g_dirty_ram_blocks_run - std::exchange(s_interpreted, g_dirty_ram_blocks_run);

@@ -2,8 +2,8 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
+#include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
@@ -175,7 +175,7 @@ bool window_has_changed() {
 // Later rules go before earlier ones.
 Pause look_for_pause() {
     Pause pause = {nullptr, 0, false};
-    const bool started = fntrace_is_game_started();
+    const bool started = game_has_started();
     if (!started)
         pause = {"boot", 0, true};
     else if (!g_dynres.game_started)

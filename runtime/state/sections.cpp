@@ -4,6 +4,7 @@
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
@@ -13,7 +14,6 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/arenas.h"
@@ -189,9 +189,9 @@ void read_code_map(CPUState&, const u8* data, u32 size) {
     dirty_ram_set_bitmap_words(words, size / 4);
 }
 
-void write_game_started(const CPUState&, u8* out) { store_le32(out, fntrace_is_game_started() != 0); }
+void write_game_started(const CPUState&, u8* out) { store_le32(out, game_has_started()); }
 bool game_started_is_sound(const u8* data, u32 size) { return size == 4 && load_le32(data) <= 1; }
-void read_game_started(CPUState&, const u8* data, u32) { fntrace_restore_game_started(int(load_le32(data))); }
+void read_game_started(CPUState&, const u8* data, u32) { game_start_restore(load_le32(data) != 0); }
 
 // --- Memory control: only if it isn't as every kernel sets it ----------------------------------------------
 

@@ -5,10 +5,10 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/host/kernel_fault.h"
 #include "runtime/interpreter/lockstep.h"
@@ -59,7 +59,7 @@ static void start_program(CPUState* cpu) {
     psx_host_write_block(s_program.load_address, s_program.body(), s_program.size);
     for (u32 i = 0; i < s_program.bss_size; i++) psx_host_write_byte(s_program.bss + i, 0);
     psx_program_loaded(s_program.load_address, s_program.body(), s_program.size);
-    fntrace_set_game_range(s_program.entry);
+    game_start_expect(s_program.entry);
     cpu->gpr[4] = 1;
     cpu->gpr[5] = 0;
     cpu->gpr[28] = s_program.gp;
