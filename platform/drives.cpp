@@ -8,6 +8,8 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <pthread.h>
+#include <time.h>
 
 using namespace std::chrono_literals;
 
@@ -19,10 +21,22 @@ void DriveQuestion::begin(std::function<void()> work) {
     std::packaged_task<void()> task(work);
     answer_ = task.get_future();
     std::thread thread;
-    if (start_thread(thread, std::move(task)))
-        thread.detach();
-    else
+    if (!start_thread(thread, std::move(task))) {
         answer_ = {}, work();
+        return;
+    }
+    if (pthread_getcpuclockid(thread.native_handle(), &clock_) != 0) clock_ = 0;
+    thread.detach();
+}
+
+bool DriveQuestion::stands_still() {
+    constexpr int MOST = 3;
+    timespec now;
+    if (!clock_ || clock_gettime(clock_, &now) != 0) return false; // it has just ended
+    const u64 worked_ns = u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec);
+    idle_waits_ = worked_ns == worked_ns_ ? idle_waits_ + 1 : 0;
+    worked_ns_ = worked_ns;
+    return idle_waits_ >= MOST;
 }
 
 bool DriveQuestion::wait() {
@@ -39,6 +53,22 @@ bool DriveQuestion::ask(std::function<void()> work) {
     return wait();
 }
 
+// --- Files that lead to another drive, as a cue sheet to its tracks: nobody waits for them until that one answers ---
+
+static std::mutex s_given_up_mutex;
+static std::map<std::string, DriveQuestion> s_given_up;
+
+static void give_up(const std::string& path, DriveQuestion question) {
+    std::lock_guard lock(s_given_up_mutex);
+    s_given_up[path] = std::move(question);
+}
+
+static bool is_given_up(const std::string& path) {
+    std::lock_guard lock(s_given_up_mutex);
+    const auto found = s_given_up.find(path);
+    return found != s_given_up.end() && found->second.is_open();
+}
+
 // --- By folder, which is nearer than a drive and costs nothing to find out ---
 
 bool drive_answers(const std::string& path) {
@@ -50,6 +80,7 @@ bool drive_answers(const std::string& path) {
     static std::mutex s_mutex;
     static std::map<std::string, Folder> s_folders;
     if (!s_must_answer) return true;
+    if (is_given_up(path)) return false;
     std::lock_guard lock(s_mutex);
     Folder& folder = s_folders[path.substr(0, path.rfind('/') + 1)];
     if (folder.question.is_open()) return false;
@@ -72,8 +103,10 @@ bool drive_wakes_up(const std::string& path) {
 bool drive_lets_finish(const std::string& path, std::function<void()> work) {
     if (!drive_answers(path)) return false;
     DriveQuestion question;
-    for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait())
+    for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait()) {
         if (!drive_answers(path)) return false;
+        if (question.stands_still()) return give_up(path, std::move(question)), false;
+    }
     return true;
 }
 

@@ -337,6 +337,17 @@ TEST(Drives, AnswerInTheirTime) {
     EXPECT_FALSE(question.is_open());
 }
 
+// As a cue sheet to its tracks. Nobody waits for ever, and nobody else in that folder is concerned.
+TEST(Drives, AreGivenUpWhereAFileLeadsToASilentOne) {
+    std::promise<void> wakes_up;
+    drives_must_answer();
+    EXPECT_FALSE(drive_lets_finish("/a.cue", [sleeps = wakes_up.get_future().share()] { sleeps.wait(); }));
+    EXPECT_FALSE(drive_answers("/a.cue"));
+    EXPECT_TRUE(drive_answers("/b.cue"));
+    wakes_up.set_value();
+    EXPECT_TRUE(drive_wakes_up("/a.cue"));
+}
+
 TEST(Libraries, GiveTheirSymbols) {
     static LoadedModule modules[200];
     const int count = loaded_modules(modules, 200);
