@@ -484,6 +484,7 @@ class DebugServer(unittest.TestCase):
             self.addCleanup(half_open.close)
         half_open.sendall(b'{"cmd":"fra')
         self.assertIn(b"unknown command", self.guest.send(b'GET /?{"cmd":"quit"} HTTP/1.1\n'))  # by a web page
+        self.assertIn(b"unknown command", self.guest.send(b"quit / HTTP/1.1\n"))  # which may name its method as it likes
         names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries",
                  "wtrace_arm", "wtrace_dump", "wtrace_disarm", "fn_entry_dump", "thread_trace", "host_span_ring", "cyc_watch",
                  "overlay_native_block", "parity_dump", "latency", "evcb_snapshot", "rtrace_arm", "gpu_frame_dump",

@@ -44,7 +44,7 @@ static CPUState* s_cpu;
 // is no command.
 static void read_name(const char* line, char (&name)[64]) {
     if (*line == '{' && json_get_str(line, "cmd", name, sizeof name)) return;
-    const size_t length = std::min(strcspn(line, " \r"), sizeof name - 1);
+    const size_t length = std::min(strcspn(line, "\r"), sizeof name - 1);
     memcpy(name, line, length);
     name[length] = 0;
 }
