@@ -82,11 +82,13 @@ static void take_request(std::span<const u8> input) {
     const DebugCommand* command = find_debug_command(name);
     if (!command) return;
     static const TempFolder folder;
+    static const std::filesystem::path home = std::filesystem::current_path(); // where libFuzzer finds its inputs
     std::filesystem::current_path(folder.path);
     static DebugReply reply;
     reply.begin(1);
     command->run({line.c_str(), cpu(), 0x80010000}, reply);
     reply.finish();
+    std::filesystem::current_path(home);
 }
 
 static const FuzzTarget s_targets[] = {{"state", state_seeds, take_state}, {"request", request_seeds, take_request}};
