@@ -69,6 +69,14 @@ TEST(CueSheet, FromAnotherMachine) {
     EXPECT_TRUE(PSXTovelV4::parse_cue_sheet(folder.write("a.cue", "FILE \"D\xE9mon.bin\" BINARY\n")).usable());
 }
 
+TEST(CueSheet, APregapInTheFileBefore) {
+    const CueSheet sheet = parse("FILE sub/two.bin BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:07\n"
+                                 "FILE sub/two.bin BINARY\nINDEX 01 00:00:00\n");
+    ASSERT_EQ(sheet.tracks.size(), 1u);
+    EXPECT_EQ(sheet.tracks[0].file_index, 1u);
+    EXPECT_FALSE(sheet.tracks[0].has_index0);
+}
+
 TEST(CueSheet, WhatCantBeMounted) {
     EXPECT_TRUE(parse("FILE \"sub/two.bin\" WAVE\n").has_non_binary_file());
     EXPECT_TRUE(parse("FILE sub/two.bin\n").has_non_binary_file());

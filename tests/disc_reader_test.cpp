@@ -156,7 +156,7 @@ TEST(DiscReader, CueSheetsThatCantBeMounted) {
     };
     for (const std::string& text : cases) {
         ISOReader disc;
-        EXPECT_FALSE(disc.Open(folder.write("a.cue", text).string())) << text.substr(0, 80);
+        EXPECT_FALSE(disc.Open(folder.write("b.cue", text).string())) << text.substr(0, 80);
     }
 }
 

@@ -96,7 +96,8 @@ struct Parser {
     }
 
     void file(std::string& rest) {
-        track = {};
+        track.index0 = 0; // a pregap at the end of the file before belongs to that one's last track
+        track.has_index0 = false;
         completed = 0;
         std::string name;
         const size_t quote = rest.find('"');
@@ -177,6 +178,11 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
         const size_t end = std::min(text.find('\n', begin), text.size());
         parser.line(text.substr(begin, end - begin));
         begin = end + 1;
+    }
+    // Who renames a game renames sheet and image, not what the sheet says.
+    if (std::vector<CueFileRef>& files = parser.sheet.files; files.size() == 1 && !files[0].exists) {
+        const fs::path namesake = find_in_any_case(fs::path(cue).replace_extension(files[0].path.extension()));
+        if (::file_size(namesake) > 0) files[0].path = namesake, files[0].exists = true;
     }
     return std::move(parser.sheet);
 }
