@@ -238,20 +238,30 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
         identity.message = resolution.cue_problem;
 }
 
-std::string list_files(const fs::path& image) {
+std::vector<PS1::ISOFileEntry> all_files(PS1::ISOReader& disc) {
     enum : size_t { MOST = 4096 }; // folders of a damaged disc may contain each other
-    PS1::ISOReader disc;
-    if (!disc.Open(image.string())) return {};
     std::vector<PS1::ISOFileEntry> files = disc.ListFiles();
-    std::string text;
     for (size_t i = 0; i < files.size() && i < MOST; i++) {
-        const PS1::ISOFileEntry file = files[i];
-        text += file.name + ' ' + std::to_string(file.lba) + ' ' + std::to_string(file.size) + '\n';
-        if (!file.directory || files.size() >= MOST) continue;
-        const std::vector<PS1::ISOFileEntry> inside = disc.ListFilesByLBA(file.lba, file.size);
+        if (!files[i].directory || files.size() >= MOST) continue;
+        const std::vector<PS1::ISOFileEntry> inside = disc.ListFilesByLBA(files[i].lba, files[i].size);
         files.insert(files.end(), inside.begin(), inside.end());
     }
+    if (files.size() > MOST) files.resize(MOST);
+    return files;
+}
+
+std::string list_files(const fs::path& image) {
+    PS1::ISOReader disc;
+    if (!disc.Open(image.string())) return {};
+    std::string text;
+    for (const PS1::ISOFileEntry& file : all_files(disc))
+        text += file.name + ' ' + std::to_string(file.lba) + ' ' + std::to_string(file.size) + '\n';
     return text;
+}
+
+bool lacks_streams(PS1::ISOReader& disc) {
+    return disc.IsOpen() && !disc.HasRawSector(DESCRIPTOR_LBA) &&
+           std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::stream);
 }
 
 } // namespace
@@ -330,6 +340,8 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
             identify_chd(found, disc, resolution.mount_path, expected_serial, crc);
         else
             identify_file(found, resolution, expected_serial, crc);
+        if (found.missing.empty() && lacks_streams(disc))
+            found.missing = "This kind of image has no room for the sound of films. A .cue with its .bin has.";
     };
     if (!ask_drive(resolution.mount_path, identity, look)) {
         identity.message = DRIVE_IS_SILENT;

@@ -33,6 +33,7 @@ struct ISOFileEntry {
     u32 lba;
     u32 size;
     bool directory;
+    bool stream = false; // sound in it lies beyond the 2048 bytes of user data
 };
 
 struct ISOExtent {

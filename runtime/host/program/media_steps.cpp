@@ -95,7 +95,7 @@ static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
     std::string text = disc.cut;
-    if (text.empty() && !disc.missing.empty()) text = "Files of the disc image are missing: its music can't be heard.";
+    if (text.empty() && !disc.missing.empty()) text = "The disc image isn't complete: some of its sound can't be heard.";
     if (game.file.empty() && disc.iso_found)
         text += (text.empty() ? "" : "\n") + std::string("The program that this disc starts can't be read.");
     if (text.empty()) return;
