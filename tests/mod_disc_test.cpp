@@ -227,7 +227,7 @@ TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
     folder.write("mods/cache/" + sha256_text("x") + ".tmp.99999999", "half a disc of a program that was killed");
     EXPECT_TRUE(commit("two", image, 2)) << error;
     const std::filesystem::directory_iterator images(folder.path / "mods/cache");
-    EXPECT_EQ(std::distance(begin(images), end(images)), 3) << "two, and the sheet of the one with several tracks";
+    EXPECT_EQ(std::distance(begin(images), end(images)), 4) << "two, and sheet and music of the one with several tracks";
     EXPECT_EQ(image_data(), "two");
     const std::filesystem::path compressed = folder.path / "disc.chd";
     write_chd(small_disc(), compressed);
@@ -237,23 +237,26 @@ TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
                  "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // a patch that unpacks to more than it says
     EXPECT_FALSE(commit("four", image, 2));
     EXPECT_EQ(error, "big: derived disc has the wrong output size");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 3);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 4);
 }
 
 TEST_F(DerivedDiscTest, KeepTheMusic) {
-    for (const bool one_file : {true, false}) {
+    enum { OF_THE_DATA, OF_ALL, OF_ITS_OWN }; // what the delta makes anew, and where the music is: in the same file, or not
+    for (const int file : {OF_THE_DATA, OF_ALL, OF_ITS_OWN}) {
+        const bool one_file = file != OF_ITS_OWN;
         const std::filesystem::path stock = folder.path / (one_file ? "one/disc.cue" : "more/disc.cue");
         std::filesystem::create_directories(stock.parent_path());
         write_cue(small_disc(), stock, !one_file);
         PS1::ISOReader before, after;
         ASSERT_TRUE(before.Open(stock));
         std::string bytes = read_all(before.GetBinPath());
+        if (file == OF_THE_DATA) bytes.resize(2352 * before.TrackPregapLBA(2));
         bytes.insert(2352 * (before.TrackPregapLBA(2) - 1), 2352, 'x'); // the data has grown
         ASSERT_TRUE(commit(bytes, stock, 1)) << error;
         ASSERT_TRUE(after.Open(mod_runtime_effective_disc_path()));
         ASSERT_EQ(after.TrackCount(), 3);
         EXPECT_EQ(after.GetSectorCount(), before.GetSectorCount() + 1);
-        for (const int track : {2, 3}) EXPECT_EQ(track_digest(after, track), track_digest(before, track)) << one_file << track;
+        for (const int track : {2, 3}) EXPECT_EQ(track_digest(after, track), track_digest(before, track)) << file << track;
     }
 }
 

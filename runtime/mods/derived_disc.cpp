@@ -88,7 +88,7 @@ static void remove_old_images(const fs::path& cache) {
     std::ranges::sort(images, std::greater());
     for (size_t i = KEPT; i < images.size(); i++) {
         fs::remove(images[i].second, problem);
-        fs::remove(images[i].second.replace_extension(".cue"), problem);
+        for (const char* beside : {".cue", ".music"}) fs::remove(images[i].second.replace_extension(beside), problem);
     }
 }
 

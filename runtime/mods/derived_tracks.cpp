@@ -1,5 +1,5 @@
 // A derived disc's tracks. A delta makes one file anew, the one with the game's data; the CD audio lies behind it there, or in
-// files of its own beside the player's disc.
+// files of its own beside the player's disc. A delta of the data alone also fits a file with both: its audio is copied then.
 #include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
@@ -7,10 +7,13 @@
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <fmt/format.h>
+#include <fstream>
 
 namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
+
+static i32 track_begin(const CueTrack& track) { return track.has_index0 ? track.index0 : track.index1; }
 
 static std::string position(i32 frames) {
     return fmt::format("{:02}:{:02}:{:02}", frames / 4500, frames / 75 % 60, frames % 75);
@@ -26,7 +29,7 @@ static i32 frames_moved(const CueSheet& sheet, size_t data_file, const fs::path&
         if (data_begins < 0)
             data_begins = track.index1;
         else // the next track
-            return (track.has_index0 ? track.index0 : track.index1) + more > data_begins ? i32(more) : 0;
+            return track_begin(track) + more > data_begins ? i32(more) : 0;
     }
     return 0;
 }
@@ -44,12 +47,35 @@ static std::string track_lines(const CueTrack& track, i32 moved) {
     return text;
 }
 
+// The first track behind the data in their file, if the made image doesn't reach that far; else null.
+static const CueTrack* track_left_out(const CueSheet& sheet, size_t data_file, const fs::path& image) {
+    const i64 whole = file_size(sheet.files[data_file].path.string()), made = file_size(image.string());
+    for (const CueTrack& track : sheet.tracks) {
+        const i64 begin = track_begin(track) * i64(RAW_SECTOR_SIZE);
+        if (track.file_index == data_file && track.audio && begin > 0) return made - begin < whole - made ? &track : nullptr;
+    }
+    return nullptr;
+}
+
+static bool copy_from(const fs::path& file, i64 begin, const fs::path& to, std::string* error) {
+    if (file_size(to.string()) == file_size(file.string()) - begin) return true;
+    std::ifstream source(file, std::ios::binary);
+    std::ofstream copy(to, std::ios::binary);
+    source.seekg(begin);
+    copy << source.rdbuf();
+    copy.close();
+    return (source && copy) || set_error(error, "cannot copy the disc's music to " + to.string());
+}
+
 bool add_stock_tracks(fs::path& image, std::string* error) {
     const DiscPathResolution stock = resolve_disc_path(mods().measured_disc);
     const CueSheet sheet = stock.mounted_via_cue ? parse_cue_sheet(stock.mount_path) : CueSheet();
     if (sheet.tracks.size() < 2) return true;
     const size_t data_file = sheet.data_file_index();
-    const i32 moved = frames_moved(sheet, data_file, image);
+    const CueTrack* left_out = track_left_out(sheet, data_file, image);
+    const i32 moved = left_out ? -track_begin(*left_out) : frames_moved(sheet, data_file, image);
+    const fs::path music = fs::path(image).replace_extension(".music");
+    if (left_out && !copy_from(sheet.files[data_file].path, -moved * i64(RAW_SECTOR_SIZE), music, error)) return false;
     std::string text;
     for (size_t i = 0; i < sheet.files.size(); i++) {
         const fs::path& file = i == data_file ? image : sheet.files[i].path;
@@ -57,6 +83,7 @@ bool add_stock_tracks(fs::path& image, std::string* error) {
         bool is_behind_data = false;
         for (const CueTrack& track : sheet.tracks) {
             if (track.file_index != i) continue;
+            if (&track == left_out) text += "FILE \"" + fs::absolute(music).string() + "\" BINARY\n";
             text += track_lines(track, is_behind_data ? moved : 0);
             is_behind_data |= i == data_file && !track.audio;
         }
