@@ -109,15 +109,15 @@ TEST_F(TranslationTest, EuropeanLettersLoseOnlyTheirAccents) {
 TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
     use("[[glyph_label]]\naddr = 0x80021000\nwidth = 7\nsrc_hex = \"836e838d\"\nen = \"A\"\n"
         "[[msg_sep]]\naddr = 0x80021010\n"
-        "[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
+        "[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
     const auto wait = [&] {
         for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
     };
     put(0x80021000, HELLO + "!!");
     put(0x80021010, "\x40\x81");
-    put(0x80021020, HELLO + "!!");
+    put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // the other way round
     wait();
-    EXPECT_EQ(text_at(0x80021000, 8), "\x60\x82\x40\x81\x40\x81!!");
+    EXPECT_EQ(text_at(0x80021000, 8), "\x82\x60\x81\x40\x81\x40!!");
     EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF");
     EXPECT_EQ(text_at(0x80021020, 8), "\x6B\x82\x8F\x82\x8E\x82\xFF\xFF") << "as much as fits";
     put(0x80021010, "\x40\x81");

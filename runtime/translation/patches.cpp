@@ -20,21 +20,30 @@ static void put(u32 address, const std::vector<u8>& bytes) {
     dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
 
-static void append(std::vector<u8>& bytes, u16 code) {
-    bytes.push_back(u8(code));
-    bytes.push_back(u8(code >> 8));
+// Games keep the two bytes of a letter either way round, and the original tells which.
+static bool is_high_first(std::span<const u8> source) {
+    int more = 0;
+    for (size_t i = 0; i + 1 < source.size(); i += 2) more += sj_is_lead(source[i]) - sj_is_lead(source[i + 1]);
+    return more > 0 || (!more && source.size() > 1 && source[0] < source[1]);
+}
+
+static void append(std::vector<u8>& bytes, u16 code, bool high_first) {
+    const bool swaps = high_first && code < CODE_RETURN;
+    bytes.push_back(u8(swaps ? code >> 8 : code));
+    bytes.push_back(u8(swaps ? code : code >> 8));
 }
 
 static void patch_message(MsgInplace& message) {
     if (!holds(message.address, message.source)) return;
     message.patched = true;
     const size_t room = message.source.size();
+    const bool high_first = is_high_first(message.source);
     std::vector<u8> bytes;
     for (const u16 code : sj_encode(message.text))
-        if (bytes.size() + 2 <= room) append(bytes, code);
+        if (bytes.size() + 2 <= room) append(bytes, code, high_first);
     if (bytes.empty()) return;
-    while (message.term != Term::none && bytes.size() + 2 <= room) append(bytes, SJ_SPACE);
-    if (message.term == Term::ffff) append(bytes, 0xFFFF);
+    while (message.term != Term::none && bytes.size() + 2 <= room) append(bytes, SJ_SPACE, high_first);
+    if (message.term == Term::ffff) append(bytes, 0xFFFF, false);
     if (message.term == Term::nul) bytes.push_back(0);
     put(message.address, bytes);
 }
@@ -42,10 +51,11 @@ static void patch_message(MsgInplace& message) {
 static void patch_label(GlyphLabel& label) {
     if (!is_text_address(label.address + label.width - 1) || !holds(label.address, label.source)) return;
     label.patched = true;
+    const bool high_first = is_high_first(label.source);
     std::vector<u8> bytes;
     for (const u16 code : sj_encode(label.text))
-        if (bytes.size() + 2 <= label.width) append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code);
-    while (bytes.size() + 2 <= label.width) append(bytes, SJ_SPACE);
+        if (bytes.size() + 2 <= label.width) append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code, high_first);
+    while (bytes.size() + 2 <= label.width) append(bytes, SJ_SPACE, high_first);
     put(label.address, bytes);
 }
 

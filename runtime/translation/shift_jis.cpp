@@ -14,14 +14,14 @@ u64 text_hash(std::span<const u8> bytes) {
 
 // --- Reading ---
 
-static bool is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
+bool sj_is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
 static bool is_trail(u8 c) { return (c >= 0x40 && c <= 0x7E) || (c >= 0x80 && c <= 0xFC); }
 static bool is_single(u8 c) { return (c >= 0x20 && c <= 0x7E) || (c >= 0xA1 && c <= 0xDF); }
 
 bool sj_read_record(u32 address, TextRecord& record) {
     constexpr u32 LONGEST = 511, ENOUGH_WIDE = 2, ENOUGH = 3;
     const u8 first = text_byte(address);
-    if (!is_single(first) && !is_lead(first)) return false;
+    if (!is_single(first) && !sj_is_lead(first)) return false;
     record.length = 0;
     record.term = Term::nul;
     u32 characters = 0, wide = 0;
@@ -33,7 +33,7 @@ bool sj_read_record(u32 address, TextRecord& record) {
             record.term = Term::ffff;
             break;
         }
-        const bool is_wide = is_lead(c) && is_trail(next);
+        const bool is_wide = sj_is_lead(c) && is_trail(next);
         if (record.length + 1 + is_wide > sizeof record.bytes) return false;
         record.bytes[record.length++] = c;
         if (is_wide) {
@@ -50,7 +50,7 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
     u32 wide = 0, common = 0, kana = 0;
     for (size_t i = 0; i + 1 < bytes.size(); i++) {
         const u8 c = bytes[i], next = bytes[i + 1];
-        if (!is_lead(c) || !is_trail(next)) continue;
+        if (!sj_is_lead(c) || !is_trail(next)) continue;
         i++;
         wide++;
         common += c <= 0x83 || (c >= 0x88 && c <= 0xEA); // kana, signs, and the kanji that are in use

@@ -54,11 +54,16 @@ static Term term_of(const std::string& name) {
 
 // --- Rows ---
 
+// Translations are written in the console's wide letters: a game with others couldn't show them.
+static bool has_wide_letters(std::span<const u8> source) {
+    return std::ranges::any_of(source, [](u8 byte) { return byte >= 0x80; });
+}
+
 // False: something that the row needs is missing or wrong.
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    if (source.empty() || text.empty()) return false;
+    if (!has_wide_letters(source) || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     tables.entries[text_hash(source)] = {text, term};
     tables.beginnings.set(source[0]);
@@ -70,7 +75,7 @@ static bool read_label(const Row& row, const std::string& language, TextTables& 
     GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
     constexpr u32 WIDEST = 512;
-    if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
+    if (!label.address || !has_wide_letters(label.source) || label.width < label.source.size() || label.width > WIDEST ||
         label.text.empty())
         return false;
     tables.labels.push_back(std::move(label));

@@ -25,6 +25,7 @@ u64 text_hash(std::span<const u8> bytes);
 
 // Codes of the game's own for what UTF-8 has as control characters.
 enum TextCode : u16 { SJ_SPACE = 0x8140, CODE_LINE = 0xFFFE, CODE_FORM_FEED = 0xFC30, CODE_RETURN = 0xFC10 };
+bool sj_is_lead(u8 c); // the first byte of two
 std::vector<u16> sj_encode(const std::string& utf8);
 
 // --- The tables (tables.cpp) ---
