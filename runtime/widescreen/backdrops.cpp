@@ -178,6 +178,11 @@ int ask_gate() {
 
 } // namespace
 
+// Some skies are two triangles from edge to edge, with colours that run into each other.
+static bool is_shaded_sky() {
+    return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= ws_disp_w();
+}
+
 bool ws_looks_for_scene() { return s_by_phase || g_ws.gte_game_mode_cfg; }
 
 void ws_note_phase() {
@@ -185,7 +190,7 @@ void ws_note_phase() {
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
     // Games without shades have scenes, too.
     if (!phase.is_over && s_by_phase) phase.is_over = opcode() >> 5 == 1 && ws_polygon_is_projected();
-    if (opcode() >> 4 != 3) return;
+    if (opcode() >> 4 != 3 || (s_by_phase && !phase.is_over && is_shaded_sky())) return;
     phase.is_over = true;
     g_ws_seen.last_3d_stamp = i32(ws_frame());
 }
