@@ -95,7 +95,7 @@ static void read_watched_reads() {
     const char* text = env_text("PSX_READ_WATCH");
     if (!*text) return;
     char* end;
-    const u32 low = u32(strtoul(text, &end, 0)), high = *end == ',' ? u32(strtoul(end + 1, nullptr, 0)) : 0;
+    const u32 low = u32(strtoul(text, &end, 16)), high = *end == ',' ? u32(strtoul(end + 1, nullptr, 16)) : 0;
     if (low >= high) return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", text);
     s_reads = {physical_address(low), physical_address(high)};
 }

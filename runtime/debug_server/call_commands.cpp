@@ -90,9 +90,9 @@ void read_function_filter() {
     const char* text = env_text("PSX_FN_FILTER");
     if (!*text) return;
     char* end;
-    const u32 low = u32(strtoul(text, &end, 0));
+    const u32 low = u32(strtoul(text, &end, 16));
     const char* second = end + strspn(end, " \t-:;,");
-    const u32 high = u32(strtoul(second, &end, 0));
+    const u32 high = u32(strtoul(second, &end, 16));
     if (end == second || low >= high) return log_warn("invalid PSX_FN_FILTER='%s' (expected LOW-HIGH)", text);
     s_filter = {low, high, true};
     apply_filter(true);

@@ -147,7 +147,7 @@ void fntrace_arm_from_env(const char* name) {
     while (*(at += strspn(at, separators))) {
         size_t length = strcspn(at, separators);
         char* end;
-        u32 value = (u32)strtoul(at, &end, 0);
+        u32 value = (u32)strtoul(at, &end, 16);
         if (same_in_any_case({at, length}, "ALL")) {
             fntrace_arm(RECORD_ALL);
         } else if (end != at) {

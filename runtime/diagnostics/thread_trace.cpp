@@ -135,7 +135,7 @@ void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
 
 static u32 address_from(const char* name, u32 fallback) {
     const char* text = env_text(name);
-    return *text ? u32(strtoul(text, nullptr, 0)) : fallback;
+    return *text ? u32(strtoul(text, nullptr, 16)) : fallback;
 }
 
 void parity_trace_init() {
@@ -147,7 +147,7 @@ void parity_trace_init() {
         if (const char* at = env_text("PSX_PARITY_WATCH"); *at) {
             char* end;
             for (u32& word : choice.words) {
-                word = u32(strtoul(at, &end, 0));
+                word = u32(strtoul(at, &end, 16));
                 at = *end == ',' ? end + 1 : end;
             }
         }

@@ -11,7 +11,7 @@ static void read_blocked_addresses() {
     int count = 0;
     for (const char* at = text; *at;) {
         char* end;
-        const u32 address = (u32)strtoul(at, &end, 0);
+        const u32 address = (u32)strtoul(at, &end, 16);
         if (address) count = std::max(count, overlay_loader_native_block_add(address));
         at = end + (end == at || *end);
     }
@@ -47,8 +47,8 @@ static void read_diff_switches() {
         set_loader_message("PSX_OVERLAY_DIFF set: native/interp shadow diff ON from boot");
     }
     if (*address) {
-        overlay_loader_set_diff_address((u32)strtoul(address, nullptr, 0));
-        set_loader_message("PSX_OVERLAY_DIFF_ADDR set: shadow diff restricted to 0x%08X", (u32)strtoul(address, nullptr, 0));
+        overlay_loader_set_diff_address((u32)strtoul(address, nullptr, 16));
+        set_loader_message("PSX_OVERLAY_DIFF_ADDR set: shadow diff restricted to 0x%08X", (u32)strtoul(address, nullptr, 16));
     }
 }
 
