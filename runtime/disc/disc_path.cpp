@@ -177,7 +177,7 @@ int disc_number_in_name(const fs::path& image) {
 
 fs::path find_other_disc(const fs::path& image, int number, int other) {
     for (const char* word : DISC_WORDS)
-        if (const fs::path found = renumbered(image, word, number, other); file_exists(found)) return found;
+        if (const fs::path found = renumbered(image, word, number, other); can_be_reached(found)) return found;
     return {};
 }
 
