@@ -258,14 +258,14 @@ TEST_F(Gpu, DisplayGeometry) {
     const u32 wide = range(0x260, 0xC60, 12), usual = range(16, 256, 10);
     const Display rows[] = {
         {"NTSC", wide, usual, 0x01, {0, 0, 320, 240, 240, 0, 0, 0, 0, 1}},
-        {"PAL, NTSC lines", wide, usual, 0x09, {0, 0, 320, 236, 236, 0, 0, -25, 0, 1}},
+        {"PAL, NTSC lines", wide, usual, 0x09, {0, 0, 320, 237, 237, 0, 3, -25, 0, 1}},
         {"368 wide", wide, usual, 0x41, {0, 0, 364, 240, 240, 0, 0, 0, 0, 1}},
         {"no columns", range(5, 5, 12), usual, 0x02, {0, 0, 512, 240, 240, 0, 0, 0, 0, 1}},
         {"interlaced", wide, usual, 0x27, {0, 0, 640, 480, 480, 0, 0, 0, 0, 1}},
-        {"no lines", wide, range(20, 20, 10), 0x0D, {0, 0, 320, 480, 480, 0, 0, 0, 0, 1}},
+        {"no lines, nor interlaced", wide, range(20, 20, 10), 0x0D, {0, 0, 320, 240, 240, 0, 0, 0, 0, 1}},
         {"all below", wide, range(300, 400, 10), 0x01, {0, 0, 320, 0, 0, 0, 0, 0, 0, 1}},
         {"movie", wide, range(40, 200, 10), 0x11, {0, 0, 320, 160, 240, 24, 0, -16, 1, 1}},
-        {"movie, cut at the top", wide, range(6, 200, 10), 0x15, {0, 0, 320, 368, 480, 0, 20, -56, 1, 1}},
+        {"movie, cut at the top", wide, range(6, 200, 10), 0x35, {0, 0, 320, 368, 480, 0, 20, -56, 1, 1}},
     };
     for (const Display& row : rows) {
         gpu_write_gp1(0x06000000 | row.h_range);

@@ -166,6 +166,7 @@ static void present_blank(const GpuDisplayInfo& d) {
 void present_frame() {
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
+    if (!d.is_24bit) d.y = (d.y + d.pad_top) % VRAM_H;
     watch_for_movie(d.is_24bit);
     if (d.disabled || d.width <= 0 || d.height <= 0) {
         present_blank(d);

@@ -17,12 +17,12 @@ namespace {
 
 struct VideoStandard {
     i32 first_line, last_line; // what a television shows
-    i32 field_lines, frame_lines;
+    i32 field_lines;
     i32 middle; // first plus last line of a centred picture
 };
 
 } // namespace
-static constexpr VideoStandard NTSC = {16, 256, 240, 480, 272}, PAL = {20, 308, 288, 576, 326};
+static constexpr VideoStandard NTSC = {16, 256, 240, 272}, PAL = {19, 307, 288, 326};
 
 static i32 display_width() {
     static constexpr i32 WIDTHS[] = {256, 320, 512, 640};
@@ -32,14 +32,17 @@ static i32 display_width() {
     return i32(std::clamp(width, 4u, 640u));
 }
 
+// Both fields have lines of their own only where the display is interlaced.
+static i32 lines_per_scan() { return g_gpu.vres && g_gpu.vertical_interlace ? 2 : 1; }
+
 static void vertical_geometry(GpuDisplayInfo* out) {
     const GpuState& g = g_gpu;
     const VideoStandard& standard = g.video_mode ? PAL : NTSC;
-    const i32 lines_per_scan = g.vres ? 2 : 1; // both fields together
-    const i32 full = g.vres ? standard.frame_lines : standard.field_lines;
+    const i32 fields = lines_per_scan();
+    const i32 full = fields * standard.field_lines;
     const i32 y1 = i32(g.v_display_y1), y2 = i32(g.v_display_y2);
     if (y1 >= y2) {
-        out->height = out->frame_height = 240 * lines_per_scan;
+        out->height = out->frame_height = 240 * fields;
         return;
     }
     const i32 start = std::clamp(y1, standard.first_line, standard.last_line);
@@ -48,15 +51,15 @@ static void vertical_geometry(GpuDisplayInfo* out) {
         out->frame_height = out->is_24bit ? full : 0;
         return;
     }
-    const i32 lines = (end - start) * lines_per_scan;
-    out->center_offset = (start + end - standard.middle) / 2 * lines_per_scan;
+    const i32 lines = (end - start) * fields;
+    out->pad_top = std::max(standard.first_line - y1, 0) * fields;
+    out->center_offset = (start + end - standard.middle) / 2 * fields;
     if (!out->is_24bit) {
         out->height = out->frame_height = std::min(lines, VRAM_H);
         return;
     }
     out->frame_height = full;
-    out->content_offset = std::min((start - standard.first_line) * lines_per_scan, full);
-    out->pad_top = std::max(standard.first_line - y1, 0) * lines_per_scan;
+    out->content_offset = std::min((start - standard.first_line) * fields, full);
     out->height = std::min(full - out->content_offset, lines);
 }
 
@@ -93,7 +96,7 @@ void gpu_get_display_info(GpuDisplayInfo* out) {
 i32 gpu_display_screen_lines() {
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    return info.frame_height / (g_gpu.vres ? 2 : 1);
+    return info.frame_height / lines_per_scan();
 }
 
 int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
@@ -177,8 +180,11 @@ void gpu_display_thumbnail(u32* to, u32 width, u32 height) {
     if (d.disabled) return void(std::fill_n(to, size_t(width) * height, BLACK));
     const u16* vram = gpu_get_vram();
     const u32 w = d.width > 0 ? u32(d.width) : 320, h = d.height > 0 ? u32(d.height) : 240;
+    const u32 lines = h / u32(lines_per_scan()), rows = lines < WHOLE_LINES ? height * lines / 240 : height;
+    const u32 top = (height - rows) / 2;
     for (u32 y = 0; y < height; y++)
-        for (u32 x = 0; x < width; x++) *to++ = BLACK | display_pixel(vram, &d, x * w / width, y * h / height);
+        for (u32 x = 0; x < width; x++)
+            *to++ = y - top < rows ? display_pixel(vram, &d, x * w / width, (y - top) * h / rows + u32(d.pad_top)) : BLACK;
 }
 
 void gpu_color_scanout(u32* pixels, size_t count) {

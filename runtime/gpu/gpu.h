@@ -47,12 +47,15 @@ struct GpuDisplayInfo {
     i32 height;         // lines to take from VRAM
     i32 frame_height;   // lines of the output frame
     i32 content_offset; // first output line with picture (24-bit display only)
-    i32 pad_top;        // picture lines cut at the top (24-bit display only)
+    i32 pad_top;        // picture lines cut at the top
     i32 center_offset;  // vertical distance from the video standard's middle
     i32 is_24bit;
     i32 disabled;
 };
 void gpu_get_display_info(GpuDisplayInfo* out);
+// Televisions hid the outermost of their 240 lines, so from so many on a picture is whole and fills the height. One of fewer is
+// as low as it was there.
+constexpr int WHOLE_LINES = 216;
 i32 gpu_display_screen_lines(); // of a television's screen, where two fields share them, that the output frame covers
 int gpu_display_is_depth24();
 

@@ -1,6 +1,7 @@
 #include "runtime/present/display_fit.h"
 
 #include "common/types.h"
+#include "runtime/gpu/gpu.h"
 
 #include <algorithm>
 #include <numeric>

@@ -6,9 +6,7 @@ struct WindowRect { // from the window's lower left
 };
 WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
 
-// Televisions hid the outermost of their 240 lines, so from 216 on a picture is whole and fills the height. One of fewer is as
-// low as it was there.
-constexpr int WHOLE_LINES = 216;
+// Lines of a television's screen, up to WHOLE_LINES (runtime/gpu/gpu.h).
 WindowRect display_fit_lines(WindowRect fit, int lines);
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
