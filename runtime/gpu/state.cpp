@@ -23,7 +23,7 @@ static void present_word(ByteWriter& out, const GpuState& g) {
 }
 static void present_word(ByteReader& in, GpuState& g) {
     const u32 word = in.get_u32();
-    g.d24_present_hold = i32(word & HOLD);
+    g.d24_present_hold = i8(word & HOLD);
     g.d24_present_skip = (word & (word & SKIP_IS_TOLD ? SKIP : HOLD | SKIP)) != 0;
 }
 

@@ -8,6 +8,8 @@
 
 constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
 
+constexpr i32 D24_CHANGED_LATELY = -10;
+
 // What the next word on the drawing port is.
 enum Gp0State : u32 { GP0_COMMAND, GP0_PARAMETER, GP0_UPLOAD, GP0_FLAT_POLYLINE, GP0_SHADED_POLYLINE };
 
@@ -59,8 +61,8 @@ struct GpuState {
     u16 vram_read_x, vram_read_y, vram_read_w, vram_read_h, vram_read_col, vram_read_row;
 
     // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
-    u32 d24_upload_x1; // right edge in VRAM columns, exclusive
-    i32 d24_present_hold;
+    u32 d24_upload_x1;    // right edge in VRAM columns, exclusive
+    i32 d24_present_hold; // frames to go; below 0: until another height may be held back
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 

@@ -24,7 +24,10 @@ void gpu_vblank_tick() {
     if (g.vertical_interlace) g.interlace_field = ~g.lcf & 1;
 
     g.d24_present_skip = g.d24_present_hold > 0;
-    if (g.d24_present_hold > 0) g.d24_present_hold--;
+    if (g.d24_present_hold < 0)
+        g.d24_present_hold++;
+    else if (g.d24_present_hold > 0 && --g.d24_present_hold == 0)
+        g.d24_present_hold = D24_CHANGED_LATELY;
     g.gpustat_poll_count = g.frame_pixels = 0;
     if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
     g.draw_offsets = {};
