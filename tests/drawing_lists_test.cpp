@@ -106,7 +106,7 @@ private:
         x += below(w);
         return xy(x, y + below(h));
     }
-    u32 color() { return u32(m_random()) & 0xF8F8F8; }
+    u32 color() { return u32(m_random()) & 0xFFFFFF; }
     u32 textured(u32 opcode) { return chance(50) ? command(opcode | TEXTURED | RAW, 0) : command(opcode | TEXTURED, color()); }
 
     static Step words(const char* name, const std::vector<u32>& words) {
@@ -237,10 +237,12 @@ private:
         const auto texels = [&](u32 attribute) { return attribute << 16 | u32(below(0x10000)); };
         const int kind = below(3);
         if (kind == 0) return words("line", {command(LINE | semi, color()), corner(), corner()});
-        if (kind == 1) return words("triangle", {command(POLYGON | semi, color()), corner(), corner(), corner()});
+        if (kind == 1)
+            return words("triangle",
+                         {command(POLYGON | SHADED | semi, color()), corner(), color(), corner(), color(), corner()});
         const Texture t = texture(x, y, w, h);
-        return words("textured triangle",
-                     {textured(POLYGON | semi), corner(), texels(t.clut()), corner(), texels(t.page()), corner(), texels(0)});
+        return words("textured triangle", {textured(POLYGON | SHADED | semi), corner(), texels(t.clut()), color(), corner(),
+                                           texels(t.page()), color(), corner(), texels(0)});
     }
 
     Step setting() {
@@ -428,7 +430,7 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
             const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
-            return wrong > (slants ? 200 : 0);
+            return wrong > (slants ? 100 : 0);
         };
         const List list = ListMaker(seed, slants, wideness).make();
         if (!fails(list)) continue;

@@ -12,17 +12,19 @@ namespace {
 struct Settings {
     bool blend, set_mask, check_mask, raw;
     int mode;
-    int modulation[3]; // 5 bits
-    int window[4];     // mask x, y, offset x, y
-    int area[4];       // left, top, right, bottom
+    int modulation[3];
+    int window[4]; // mask x, y, offset x, y
+    int area[4];   // left, top, right, bottom
     int texpage, clut_x, clut_y;
 };
 
 struct Corner {
     int x, y, u, v;
-    int color[3];   // 5 bits
+    int color[3];
     int weight = 1; // the nearer, the larger
 };
+
+u32 color24(const int (&color)[3]) { return rgb(u32(color[0]), u32(color[1]), u32(color[2])); }
 
 enum Kind { FLAT, GOURAUD, TEXTURE, SHADED_TEXTURE, KINDS };
 
@@ -50,13 +52,11 @@ public:
                     return mean(w, 2 * at_a + 1, 2 * at_b + 1, 2 * at_c + 1) / 2;
                 };
                 int color[3];
-                for (int i = 0; i < 3; i++)
-                    color[i] = kind == GOURAUD ? truncated(side[0].color(i), side[1].color(i), x - left, right - left)
-                                               : mean(shares, a.color[i], b.color[i], c.color[i]);
+                for (int i = 0; i < 3; i++) color[i] = nearest(shares, a.color[i], b.color[i], c.color[i]);
                 if (kind == FLAT)
                     plot(x, y, flat);
                 else if (kind == GOURAUD)
-                    plot(x, y, color[0] | color[1] << 5 | color[2] << 10);
+                    plot(x, y, color15(color24(color)));
                 else
                     texel(x, y, nearest(weights, a.u, b.u, c.u), nearest(weights, a.v, b.v, c.v),
                           kind == TEXTURE ? s.modulation : color);
@@ -70,7 +70,6 @@ public:
     }
 
 private:
-    static int truncated(int from, int to, int step, int steps) { return from + (to - from) * step / steps; }
     static int nearest(int from, int to, int step, int steps) {
         return (2 * from * steps + 2 * (to - from) * step + steps) / (2 * steps);
     }
@@ -86,7 +85,6 @@ private:
             const i64 out = dx < 0 ? -(dy - 1) : dx > 0 ? dy - 1 : 0;
             return from.x + int(((((dx << 32) + out) / dy) * (y - from.y) + (i64(1) << 32) - 2048) >> 32);
         }
-        int color(int i) const { return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y); }
     };
 
     u16& at(int x, int y) { return vram[(y & 511) * 1024 + (x & 1023)]; }
@@ -109,7 +107,7 @@ private:
         const int texel = fetch(u, v);
         if (!texel) return;
         int color = 0;
-        for (int i = 0; i < 3; i++) color |= std::min(31, channel(texel, i) * (s.raw ? 16 : modulation[i]) >> 4) << (5 * i);
+        for (int i = 0; i < 3; i++) color |= std::min(31, channel(texel, i) * (s.raw ? 128 : modulation[i]) >> 7) << (5 * i);
         put(x, y, color, texel >> 15, s.blend && texel >> 15);
     }
     void plot(int x, int y, int color) { put(x, y, color, 0, s.blend); }
@@ -127,8 +125,6 @@ private:
         pixel = u16(out | (mask | int(s.set_mask)) << 15);
     }
 };
-
-u32 color24(const int (&color)[3]) { return rgb(u32(color[0]) * 8, u32(color[1]) * 8, u32(color[2]) * 8); }
 
 // Runs without and with AVX2.
 class GpuRaster : public testing::TestWithParam<int> {
@@ -153,7 +149,7 @@ protected:
         s.set_mask = chance(20);
         s.check_mask = chance(30);
         s.raw = chance(20);
-        for (int& m : s.modulation) m = chance(30) ? 16 : between(0, 31);
+        for (int& m : s.modulation) m = chance(30) ? 128 : between(0, 255);
         for (int& w : s.window) w = chance(15) ? between(0, 31) : 0;
         s.area[0] = between(0, 200);
         s.area[1] = between(0, 100);
@@ -193,7 +189,7 @@ protected:
                  between(0, 255),
                  between(0, 255),
                  {}};
-        for (int& channel : c.color) channel = between(0, 31);
+        for (int& channel : c.color) channel = between(0, 255);
         return c;
     }
 

@@ -15,15 +15,15 @@ struct Scene {
 };
 static const Scene SCENES[] = {
     {"fill_rule", fill_rule, 0x5C538CCA},
-    {"shading", shading, 0x93A7A53F},
-    {"blending", blending, 0xA905F737},
-    {"masks", masks, 0x6F3B4B64},
+    {"shading", shading, 0xA38ECB76},
+    {"blending", blending, 0x6294C984},
+    {"masks", masks, 0xD430D63A},
     {"texture_windows", texture_windows, 0x04DB6BDD},
-    {"palettes", palettes, 0x512A9FFC},
+    {"palettes", palettes, 0x78E26A32},
     {"drawn_textures", drawn_textures, 0xAC2A6E2B},
-    {"lines", lines, 0xAEA6B0E3},
-    {"copies", copies, 0x10917EB1},
-    {"clipping", clipping, 0x565DCB21},
+    {"lines", lines, 0xD4E76C81},
+    {"copies", copies, 0x2C51BD32},
+    {"clipping", clipping, 0x887E97C3},
 };
 
 class GpuScenes : public testing::TestWithParam<Scene> {};

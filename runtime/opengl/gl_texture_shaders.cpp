@@ -323,7 +323,7 @@ void main() {
     if (u_semipass == (texel.masked ? 1 : 2)) discard;
 
     vec3 color = texel.color;
-    if ((v_draw.z & 1u) == 0u) color = modulated(color, vertex_color(), u_accurate != 0);
+    if ((v_draw.z & 1u) == 0u) color = modulated(color, rounded(vertex_color()), u_accurate != 0);
     color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
     put_out(color, texel.masked ? semi : 0u, texel.masked || u_maskset != 0);
 }

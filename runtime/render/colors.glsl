@@ -4,6 +4,9 @@
 vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
 vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 5 & 31u, word >> 10 & 31u), accurate); }
 
+// Between corners the console takes the nearest of 8 bits.
+vec3 rounded(vec3 color) { return floor(color * 255.0 + 0.5002) / 255.0; }
+
 // Surfaces round to 8 bits, the console cuts off.
 vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
 

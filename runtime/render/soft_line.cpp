@@ -50,15 +50,15 @@ static void plot_square(const Canvas& canvas, Point point, u16 color, const GpuR
 void soft_line(const GpuShape& shape) {
     const GpuCorner* const end = shape.corner;
     const Point from = {end[0].x, end[0].y}, to = {end[1].x, end[1].y};
-    const u16 first = color15(end[0].color), last = color15(end[shape.shaded].color);
+    const u32 first = end[0].color, last = end[shape.shaded].color;
     const int steps = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
     const auto color_at = [&](int number) {
-        if (first == last) return first;
-        const auto channel = [&](int shift) {
-            const int start = (first >> shift) & 31, reach = ((last >> shift) & 31) - start;
-            return (start + number * reach / steps) << shift;
+        if (first == last) return color15(first);
+        const auto channel = [&](int i) {
+            const int a = first >> 8 * i & 255, b = last >> 8 * i & 255;
+            return (2 * (a * (steps - number) + b * number) + steps) / (2 * steps) >> 3 << 5 * i;
         };
-        return u16(channel(0) | channel(5) | channel(10));
+        return u16(channel(0) | channel(1) | channel(2));
     };
     for (const Canvas& canvas : soft_canvases(shape.rules.area))
         walk_line(from, to, [&](Point point, int number) { plot_square(canvas, point, color_at(number), shape.rules); });

@@ -71,7 +71,7 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
 
 // --- attributes ---
 
-// What changes over a primitive, two numbers each. Colours go from 0 to 31, blue stands alone. The last two are for
+// What changes over a primitive, two numbers each. Colours go from 0 to 255, blue stands alone. The last two are for
 // perspective: the texture coordinates times the weight, and the weight.
 enum Attribute { UV, RED_GREEN, BLUE, WALKS, WEIGHTED_UV = WALKS, WEIGHT, ATTRIBUTES };
 typedef double Pair __attribute__((vector_size(16)));
@@ -122,8 +122,8 @@ struct alignas(CACHE_LINE) Spans {
     static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + BLOCK;
     u32 count, pixels;
     Span list[MOST];
-    u32 positions[SIZE]; // of the texels
-    u16 before[BLOCK], texels[SIZE], colors[SIZE];
+    u32 positions[SIZE];                              // of the texels
+    u16 before[BLOCK], texels[SIZE], colors[3][SIZE]; // red, green, blue
 
     const Span* begin() const { return list; }
     const Span* end() const { return list + count; }
@@ -178,15 +178,9 @@ void soft_line(const GpuShape& shape);
 // One of the two edges between which a triangle's rows reach.
 struct Side {
     i64 x, step; // 32.32, of the next row
-    double row;  // that row, counted from the edge's top
-    // Of a triangle that only has colours. A row has top + slope * row.
-    Pair top[WALKS], slope[WALKS];
 
     int column() const { return int(x >> 32); }
-    void advance(int rows) {
-        x += step * rows;
-        row += rows;
-    }
+    void advance(int rows) { x += step * rows; }
 };
 
 // How a primitive's pixels reach a canvas, and what it hands from stage to stage on the way. The stages are chosen once for
@@ -197,7 +191,7 @@ struct Painter {
     void (*sample)(const Painter& painter); // texels
     void (*shade)(const Painter& painter);  // colours that change along the row
     void (*paint)(const Painter& painter);
-    u16 color;
+    u32 color; // as shapes have it
     u16 set_mask;
     Texture texture;
     bool upright;     // all spans show the same columns of the texture, each of one row
@@ -219,12 +213,10 @@ void soft_paint_spans(const Painter& painter);            // and forget them
 
 // --- arithmetic on colours ---
 
+// A texel's 5 bits a channel times the colour's 8.
 inline u16 modulate_color(u32 texel, u32 color) {
-    const auto channel = [&](int shift) {
-        const u32 value = ((texel >> shift) & 31) * ((color >> shift) & 31) >> 4;
-        return (value < 31 ? value : 31) << shift;
-    };
-    return u16(channel(0) | channel(5) | channel(10));
+    const auto channel = [&](int i) { return std::min((texel >> 5 * i & 31) * (color >> 8 * i & 255) >> 7, 31u) << 5 * i; };
+    return u16(channel(0) | channel(1) | channel(2));
 }
 
 inline u32 scanout_color(u32 pixel) {

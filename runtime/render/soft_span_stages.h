@@ -22,14 +22,14 @@ static inline Wide lanes_with_bit(int bit) {
     return mask;
 }
 
-// A number along a span. Each lane goes through EACH pixels one by one; the next lane has the pixels after those.
-template <int EACH> struct Series {
+// A number along a span. Each lane goes through two pixels; the next lane has the pixels after those.
+struct Series {
     Wide at, step;
     Series(const Walk& walk, int which) : at(all_lanes(walk.at[which])), step(all_lanes(walk.step[which])) {
-        at += (step & lanes_with_bit(0)) * EACH + (step & lanes_with_bit(1)) * (2 * EACH);
+        at += (step & lanes_with_bit(0)) * 2 + (step & lanes_with_bit(1)) * 4;
     }
     void next() { at += step; }
-    void skip_other_lanes() { at += step * (EACH * (LANES - 1)); } // after EACH pixels
+    void skip_other_lanes() { at += step * (2 * (LANES - 1)); } // after two pixels
 };
 
 // --- a triangle's rows ---
@@ -43,36 +43,19 @@ constexpr double NUDGE = 0x1p-29;
 constexpr double ALIGN = 1024 + 512;
 static inline FixedPair to_fixed(Pair number) { return FixedPair(number + ALIGN) << 14; }
 
-static inline double without_fraction(double d) { return int(d < 0 ? d - 1e-6 : d + 1e-6); }
-
-// Colours without a texture lose their fraction on the sides already, towards the top corner's colour, and then again along
-// the row, towards the left side's.
-static inline Walk gouraud_walk(const Side sides[2], int which, int x) {
-    const auto color = [&](const Side& side) {
-        const Pair change = side.slope[which] * side.row;
-        return side.top[which] + Pair{without_fraction(change[0]), without_fraction(change[1])};
-    };
-    const Pair start = color(sides[0]), reach = color(sides[1]) - start;
-    const Pair step = reach / double(sides[1].column() - sides[0].column());
-    const Pair nudge = reach < 0 ? 1 - NUDGE : Pair{} + NUDGE;
-    return {to_fixed(start + step * double(x - sides[0].column()) + nudge), to_fixed(step)};
-}
-
 template <int FIRST, int END> static void add_rows(const Painter& painter, const Side sides[2], int y, int end) {
-    constexpr bool GOURAUD = FIRST == RED_GREEN;
     const Canvas& canvas = *painter.canvas;
     const Planes& planes = painter.planes;
     const int clip_left = canvas.x1, clip_right = canvas.x2 + 1, stride = canvas.stride;
     Side now[2] = {sides[0], sides[1]};
     FixedPair steps[WALKS];
-    for (int i = FIRST; i < END && !GOURAUD; i++) steps[i] = to_fixed(planes.per_pixel(i));
+    for (int i = FIRST; i < END; i++) steps[i] = to_fixed(planes.per_pixel(i));
     for (u16* row = canvas.row(y); y < end; y++, row += stride) {
         const int x0 = std::max(now[0].column(), clip_left), x1 = std::min(now[1].column(), clip_right);
         if (x0 < x1) {
             if (painter.spans.full()) soft_paint_spans(painter);
             Span& span = painter.spans.add(row, x0, x1);
-            for (int i = FIRST; i < END; i++)
-                span.walks[i] = GOURAUD ? gouraud_walk(now, i, x0) : Walk{to_fixed(planes.at(i, x0, y) + NUDGE), steps[i]};
+            for (int i = FIRST; i < END; i++) span.walks[i] = {to_fixed(planes.at(i, x0, y) + NUDGE), steps[i]};
         }
         now[0].advance(1);
         now[1].advance(1);
@@ -91,7 +74,7 @@ template <int COLORS> static void locate(const Painter& painter, const Span* las
     const Wide v_mask = all_lanes(u64(window_and_y) << ROW_BITS<COLORS>);
     u32* out = nullptr;
     for (const Span* span = painter.spans.begin(); span <= last; span++) {
-        Series<2> u{span->walks[UV], 0}, v{span->walks[UV], 1};
+        Series u{span->walks[UV], 0}, v{span->walks[UV], 1};
         out = painter.spans.positions + span->start;
         for (int left = span->x1 - span->x0; left > 0; left -= 2 * LANES, out += 2 * LANES) {
             Wide both{};
@@ -195,21 +178,21 @@ template <int COLORS> static void sample(const Painter& painter) {
 // --- colours ---
 
 static void shade(const Painter& painter) {
-    for (const Span& span : painter.spans) {
-        Series<4> red{span.walks[RED_GREEN], 0}, green{span.walks[RED_GREEN], 1}, blue{span.walks[BLUE], 0};
-        u16* out = painter.spans.colors + span.start;
-        for (int left = span.x1 - span.x0; left > 0; left -= PIXELS, out += PIXELS) {
-            Wide four{};
-            for (int i = 0; i < 4; i++) {
-                four |= (red.at >> 56 | (green.at >> 56 << 5) | (blue.at >> 56 << 10)) << (16 * i);
-                red.next();
-                green.next();
-                blue.next();
+    typedef u32 Pairs __attribute__((vector_size(VECTOR))); // of pixels; 24 bits of fraction will do for so few
+    Pairs number;
+    for (u32 i = 0; i < PIXELS / 2; i++) number[i] = 2 * i;
+    for (int i = 0; i < 3; i++) {
+        const int which = RED_GREEN + i / 2, half = i % 2;
+        const u64 step = painter.spans.begin()->walks[which].step[half]; // the same for all
+        const u32 rounded = u32((step + (1u << 31)) >> 32);
+        const Pairs even = number * rounded, odd = even + rounded;
+        for (const Span& span : painter.spans) {
+            u64 at = span.walks[which].at[half];
+            u16* out = painter.spans.colors[i] + span.start;
+            for (int left = span.x1 - span.x0; left > 0; left -= PIXELS, out += PIXELS, at += step * PIXELS) {
+                const Pairs first = Pairs{} + u32(at >> 32);
+                store(out, (first + even) >> 24 | (first + odd) >> 24 << 16);
             }
-            store(out, four);
-            red.skip_other_lanes();
-            green.skip_other_lanes();
-            blue.skip_other_lanes();
         }
     }
 }
@@ -219,46 +202,45 @@ static void shade(const Painter& painter) {
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
 
-static inline Pixels modulate(Pixels texels, Pixels colors) {
-    const auto channel = [&](int shift) {
-        const Signed value = Signed((((texels >> shift) & 31) * ((colors >> shift) & 31)) >> 4);
-        return Pixels(value > 31 ? Signed{} + 31 : value) << shift;
+static inline Pixels modulate(Pixels texels, const Pixels color[3]) {
+    const auto channel = [&](int i) {
+        const Signed value = Signed(((texels >> 5 * i) & 31) * color[i] >> 7);
+        return Pixels(value > 31 ? Signed{} + 31 : value) << 5 * i;
     };
-    return channel(0) | channel(5) | channel(10);
+    return channel(0) | channel(1) | channel(2);
 }
+static inline Pixels cut_off(const Pixels color[3]) { return color[0] >> 3 | (color[1] >> 3) << 5 | (color[2] >> 3) << 10; }
 
 template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Painter& painter) {
-    constexpr bool TEXTURED = SOURCE != ONE_COLOR && SOURCE != COLORS;
+    constexpr bool TEXTURED = SOURCE != ONE_COLOR && SOURCE != COLORS, SHADED = SOURCE == COLORS || SOURCE == SHADED_TEXELS;
     Signed lane;
     for (u32 i = 0; i < PIXELS; i++) lane[i] = i16(i);
-    const Pixels color = Pixels{} + painter.color, set_mask = Pixels{} + painter.set_mask;
+    const Pixels set_mask = Pixels{} + painter.set_mask;
+    Pixels color[3];
+    for (int i = 0; i < 3; i++) color[i] = Pixels{} + u8(painter.color >> 8 * i);
 
     for (const Span& span : painter.spans) {
         const u32 start = u32(span.x0), end = u32(span.x1) - 1, skip = start % PIXELS;
         PixelsAt* canvas = reinterpret_cast<PixelsAt*>(span.row + start - skip);
         const PixelsAt* texels = reinterpret_cast<PixelsAt*>(painter.spans.texels + span.start - skip);
-        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors + span.start - skip);
+        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors[0] + span.start - skip);
 
         const auto paint_block = [&](Pixels keep) __attribute__((always_inline)) {
             const Pixels back = *canvas;
-            Pixels front, mask_bit;
+            Pixels front, mask_bit{};
+            for (u32 i = 0; i < 3 && SHADED; i++) color[i] = colors[i * Spans::SIZE / PIXELS];
             if constexpr (TEXTURED) {
                 const Pixels texel = *texels;
                 keep |= Pixels(texel == 0);
                 mask_bit = texel & MASK_BIT;
-                front = SOURCE == RAW_TEXELS         ? texel & 0x7FFF
-                        : SOURCE == MODULATED_TEXELS ? modulate(texel, color)
-                                                     : modulate(texel, *colors);
+                front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : modulate(texel, color);
             } else {
-                const Pixels value = SOURCE == ONE_COLOR ? color : *colors;
-                mask_bit = value & MASK_BIT;
-                front = value & 0x7FFF;
+                front = cut_off(color) & 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
             }
             if constexpr (CHECK_MASK) keep |= where_masked(back);
             if constexpr (BLEND != OPAQUE) {
                 const Pixels blended = blend_colors<Pixels>(BLEND, back & 0x7FFF, front);
                 front = TEXTURED ? choose(where_masked(mask_bit), blended, front) : blended;
-                if (!TEXTURED) mask_bit = Pixels{};
             }
             *canvas++ = choose(keep, back, front | mask_bit | set_mask);
             texels++;

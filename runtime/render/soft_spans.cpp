@@ -133,43 +133,43 @@ void soft_paint_spans(const Painter& painter) {
 }
 
 static void paint_plain(const Painter& painter) {
-    const u16 color = painter.color | painter.set_mask;
+    const u16 color = color15(painter.color) | painter.set_mask;
     for (const Span& span : painter.spans) std::fill(span.row + span.x0, span.row + span.x1, color);
 }
 
 // --- choosing ---
 
-static Painter painter_for(const GpuShape& shape, Source source, u16 color = 0) {
+static Painter painter_for(const GpuShape& shape, Source source) {
     const GpuRules& rules = shape.rules;
     Painter painter(s_spans);
     painter.add_rows = s_stages->add_rows[source];
     painter.sample = nullptr;
     painter.shade = source == COLORS || source == SHADED_TEXELS ? s_stages->shade : nullptr;
     painter.paint = s_stages->paint[source][rules.mask.check][rules.blending < 0 ? OPAQUE : rules.blending];
-    painter.color = color;
+    painter.color = shape.corner[0].color;
     painter.set_mask = rules.mask.set ? MASK_BIT : 0;
     painter.upright = painter.perspective = painter.one_by_one = false;
     return painter;
 }
 
 Painter painter_for_color(const GpuShape& shape) {
-    Painter painter = painter_for(shape, ONE_COLOR, color15(shape.corner[0].color));
+    Painter painter = painter_for(shape, ONE_COLOR);
     if (shape.rules.blending < 0 && !shape.rules.mask.check) painter.paint = paint_plain;
     return painter;
 }
 
 Painter painter_for_colors(const GpuShape& shape) { return painter_for(shape, COLORS); }
 
-static Painter textured_painter(const GpuShape& shape, Source source, u16 color = 0) {
-    Painter painter = painter_for(shape, source, color);
+static Painter textured_painter(const GpuShape& shape, Source source) {
+    Painter painter = painter_for(shape, source);
     painter.texture = soft_texture(shape);
     painter.sample = g_soft.filter ? soft_sample_filtered : s_stages->sample[painter.texture.colors];
     return painter;
 }
 
 Painter painter_for_texels(const GpuShape& shape) {
-    const u16 color = color15(shape.corner[0].color);
-    return textured_painter(shape, shape.raw || color == color15(NEUTRAL_COLOR) ? RAW_TEXELS : MODULATED_TEXELS, color);
+    const bool neutral = shape.corner[0].color == NEUTRAL_COLOR;
+    return textured_painter(shape, shape.raw || neutral ? RAW_TEXELS : MODULATED_TEXELS);
 }
 
 Painter painter_for_shaded_texels(const GpuShape& shape) { return textured_painter(shape, SHADED_TEXELS); }

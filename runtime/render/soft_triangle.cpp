@@ -17,18 +17,11 @@ struct Corner {
 // --- one triangle on one canvas ---
 
 // Stands at row y of the edge between two corners.
-template <bool GOURAUD> static void set_side(Side& side, const Corner& from, const Corner& to, int y) {
+static void set_side(Side& side, const Corner& from, const Corner& to, int y) {
     const i64 dx = to.x - from.x, dy = to.y - from.y;
     const i64 round_out = dx < 0 ? -(dy - 1) : dx > 0 ? dy - 1 : 0;
     side.step = i64(double((dx << 32) + round_out) / double(dy));
     side.x = (i64(from.x) << 32) + side.step * (y - from.y) + (i64(1) << 32) - 2048;
-    side.row = y - from.y;
-    if (!GOURAUD) return;
-    const double per_row = 1.0 / double(dy);
-    for (int i : {RED_GREEN, BLUE}) {
-        side.top[i] = from.at[i];
-        side.slope[i] = (to.at[i] - from.at[i]) * per_row;
-    }
 }
 
 // The attributes from FIRST to END - 1, where `area` is twice the triangle's.
@@ -44,7 +37,6 @@ static void set_planes(Planes& planes, const Corner& a, const Corner& b, const C
 
 // Follows the attributes from FIRST to END - 1.
 template <int FIRST, int END> static void rasterise(const Corner corners[3], Painter& painter) {
-    constexpr bool GOURAUD = FIRST == RED_GREEN;
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
     if (middle->y < top->y) std::swap(middle, top);
     if (bottom->y < middle->y) std::swap(bottom, middle);
@@ -54,20 +46,20 @@ template <int FIRST, int END> static void rasterise(const Corner corners[3], Pai
     const int first = std::max(top->y, canvas.y1), end = std::min(bottom->y, canvas.y2 + 1);
     const i64 area = i64(middle->x - top->x) * (bottom->y - top->y) - i64(bottom->x - top->x) * (middle->y - top->y);
     if (first >= end || area == 0) return;
-    if (!GOURAUD) set_planes<FIRST, END>(painter.planes, *top, *middle, *bottom, area);
+    set_planes<FIRST, END>(painter.planes, *top, *middle, *bottom, area);
 
     Side sides[2]; // left, right
     const bool middle_is_right = area > 0;
     Side &long_side = sides[middle_is_right ? 0 : 1], &short_side = sides[middle_is_right ? 1 : 0];
-    set_side<GOURAUD>(long_side, *top, *bottom, first);
+    set_side(long_side, *top, *bottom, first);
     const int turn = std::clamp(middle->y, first, end);
     if (first < turn) {
-        set_side<GOURAUD>(short_side, *top, *middle, first);
+        set_side(short_side, *top, *middle, first);
         painter.add_rows(painter, sides, first, turn);
         long_side.advance(turn - first);
     }
     if (turn < end) {
-        set_side<GOURAUD>(short_side, *middle, *bottom, turn);
+        set_side(short_side, *middle, *bottom, turn);
         painter.add_rows(painter, sides, turn, end);
     }
     soft_paint_spans(painter);
@@ -109,8 +101,9 @@ template <int FIRST, int END> static void draw(const GpuShape& shape, Pair at[3]
 }
 
 static void set_color(Pair at[ATTRIBUTES], u32 color) {
-    at[RED_GREEN] = Pair{double(color >> 3 & 31), double(color >> 11 & 31)};
-    at[BLUE] = Pair{double(color >> 19 & 31), 0};
+    constexpr double HALF = 0.5 + 0x1p-21; // the nearest shade, for all that steps are rounded
+    at[RED_GREEN] = Pair{double(color & 255), double(color >> 8 & 255)} + HALF;
+    at[BLUE] = Pair{double(color >> 16 & 255), 0} + HALF;
 }
 
 static bool has_area(const GpuShape& shape) {

@@ -170,7 +170,6 @@ void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const GpuCorner &first = rect.corner[0], &beyond = rect.corner[1];
     const int s = g_soft.scale, source_width = s_wide.width * s, w = beyond.x - first.x, h = beyond.y - first.y;
     const int source_x = (sx + s_wide.at(key).offset()) * s, x = canvas.map_x(first.x), y = canvas.map_y(first.y);
-    const u32 modulation = color15(first.color);
     const int blending = rect.rules.blending;
     for (int i = std::max(0, canvas.y1 - y); i < h * s && y + i <= canvas.y2; i++) {
         const int source_row = sy * s + i;
@@ -182,7 +181,7 @@ void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
             if (column < 0 || column >= source_width || from[column] == 0) continue;
             const u32 back = to[x + k];
             if (rect.rules.mask.check && (back & MASK_BIT)) continue;
-            u32 color = rect.raw ? from[column] & 0x7FFF : modulate_color(from[column], modulation);
+            u32 color = rect.raw ? from[column] & 0x7FFF : modulate_color(from[column], first.color);
             if (blending >= 0) color = blend_colors<u32>(blending, back & 0x7FFF, color);
             to[x + k] = u16(color | MASK_BIT);
         }

@@ -1,7 +1,6 @@
 // The software renderer: the reference for what every primitive looks like, and the other renderers' model of
-// VRAM. Shapes and texels are the console's, to the pixel; shades are coarser: 5 bits a channel from the corners on, and no
-// dithering. SW_BACKEND (backend.h) lists its operations; these are the calls that renderers make beside or past
-// that table.
+// VRAM. Shapes, texels and shades are the console's, to the pixel, but without dithering.
+// SW_BACKEND (backend.h) lists its operations; these are the calls that renderers make beside or past that table.
 #pragma once
 
 #include "runtime/render/backend.h"

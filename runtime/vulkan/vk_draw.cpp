@@ -129,10 +129,12 @@ Key key_of(const GpuShape& shape) {
 
 VulkanFlatVertex flat_vertex(const GpuShape& shape, float x, float y, int corner = 0) {
     const u32 color = shape.color(corner);
-    const auto channel = [&](int shift) { return float(color >> shift & 31) * color_step(); };
+    const auto channel = [&](int shift) {
+        return shape.shaded ? float(color >> shift & 255) / 255 : float(color >> shift >> 3 & 31) * color_step();
+    };
     return {x,
             y,
-            {channel(3), channel(11), channel(19), shape.rules.mask.set ? 1.0f : 0},
+            {channel(0), channel(8), channel(16), shape.rules.mask.set ? 1.0f : 0},
             u16(shape.rules.blending + 1),
             shape.shaded && shape.rules.dither};
 }

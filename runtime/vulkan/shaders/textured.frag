@@ -81,6 +81,6 @@ void main() {
     }
     if (push.pass == (masked ? 1 : 2)) discard;
     vec3 shade = in_perspective != 0u ? deep_color.rgb * gl_FragCoord.w : color.rgb;
-    if (kind.y == 0u) rgb = modulated(rgb, shade, push.accurate != 0);
+    if (kind.y == 0u) rgb = modulated(rgb, rounded(shade), push.accurate != 0);
     put_out(rgb, masked ? kind.z : 0u, (kind.w & 1u) != 0u, masked || push.set_mask != 0);
 }
