@@ -26,7 +26,7 @@ struct Renderer {
         sw_set_texel_scale(scale);
         gr_set_texture_filter(0);
         gpu_init();
-        gl_renderer_set_dithering(GL_DITHER_OFF); // the software renderer knows none
+        gl_renderer_set_dithering(GL_DITHER_OFF); // the software renderer has its own for finer pixels
         EXPECT_TRUE(gl_renderer_init_context(g_window));
     }
     ~Renderer() {

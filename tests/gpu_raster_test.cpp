@@ -10,7 +10,7 @@ using namespace gpu_rig;
 namespace {
 
 struct Settings {
-    bool blend, set_mask, check_mask, raw;
+    bool blend, set_mask, check_mask, raw, dither;
     int mode;
     int modulation[3];
     int window[4]; // mask x, y, offset x, y
@@ -56,7 +56,7 @@ public:
                 if (kind == FLAT)
                     plot(x, y, flat);
                 else if (kind == GOURAUD)
-                    plot(x, y, color15(color24(color)));
+                    plot(x, y, cut_off(x, y, color[0]) | cut_off(x, y, color[1]) << 5 | cut_off(x, y, color[2]) << 10);
                 else
                     texel(x, y, nearest(weights, a.u, b.u, c.u), nearest(weights, a.v, b.v, c.v),
                           kind == TEXTURE ? s.modulation : color);
@@ -103,11 +103,17 @@ private:
         }
     }
 
+    int cut_off(int x, int y, int channel) const {
+        constexpr int TABLE[4][4] = {{-4, 0, -3, 1}, {2, -2, 3, -1}, {-3, 1, -4, 0}, {3, -1, 2, -2}};
+        return std::clamp(channel + (s.dither ? TABLE[y & 3][x & 3] : 0), 0, 255) >> 3;
+    }
+
     void texel(int x, int y, int u, int v, const int modulation[3]) {
         const int texel = fetch(u, v);
         if (!texel) return;
         int color = 0;
-        for (int i = 0; i < 3; i++) color |= std::min(31, channel(texel, i) * (s.raw ? 128 : modulation[i]) >> 7) << (5 * i);
+        for (int i = 0; i < 3; i++)
+            color |= (s.raw ? channel(texel, i) : cut_off(x, y, channel(texel, i) * modulation[i] >> 4)) << (5 * i);
         put(x, y, color, texel >> 15, s.blend && texel >> 15);
     }
     void plot(int x, int y, int color) { put(x, y, color, 0, s.blend); }
@@ -149,6 +155,7 @@ protected:
         s.set_mask = chance(20);
         s.check_mask = chance(30);
         s.raw = chance(20);
+        s.dither = chance(50);
         for (int& m : s.modulation) m = chance(30) ? 128 : between(0, 255);
         for (int& w : s.window) w = chance(15) ? between(0, 31) : 0;
         s.area[0] = between(0, 200);
@@ -178,6 +185,7 @@ protected:
         shape.texture = {u16(s.texpage), u16(s.clut_x), u16(s.clut_y)};
         shape.rules = {.blending = s.blend ? s.mode : -1,
                        .mask = {s.set_mask, s.check_mask},
+                       .dither = s.dither,
                        .texture_window = u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15),
                        .area = {s.area[0], s.area[1], s.area[2], s.area[3]}};
         return shape;

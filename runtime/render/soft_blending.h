@@ -17,6 +17,12 @@ template <typename T> inline T subtract_channels(T back, T front) {
     return (difference - fits) & (fits - (fits >> 5));
 }
 
+// What the console adds to 8 bits a channel there before it cuts them to 5.
+template <typename T> inline T dithering(T x, i16 y) {
+    const T other = x ^ y;
+    return (other & 1) * 4 + (other >> 1 & 1) + i16((y & 1) * 2 - 4);
+}
+
 // Both without their mask bits.
 template <typename T> inline T blend_colors(int mode, T back, T front) {
     switch (mode) {

@@ -52,16 +52,18 @@ void soft_line(const GpuShape& shape) {
     const Point from = {end[0].x, end[0].y}, to = {end[1].x, end[1].y};
     const u32 first = end[0].color, last = end[shape.shaded].color;
     const int steps = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
-    const auto color_at = [&](int number) {
-        if (first == last) return color15(first);
+    const auto color_at = [&](Point at, int number) {
+        if (first == last && !shape.rules.dither) return color15(first);
+        const int dither = shape.rules.dither ? dithering(at.x, i16(at.y)) : 0;
         const auto channel = [&](int i) {
             const int a = first >> 8 * i & 255, b = last >> 8 * i & 255;
-            return (2 * (a * (steps - number) + b * number) + steps) / (2 * steps) >> 3 << 5 * i;
+            const int value = (2 * (a * (steps - number) + b * number) + steps) / (2 * steps) + dither;
+            return std::clamp(value, 0, 255) >> 3 << 5 * i;
         };
         return u16(channel(0) | channel(1) | channel(2));
     };
     for (const Canvas& canvas : soft_canvases(shape.rules.area))
-        walk_line(from, to, [&](Point point, int number) { plot_square(canvas, point, color_at(number), shape.rules); });
+        walk_line(from, to, [&](Point point, int number) { plot_square(canvas, point, color_at(point, number), shape.rules); });
     const VramRect drawn = shape.box().clipped(shape.rules.area);
     if (g_psx_vram_dirty_tracking && drawn.y0 <= drawn.y1) gpu_vram_dirty_mark_rows(drawn.y0, drawn.height());
 }

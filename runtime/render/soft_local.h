@@ -194,6 +194,7 @@ struct Painter {
     u32 color; // as shapes have it
     u16 set_mask;
     Texture texture;
+    bool dithers;
     bool upright;     // all spans show the same columns of the texture, each of one row
     bool perspective; // the texture's coordinates go by their weights
     bool one_by_one;  // each pixel may change the texels of the next

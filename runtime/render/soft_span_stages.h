@@ -202,14 +202,15 @@ static void shade(const Painter& painter) {
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
 
-static inline Pixels modulate(Pixels texels, const Pixels color[3]) {
+// From 8 bits a channel, times 16, to 5.
+static inline Pixels cut_off(const Pixels color[3], Signed dither) {
     const auto channel = [&](int i) {
-        const Signed value = Signed(((texels >> 5 * i) & 31) * color[i] >> 7);
+        Signed value = (Signed(color[i]) + dither) >> 7;
+        value = value < 0 ? Signed{} : value;
         return Pixels(value > 31 ? Signed{} + 31 : value) << 5 * i;
     };
     return channel(0) | channel(1) | channel(2);
 }
-static inline Pixels cut_off(const Pixels color[3]) { return color[0] >> 3 | (color[1] >> 3) << 5 | (color[2] >> 3) << 10; }
 
 template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Painter& painter) {
     constexpr bool TEXTURED = SOURCE != ONE_COLOR && SOURCE != COLORS, SHADED = SOURCE == COLORS || SOURCE == SHADED_TEXELS;
@@ -225,17 +226,23 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
         const PixelsAt* texels = reinterpret_cast<PixelsAt*>(painter.spans.texels + span.start - skip);
         const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors[0] + span.start - skip);
 
+        Signed dither{};
+        if (SOURCE != ONE_COLOR && SOURCE != RAW_TEXELS && painter.dithers)
+            dither = dithering(lane, i16(painter.canvas->y_of(span.row))) * 16;
+
         const auto paint_block = [&](Pixels keep) __attribute__((always_inline)) {
             const Pixels back = *canvas;
-            Pixels front, mask_bit{};
-            for (u32 i = 0; i < 3 && SHADED; i++) color[i] = colors[i * Spans::SIZE / PIXELS];
+            Pixels front, mask_bit{}, product[3];
+            for (u32 i = 0; i < 3; i++)
+                product[i] =
+                    (SHADED ? colors[i * Spans::SIZE / PIXELS] : color[i]) * (TEXTURED ? *texels >> 5 * i & 31 : Pixels{} + 16);
             if constexpr (TEXTURED) {
                 const Pixels texel = *texels;
                 keep |= Pixels(texel == 0);
                 mask_bit = texel & MASK_BIT;
-                front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : modulate(texel, color);
+                front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : cut_off(product, dither);
             } else {
-                front = cut_off(color) & 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
+                front = cut_off(product, dither) & 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
             }
             if constexpr (CHECK_MASK) keep |= where_masked(back);
             if constexpr (BLEND != OPAQUE) {

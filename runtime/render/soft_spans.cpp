@@ -148,6 +148,7 @@ static Painter painter_for(const GpuShape& shape, Source source) {
     painter.paint = s_stages->paint[source][rules.mask.check][rules.blending < 0 ? OPAQUE : rules.blending];
     painter.color = shape.corner[0].color;
     painter.set_mask = rules.mask.set ? MASK_BIT : 0;
+    painter.dithers = shape.rules.dither;
     painter.upright = painter.perspective = painter.one_by_one = false;
     return painter;
 }
@@ -168,7 +169,7 @@ static Painter textured_painter(const GpuShape& shape, Source source) {
 }
 
 Painter painter_for_texels(const GpuShape& shape) {
-    const bool neutral = shape.corner[0].color == NEUTRAL_COLOR;
+    const bool neutral = shape.corner[0].color == NEUTRAL_COLOR && !shape.rules.dither;
     return textured_painter(shape, shape.raw || neutral ? RAW_TEXELS : MODULATED_TEXELS);
 }
 

@@ -1,5 +1,5 @@
 // The software renderer: the reference for what every primitive looks like, and the other renderers' model of
-// VRAM. Shapes, texels and shades are the console's, to the pixel, but without dithering.
+// VRAM. Shapes, texels and shades are the console's, to the pixel.
 // SW_BACKEND (backend.h) lists its operations; these are the calls that renderers make beside or past that table.
 #pragma once
 
