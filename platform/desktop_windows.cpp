@@ -16,7 +16,10 @@ static int ask_for_the_end(Display*) {
     if (!s_server_is_lost.exchange(true)) kill(getpid(), SIGTERM);
     return 0;
 }
-static void go_on(Display*, void*) {}
+
+// Xlib has locked the display for this thread, as it expects the program to end here. Others that draw would wait for ever.
+static decltype(&XUnlockDisplay) s_unlock;
+static void go_on(Display* display, void*) { s_unlock(display); }
 
 static void outlive_server(SDL_Window* window) {
     void* display = SDL_GetPointerProperty(SDL_GetWindowProperties(window), SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
@@ -24,7 +27,8 @@ static void outlive_server(SDL_Window* window) {
     if (!x11) return;
     const auto on_error = reinterpret_cast<decltype(&XSetIOErrorHandler)>(dlsym(x11, "XSetIOErrorHandler"));
     const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // since 2020
-    if (on_error && then) {
+    s_unlock = reinterpret_cast<decltype(&XUnlockDisplay)>(dlsym(x11, "XUnlockDisplay"));
+    if (on_error && then && s_unlock) {
         on_error(ask_for_the_end);
         then(static_cast<Display*>(display), go_on, nullptr);
     }
