@@ -76,6 +76,7 @@ void shutdown_runtime() {
     game_options_save_now();
     native_overlays_end();
     gpu_hd_textures_shutdown(); // writes what waits
+    psx_exit_needs_only_devices();
     session_end();
 }
 
@@ -85,6 +86,7 @@ void start_anew_with_disc(const std::string& disc) { s_disc = disc; }
 int start_anew(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
     if (!s_disc.empty()) setenv("PSX_DISC", s_disc.c_str(), 1);
+    psx_exit_begins(); // an alarm would outlive this program
     const char* where = with_launcher ? "--launcher" : "--no-launcher";
     log_error("relaunching");
     log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());

@@ -25,14 +25,15 @@ void psx_crash_trace_halt(const char* reason) {
 // --- The user asks for the end ---
 
 static volatile sig_atomic_t s_exit_asked, s_exit_begun;
-enum { PATIENCE_SECONDS = 2 };
+enum { PATIENCE_SECONDS = 2, DEVICES_SECONDS = 5 };
 
 static void psx_soft_exit_handler(int number) {
     psx_crash_trace_set_exit_origin(number == SIGINT    ? "signal_sigint"
                                     : number == SIGTERM ? "signal_sigterm"
                                                         : "console_close");
     s_exit_asked = 1;
-    if (!s_exit_begun) alarm(PATIENCE_SECONDS);
+    if (s_exit_begun) return;
+    alarm(PATIENCE_SECONDS);
     if (s_exit_begun) alarm(0); // just now, on another thread
 }
 
@@ -45,6 +46,8 @@ void psx_exit_begins() {
     s_exit_begun = 1;
     alarm(0);
 }
+
+void psx_exit_needs_only_devices() { alarm(DEVICES_SECONDS); }
 
 bool psx_exit_requested() {
     if (s_exit_asked && !s_exit_begun) psx_exit_begins();

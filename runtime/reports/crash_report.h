@@ -24,6 +24,8 @@ void psx_crash_trace_set_exit_origin(const char* origin);
 bool psx_exit_requested();
 // The end has begun, whoever wished it: from now on nothing cuts it short.
 void psx_exit_begins();
+// But this: all files are written, and a sound server or a display that doesn't answer is waited for no longer than five seconds.
+void psx_exit_needs_only_devices();
 
 // --- The report alone ---
 // Allocates nothing and takes no locks: the program may be dying. `crash`: of a host fault, else null.
