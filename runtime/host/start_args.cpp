@@ -110,13 +110,11 @@ void take_positional(StartArgs& args, const char* text) {
 std::string take_path(int argc, const char* const* argv, int& at) {
     std::string joined = argv[at], chosen = joined;
     int last = at;
-    for (int i = at;;) {
-        if (names_something(joined)) {
-            chosen = joined;
-            last = i;
-        }
-        if (++i == argc || strncmp(argv[i], "--", 2) == 0) break;
+    for (int i = at + 1; i < argc && strncmp(argv[i], "--", 2) != 0; i++) {
         joined += std::string(" ") + argv[i];
+        if (!names_something(joined)) continue;
+        chosen = joined;
+        last = i;
     }
     at = last;
     return chosen;
