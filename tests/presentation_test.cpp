@@ -31,10 +31,10 @@ TEST(DisplayFit, LeavesBarsOnTwoSides) {
             << c.window_w << "x" << c.window_h << ": " << r.x << "," << r.y << " " << r.w << "x" << r.h;
         EXPECT_EQ(leaves_bars(r, c.window_w, c.window_h), r.w != c.window_w || r.h != c.window_h);
     }
-    const WindowRect low = display_fit_lines({10, 0, 1280, 960}, 112);
+    const WindowRect low = display_fit_part({10, 0, 1280, 960}, 112);
     EXPECT_EQ(low.y, 256);
     EXPECT_EQ(low.h, 448);
-    EXPECT_EQ(display_fit_lines({10, 0, 1280, 960}, 240).h, 960);
+    EXPECT_EQ(display_fit_part({10, 0, 1280, 960}, 240).h, 960);
 }
 
 TEST(DisplayFit, NarrowsWhatTheRendererCantHold) {

@@ -178,9 +178,9 @@ void present_frame() {
 
     Picture picture = {};
     picture.movie = d.is_24bit;
-    picture.lines = gpu_display_screen_lines();
+    picture.part = gpu_display_screen_part();
     // A movie stands in a frame of all lines. If it is whole without them, it would be smaller than its game.
-    if (picture.movie && picture.lines * d.height >= WHOLE_LINES * d.frame_height) {
+    if (picture.movie && picture.part.lines * d.height >= WHOLE_LINES * d.frame_height) {
         d.frame_height = d.height;
         d.content_offset = 0;
     }

@@ -22,7 +22,7 @@ static void end() { s_window->end(); }
 
 // A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
 static ShownPicture shown(int x, int y, int w, int h, const Picture& picture, bool moves) {
-    return {x, y, w, h, picture.lines, g_video_aa, picture.is_43, moves && fast_forward_speed() == 0};
+    return {x, y, w, h, picture.part, g_video_aa, picture.is_43, moves && fast_forward_speed() == 0};
 }
 
 static bool show_vram(const GpuDisplayInfo& d, const Picture& picture) {

@@ -11,7 +11,7 @@ void present_reset();
 struct Picture {
     u32* pixels;
     int width, height;
-    int lines;   // of a television's screen that it covers
+    ScreenPart part;   // of a television's screen that it covers
     bool is_43;  // 4:3 whatever shape the window's picture has
     bool blends; // with those before it, where the player wants that: it is the game's own, and moves
     bool movie;  // 24-bit
@@ -40,7 +40,7 @@ void present_set_swap_interval(int interval);
 struct PictureArea {
     int x, y, w, h;
 };
-PictureArea present_layout(int window_w, int window_h, int lines, bool is_43);
+PictureArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);
 
 // --- Blending (smoothing.cpp) ---
 // Changes the picture in place. Not eligible: forgets the frames it knows.

@@ -27,7 +27,7 @@ struct Screen {
     SDL_Texture* texture;
     int width, height;
     int smooth; // -1: not told yet
-    int lines;  // as the picture has them
+    ScreenPart part;  // as the picture has them
     bool is_43;
     bool is_shown; // and no blank one since
 };
@@ -35,9 +35,9 @@ static Screen s_screen;
 
 // --- Layout ---
 
-PictureArea present_layout(int window_w, int window_h, int lines, bool is_43) {
+PictureArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43) {
     const int num = is_43 ? 4 : g_video_aspect_num, den = is_43 ? 3 : g_video_aspect_den;
-    const WindowRect r = display_fit_lines(display_fit(window_w, window_h, num, den), lines);
+    const WindowRect r = display_fit_part(display_fit(window_w, window_h, num, den), part);
     return {r.x, window_h - r.y - r.h, r.w, r.h};
 }
 
@@ -68,7 +68,7 @@ static bool fit_texture(int width, int height) {
         return false;
     }
     if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
-    s_screen = {texture, width, height, -1, 0, false, false};
+    s_screen = {texture, width, height, -1, {}, false, false};
     return true;
 }
 
@@ -125,7 +125,7 @@ static bool show_again() {
     if (!s_screen.is_shown) return false;
     int w = 0, h = 0;
     SDL_GetRenderOutputSize(s_renderer, &w, &h);
-    const PictureArea area = present_layout(w, h, s_screen.lines, s_screen.is_43);
+    const PictureArea area = present_layout(w, h, s_screen.part, s_screen.is_43);
     const SDL_FRect to = {float(area.x), float(area.y), float(area.w), float(area.h)};
     clear_to_black();
     SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &to);
@@ -145,7 +145,7 @@ static void show_picture(const Picture& picture) {
     if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);
     SDL_UpdateTexture(s_screen.texture, nullptr, picture.pixels, picture.width * 4);
-    s_screen.lines = picture.lines;
+    s_screen.part = picture.part;
     s_screen.is_43 = picture.is_43;
     s_screen.is_shown = true;
     show_again();

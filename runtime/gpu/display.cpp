@@ -93,10 +93,11 @@ void gpu_get_display_info(GpuDisplayInfo* out) {
     *out = s_latest.info;
 }
 
-i32 gpu_display_screen_lines() {
+ScreenPart gpu_display_screen_part() {
+    const i32 ticks = i32(g_gpu.h_display_x2) - i32(g_gpu.h_display_x1), fields = lines_per_scan();
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    return info.frame_height / lines_per_scan();
+    return {info.frame_height / fields, info.is_24bit ? 0 : info.center_offset / fields, ticks > 0 ? ticks : SCREEN_TICKS};
 }
 
 int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }

@@ -1,7 +1,6 @@
 #include "runtime/present/display_fit.h"
 
 #include "common/types.h"
-#include "runtime/gpu/gpu.h"
 
 #include <algorithm>
 #include <numeric>
@@ -15,11 +14,15 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
     return {0, (window_h - int(height) + 1) / 2, window_w, int(height)}; // an odd row goes below
 }
 
-WindowRect display_fit_lines(WindowRect fit, int lines) {
-    constexpr int SCREEN = 240;
-    if (lines < 1 || lines >= WHOLE_LINES) return fit;
-    const int h = std::max(1, lines * fit.h / SCREEN);
-    return {fit.x, fit.y + (fit.h - h + 1) / 2, fit.w, h};
+WindowRect display_fit_part(WindowRect fit, ScreenPart part) {
+    constexpr int SCREEN_LINES = 240;
+    if (part.ticks * SCREEN_LINES < SCREEN_TICKS * WHOLE_LINES) {
+        const int w = std::max(1, part.ticks * fit.w / SCREEN_TICKS);
+        fit = {fit.x + (fit.w - w) / 2, fit.y, w, fit.h};
+    }
+    if (part.lines < 1 || part.lines >= WHOLE_LINES) return fit;
+    const int h = std::max(1, part.lines * fit.h / SCREEN_LINES), room = fit.h - h;
+    return {fit.x, fit.y + std::clamp((room + 1) / 2 - part.lower * fit.h / SCREEN_LINES, 0, room), fit.w, h};
 }
 
 bool narrow_aspect(int width, int widest, int* num, int* den) {

@@ -103,7 +103,7 @@ InterpolationCounts gl_renderer_interpolation_counts() {
 static WindowSize size_to_keep(const CapturedFrame& f) {
     const WindowSize full = {f.w * g_gl.out_scale, f.h * g_gl.out_scale};
     if (!g_gl.hiw) return full;
-    const WindowRect fit = fit_window_picture(f.is_43, f.lines); // surfaces may be far larger than the window
+    const WindowRect fit = fit_window_picture(f.is_43, f.part); // surfaces may be far larger than the window
     return i64{fit.w} * fit.h < i64{full.w} * full.h ? WindowSize{fit.w, fit.h} : full;
 }
 
@@ -180,7 +180,7 @@ void interpolation_show(const GlTarget& before, const GlTarget& now, double part
     if (!build_blend_program()) return;
     const u64 start = monotonic_ns(), swaps = g_host_ledger.swap_ns;
     const CapturedFrame& f = s_blending.last;
-    const WindowRect fit = fit_window_picture(f.is_43, f.lines);
+    const WindowRect fit = fit_window_picture(f.is_43, f.part);
     begin_picture(fit);
     bind_window();
     p_glViewport(fit.x, fit.y, fit.w, fit.h);

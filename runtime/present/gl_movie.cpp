@@ -36,13 +36,13 @@ void movie_picture_end() {
     s_image.tex = 0;
 }
 
-void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth, bool is_43) {
+void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool smooth, bool is_43) {
     gl_enter("present");
     if (!g_gl.ctx || !pixels || w <= 0 || h <= 0) return;
     use_overlays(collect_overlays());
     interpolation_reset();
     upload(pixels, w, h);
-    const WindowRect fit = fit_window_picture(is_43, lines);
+    const WindowRect fit = fit_window_picture(is_43, part);
     begin_picture(fit);
     const Sampling sampling = !smooth                           ? SAMPLE_PLAIN
                               : s_image.filter == MOVIE_SHARP   ? SAMPLE_SHARP

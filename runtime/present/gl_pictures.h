@@ -35,7 +35,7 @@ void copy_window(const WindowRect& from, GlTarget& to); // stretched when sizes 
 enum PresentPath { PATH_NONE = -1, PATH_VRAM, PATH_WIDE, PATH_IMAGE, PATH_BLANK, PATH_BLEND, PATH_STEREO };
 struct PresentRequest {
     int x, y, w, h; // of VRAM
-    int lines;
+    ScreenPart part;
     bool smooth, is_43;
     bool wide; // the wide picture that belongs to it, if there is one
     GteLens lens;
@@ -54,7 +54,7 @@ PresentRequest recorded_request(const void* payload); // of the render thread's 
 struct CapturedFrame {
     GLuint fbo;
     int x, y, w, h; // native pixels, out_scale of the surface's to one
-    int lines;
+    ScreenPart part;
     bool linear, is_43;
     PresentPath path;
     VramRect shown; // of VRAM

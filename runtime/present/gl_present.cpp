@@ -116,10 +116,10 @@ bool gl_renderer_fit_wide_aspect(int width, int* num, int* den) {
 
 // --- From an empty window to a shown picture ---
 
-WindowRect fit_window_picture(bool is_43, int lines) {
+WindowRect fit_window_picture(bool is_43, ScreenPart part) {
     const WindowSize size = window_size();
     const int num = is_43 ? 4 : s_present.aspect_num, den = is_43 ? 3 : s_present.aspect_den;
-    return display_fit_lines(display_fit(size.w, size.h, num, den), lines);
+    return display_fit_part(display_fit(size.w, size.h, num, den), part);
 }
 
 void begin_picture(const WindowRect& fit) {
@@ -236,11 +236,11 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     const int w = rect.width();
     if (!g_present_kind.generated) note_for_effects(surface, r, path, w); // else only colours are there
     if (interpolation_runs()) {
-        interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.lines, r.smooth, is_43, path, rect, dirty});
+        interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.part, r.smooth, is_43, path, rect, dirty});
         postfx_forget_source(); // the guest draws there again
         return;
     }
-    const WindowRect fit = fit_window_picture(is_43, r.lines);
+    const WindowRect fit = fit_window_picture(is_43, r.part);
     begin_picture(fit);
     draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, surface.y, w, r.h, surface.scale, true}, fit,
                  {.linear = r.smooth});
@@ -310,12 +310,12 @@ static void present(PresentRequest request) {
     present_now(request);
 }
 
-void gl_renderer_present_vram(int x, int y, int w, int h, int lines, bool smooth, bool is_43) {
-    present({x, y, w, h, lines, smooth, is_43, false, {}, 0});
+void gl_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, bool smooth, bool is_43) {
+    present({x, y, w, h, part, smooth, is_43, false, {}, 0});
 }
 
-void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, int lines, bool smooth) {
-    present({base_x, y, w, h, lines, smooth, false, true, {}, 0});
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, ScreenPart part, bool smooth) {
+    present({base_x, y, w, h, part, smooth, false, true, {}, 0});
 }
 
 // --- Start and end ---

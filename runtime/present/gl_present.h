@@ -22,11 +22,11 @@ extern const GpuWindow GL_WINDOW;
 // --- For the frame loop, one of them a frame ---
 // `lines`: of a television's screen that the picture covers (display_fit.h).
 // The displayed part of VRAM. One that would look as the last did isn't drawn.
-void gl_renderer_present_vram(int x, int y, int w, int h, int lines, bool smooth, bool is_43);
+void gl_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, bool smooth, bool is_43);
 // The wide picture, or VRAM if there is no such surface.
-void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, int lines, bool smooth);
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, ScreenPart part, bool smooth);
 // A finished picture, 0xFFRRGGBB.
-void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth, bool is_43);
+void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool smooth, bool is_43);
 void gl_renderer_note_present_depth24(bool on); // the next finished picture is a movie's
 void gl_renderer_present_blank();
 bool gl_renderer_present_hold_last();  // the last one again; false: there is none

@@ -56,7 +56,7 @@ void gl_present_window_end(); // the second one, of the present thread's time (g
 
 void present_now(const PresentRequest& request);
 
-WindowRect fit_window_picture(bool is_43, int lines);
+WindowRect fit_window_picture(bool is_43, ScreenPart part);
 void begin_picture(const WindowRect& fit); // black bars, and the bezel over them
 // Once it is drawn: effects, record, texts and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);

@@ -19,7 +19,7 @@ static bool goes_through_memory() {
 static bool show_vram(const ShownPicture& p) {
     if (goes_through_memory()) return false;
     gl_renderer_set_interpolation_suspended(!p.moves);
-    gl_renderer_present_vram(p.x, p.y, p.w, p.h, p.lines, p.smooth, p.is_43);
+    gl_renderer_present_vram(p.x, p.y, p.w, p.h, p.part, p.smooth, p.is_43);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }
@@ -27,7 +27,7 @@ static bool show_vram(const ShownPicture& p) {
 static bool show_wide(const ShownPicture& p) {
     if (goes_through_memory()) return false;
     gl_renderer_set_interpolation_suspended(!p.moves);
-    gl_renderer_present_wide_fbo(p.x, p.y, p.w, p.h, p.lines, p.smooth);
+    gl_renderer_present_wide_fbo(p.x, p.y, p.w, p.h, p.part, p.smooth);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }
@@ -35,7 +35,7 @@ static bool show_wide(const ShownPicture& p) {
 static void show(const u32* pixels, const ShownPicture& p, bool is_movie) {
     gl_renderer_set_interpolation_suspended(true);
     gl_renderer_note_present_depth24(is_movie);
-    gl_renderer_present(pixels, p.w, p.h, p.lines, p.smooth, p.is_43);
+    gl_renderer_present(pixels, p.w, p.h, p.part, p.smooth, p.is_43);
     gl_renderer_render_thread_frame_boundary();
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/render/backend.h"
 
 #include <initializer_list>
@@ -12,7 +13,7 @@ struct SDL_Window;
 // --- Its own way into the window ---
 struct ShownPicture {
     int x, y, w, h; // of VRAM; x of a wide picture is its display buffer's
-    int lines;      // of a television's screen that it covers
+    ScreenPart part;      // of a television's screen that it covers
     bool smooth;    // smooth scaling; off: sharp squares
     bool is_43;     // 4:3 whatever shape the window's picture has
     bool moves;     // there may be pictures between it and the next

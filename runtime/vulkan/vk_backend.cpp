@@ -55,10 +55,10 @@ static constexpr GpuWindow WINDOW = {
     .set_aspect = vk_renderer_set_display_aspect,
     .set_swap_interval = vk_renderer_set_present_mode,
     .show_vram =
-        [](const ShownPicture& p) { return vk_renderer_present_vram(p.x, p.y, p.w, p.h, p.lines, p.smooth, p.is_43) != 0; },
-    .show_wide = [](const ShownPicture& p) { return vk_renderer_present_wide(p.x, p.y, p.h, p.lines, p.smooth) != 0; },
+        [](const ShownPicture& p) { return vk_renderer_present_vram(p.x, p.y, p.w, p.h, p.part, p.smooth, p.is_43) != 0; },
+    .show_wide = [](const ShownPicture& p) { return vk_renderer_present_wide(p.x, p.y, p.h, p.part, p.smooth) != 0; },
     .show = [](const u32* pixels, const ShownPicture& p,
-               bool is_movie) { vk_renderer_present_cpu(pixels, p.w, p.h, p.lines, p.smooth && !is_movie, p.is_43); },
+               bool is_movie) { vk_renderer_present_cpu(pixels, p.w, p.h, p.part, p.smooth && !is_movie, p.is_43); },
     .show_blank = vk_renderer_present_blank,
     .show_again = [] { return vk_renderer_present_again() != 0; },
     .forget = nullptr,

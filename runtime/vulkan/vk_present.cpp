@@ -29,7 +29,8 @@ Picture s_movie, s_text, s_bar, s_rewind, s_menu;
 
 struct Shown {
     enum { NOTHING, BLANK, VRAM, WIDE, MEMORY } kind;
-    int x, y, w, h, lines;
+    int x, y, w, h;
+    ScreenPart part;
     bool smooth, is_43;
 };
 Shown s_last;
@@ -92,9 +93,9 @@ void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay, fl
     p_vkCmdDraw(cb, 3, 1, 0, 0);
 }
 
-Box letterbox(int num, int den, int lines) {
+Box letterbox(int num, int den, ScreenPart part) {
     const int w = int(g_vk.extent.width), h = int(g_vk.extent.height);
-    const WindowRect r = display_fit_lines(display_fit(w, h, num, den), lines);
+    const WindowRect r = display_fit_part(display_fit(w, h, num, den), part);
     return {r.x, h - r.y - r.h, r.w, r.h};
 }
 
@@ -240,10 +241,10 @@ void show(const Shown& s) {
         point_set_at(scene, picture->view, s.smooth ? g_vktargets.linear : g_vktargets.nearest);
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
-    Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.lines);
+    Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.part);
     if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // there is no room for more: it may be narrower than asked for
         const int core = wide_width() - 2 * wide_margin();
-        box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.lines);
+        box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.part);
     }
 
     auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
@@ -272,26 +273,26 @@ void show(const Shown& s) {
 
 } // namespace
 
-int vk_renderer_present_vram(int x, int y, int w, int h, int lines, int smooth, int force_4_3) {
+int vk_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, int smooth, int force_4_3) {
     if (!g_vk.ready) return 0;
-    show({Shown::VRAM, x, y, w, h, lines, smooth != 0, force_4_3 != 0});
+    show({Shown::VRAM, x, y, w, h, part, smooth != 0, force_4_3 != 0});
     return 1;
 }
 
-int vk_renderer_present_wide(int base_x, int y, int h, int lines, int smooth) {
+int vk_renderer_present_wide(int base_x, int y, int h, ScreenPart part, int smooth) {
     if (!g_vk.ready || !wide_surface_of(base_x)) return 0;
-    show({Shown::WIDE, base_x, y, 0, h, lines, smooth != 0, false});
+    show({Shown::WIDE, base_x, y, 0, h, part, smooth != 0, false});
     return 1;
 }
 
-void vk_renderer_present_cpu(const u32* pixels, int w, int h, int lines, int smooth, int force_4_3) {
+void vk_renderer_present_cpu(const u32* pixels, int w, int h, ScreenPart part, int smooth, int force_4_3) {
     if (!g_vk.ready) return;
     if (!pixels || w <= 0 || h <= 0 || !send(s_movie, pixels, w, h)) return vk_renderer_present_blank();
-    show({Shown::MEMORY, 0, 0, w, h, lines, smooth != 0, force_4_3 != 0});
+    show({Shown::MEMORY, 0, 0, w, h, part, smooth != 0, force_4_3 != 0});
 }
 
 void vk_renderer_present_blank() {
-    if (g_vk.ready) show({Shown::BLANK, 0, 0, 0, 0, 0, false, false});
+    if (g_vk.ready) show({Shown::BLANK, 0, 0, 0, 0, {}, false, false});
 }
 
 int vk_renderer_present_again() {
