@@ -109,9 +109,10 @@ static void watch_for_movie(bool is_24bit) {
 
 static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const u32 margin = u32(g_video_depth24_trailing_margin);
-    const bool drawn = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
-    if (drawn && s_movie.black_frames == 0) return;
-    if (drawn) s_movie.black_frames--;
+    const u32 lines = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin);
+    if (lines && s_movie.black_frames == 0)
+        return gpu_color_movie(picture.pixels + size_t(picture.width) * d.content_offset, size_t(picture.width) * lines);
+    if (lines) s_movie.black_frames--;
     std::fill_n(picture.pixels, size_t(picture.width) * picture.height, 0xFF000000);
 }
 

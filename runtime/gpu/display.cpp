@@ -197,6 +197,24 @@ void gpu_color_scanout(u32* pixels, size_t count) {
 
 // --- 24-bit pictures ---
 
+void gpu_color_movie(u32* pixels, size_t count) {
+    const ColorLut* lut = screen_lut();
+    if (!lut) return;
+    for (u32& p : std::span(pixels, count)) {
+        // The next darker of the console's colours, and from there a part of a step along each channel.
+        const i32 at[] = {i32(p >> 16 & 255) * 31, i32(p >> 8 & 255) * 31, i32(p & 255) * 31};
+        const u8* from = lut->rgb[at[0] / 255 | at[1] / 255 << 5 | at[2] / 255 << 10];
+        i32 color[] = {from[0] * 255, from[1] * 255, from[2] * 255};
+        for (int channel = 0; channel < 3; channel++) {
+            const i32 part = at[channel] % 255;
+            const u8* to = part ? from + (3 << 5 * channel) : from;
+            for (int i = 0; i < 3; i++) color[i] += (to[i] - from[i]) * part;
+        }
+        for (i32& c : color) c = std::clamp(c / 255, 0, 255);
+        p = argb(u32(color[0]), u32(color[1]), u32(color[2]));
+    }
+}
+
 // 24-bit pixels in the uploaded columns right of x.
 static u32 uploaded_pixels(u32 x) {
     x %= VRAM_W;

@@ -18,6 +18,7 @@ enum GpuScreenKind { GPU_SCREEN_RAW, GPU_SCREEN_CRT, GPU_SCREEN_COMPOSITE, GPU_S
 void gpu_set_screen_kind(int kind); // PSX_SCREEN=name overrides it
 // Puts it on pixels that a renderer has scanned out (gr_render_display and the like).
 void gpu_color_scanout(u32* pixels, size_t count);
+void gpu_color_movie(u32* pixels, size_t count); // the same for 24-bit ones
 // What it makes of each of the console's 32,768 colours, red, green and blue; null: nothing. Counts how often that changed.
 const u8* gpu_screen_colors(u32* changes);
 
