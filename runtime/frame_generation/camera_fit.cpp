@@ -62,6 +62,17 @@ static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const 
     return pairs;
 }
 
+// Nothing is in two places: a corner of the reference frame is the one that the camera explains, else the nearest.
+static void drop_strangers(std::vector<Pair>& pairs) {
+    const auto way = [](const Pair& p) { return p.inlier ? 0 : (fg_vec(p.from.at) - fg_vec(p.to.at)).square(); };
+    std::sort(pairs.begin(), pairs.end(), [&](const Pair& a, const Pair& b) {
+        return order_of(a.from) == order_of(b.from) ? way(a) < way(b) : order_of(a.from) < order_of(b.from);
+    });
+    const auto same = [](const Pair& a, const Pair& b) { return order_of(a.from) == order_of(b.from); };
+    pairs.erase(std::unique(pairs.begin(), pairs.end(), same), pairs.end());
+    std::sort(pairs.begin(), pairs.end(), [](const Pair& a, const Pair& b) { return order_of(a.to) < order_of(b.to); });
+}
+
 // --- One motion for many pairs ---
 
 // The direction that a symmetric matrix stretches most, by Jacobi's rotations.
@@ -218,14 +229,43 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
     }
 }
 
+// A triangle that moves by itself takes corners along that nothing is known of. But where one corner stands, another doesn't go
+// far: then it was paired with another thing that looks the same, while its own was hidden.
+static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
+    FgVec before[3] = {}, way = {}; // where the camera alone would have had it, and how it moved besides
+    double size = 0;
+    int things = 0;
+    bool stands = false;
+    for (int k = 0; k < 3; k++) {
+        const FgVec at = fg_vec(prim.seen[k]);
+        size = std::max(size, (at - fg_vec(prim.seen[(k + 1) % 3])).square());
+        stands |= c[k].state == FG_CAMERA && c[k].matched;
+        if (c[k].view < 0) continue;
+        const FgViewFit& view = fit.view[c[k].view];
+        before[k] = fg_rotation(view.q).back() * (at - fg_vec(view.t));
+    }
+    for (int k = 0; k < 3; k++) {
+        if (c[k].state != FG_OBJECT) continue;
+        const FgVec own = fg_vec(c[k].seen) - before[k];
+        if (stands && 4 * own.square() > size)
+            c[k].state = FG_CAMERA;
+        else
+            way = way + own, things++;
+    }
+    for (int k = 0; things && k < 3; k++) {
+        if (c[k].state != FG_CAMERA || c[k].matched) continue;
+        const FgVec from = before[k] + way * (1.0 / things);
+        c[k].state = prim.seen[k][2] < 1 ? FG_NEIGHBOUR : FG_OBJECT;
+        c[k].seen[0] = float(from.x), c[k].seen[1] = float(from.y), c[k].seen[2] = float(from.z);
+    }
+}
+
 // Corners that nothing is known of go with their triangle.
-static void place_neighbours(const FgPrimList& placed, std::vector<FgVertexPlace>& places) {
+static void place_neighbours(const FgPrimList& placed, const FgCamFit& fit, std::vector<FgVertexPlace>& places) {
     for (size_t i = 0; i < placed.size(); i++) {
         FgVertexPlace* c = &places[3 * i];
         const auto is_object = [](const FgVertexPlace& p) { return p.state == FG_OBJECT; };
-        if (std::any_of(c, c + 3, is_object))
-            for (int k = 0; k < 3; k++)
-                if (c[k].state == FG_CAMERA && !c[k].matched) c[k].state = FG_NEIGHBOUR;
+        if (std::any_of(c, c + 3, is_object)) place_thing(placed[i], fit, c);
         const auto known = std::count_if(c, c + 3, [](const FgVertexPlace& p) { return p.state != FG_UNCHANGED; });
         i8 view = -1;
         for (int k = 0; k < 3; k++)
@@ -269,6 +309,7 @@ bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgC
         view.message = fit_view(reference, placed, params, view, pairs);
         view.ok = !view.message;
         some |= view.ok;
+        drop_strangers(pairs);
         if (view.ok)
             place_view(placed, params, view.key, int(i), pairs, *places);
         else if (sizes[i] >= params.min_pairs && !fit->message)
@@ -279,7 +320,7 @@ bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgC
         places->assign(placed.size() * 3, {FG_UNCHANGED, -1, false, {}});
         return false;
     }
-    place_neighbours(placed, *places);
+    place_neighbours(placed, *fit, *places);
     u32* const counts[] = {&fit->unchanged, &fit->placed_camera, &fit->placed_object, &fit->placed_neighbour};
     for (const FgVertexPlace& place : *places) ++*counts[place.state];
     return true;
