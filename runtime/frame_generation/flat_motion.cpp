@@ -164,14 +164,30 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
     }
 }
 
+// Of one quad.
+static bool are_halves(const FgPrimList& list, size_t i) {
+    if (i + 1 >= list.size()) return false;
+    const FgPrim &a = list[i], &b = list[i + 1];
+    return a.is_flat() && b.is_flat() && a.x[1] == b.x[1] && a.y[1] == b.y[1] && a.x[2] == b.x[0] && a.y[2] == b.y[0];
+}
+
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
     if (t <= 0 || t >= 1) return;
-    match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) {
-        for (size_t c = 0; c < 3; c++) {
+    std::vector<size_t> matches(list.size()); // places in the other list, from 1 on
+    match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) { matches[i] = size_t(&match - other.data()) + 1; });
+    for (size_t i = 0; i < list.size(); i++) { // both halves go the same way
+        if (!are_halves(list, i) || (!matches[i] && matches[i + 1] < 2)) continue;
+        const size_t first = matches[i] ? matches[i] : matches[i + 1] - 1;
+        const bool whole = are_halves(other, first - 1) && other[first].match_key == list[i + 1].match_key;
+        matches[i] = whole ? first : 0;
+        matches[i + 1] = whole ? first + 1 : 0;
+    }
+    for (size_t i = 0; i < list.size(); i++)
+        for (size_t c = 0; matches[i] && c < 3; c++) {
+            const FgPrim& match = other[matches[i] - 1];
             x[3 * i + c] = list[i].x[c] + (match.x[c] - list[i].x[c]) * t;
             y[3 * i + c] = list[i].y[c] + (match.y[c] - list[i].y[c]) * t;
         }
-    });
 }
 
 std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance) {
