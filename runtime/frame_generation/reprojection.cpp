@@ -345,6 +345,9 @@ static bool is_light(const FgList::Command& command, float w, float h) {
     return command.blended && std::max(w, h) > SMALLEST;
 }
 
+// The picture has it already: drawn once more, it would shine twice.
+static bool is_moving_light(const FgList::Command& command, const Classified& c) { return command.blended && c.kind == MOVES; }
+
 // What lies over the world belongs to displays, and begins behind its last triangle.
 static size_t first_element(const FgList& list, const FgCamFit& fit) {
     size_t i = list.prims.size();
@@ -358,8 +361,9 @@ static void add_shapes(const FgList& list, const std::vector<Classified>& classi
         const GpuShape* const shape = gl_recorded_shape(command.op, list.bytes.data() + command.at);
         if (command.prim >= 0) {
             const FgPrim& prim = list.prims[size_t(command.prim)];
-            if (!prim.is_flat() || !is_light(command, extent(prim.x), extent(prim.y)))
-                add_triangle(list, prim, classified[size_t(command.prim)]);
+            const Classified& c = classified[size_t(command.prim)];
+            const bool light = prim.is_flat() ? is_light(command, extent(prim.x), extent(prim.y)) : is_moving_light(command, c);
+            if (!light) add_triangle(list, prim, c);
         } else if (shape && shape->kind == GpuShape::RECTANGLE) {
             const VramRect r = shape->box();
             if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r, list.shift(command));
@@ -493,7 +497,10 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
 
     const auto all_of = [&](Kind kind, std::vector<bool>& which) {
         which.clear();
-        for (const Classified& c : classified) which.push_back(c.kind == kind);
+        for (const Classified& c : classified) {
+            const FgPrim& prim = frames.placed.prims[which.size()];
+            which.push_back(c.kind == kind && !is_moving_light(frames.placed.commands[prim.command], c));
+        }
         return std::find(which.begin(), which.end(), true) != which.end();
     };
     s_pair.any_mover = all_of(MOVES, s_pair.movers);
