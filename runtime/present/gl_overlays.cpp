@@ -68,12 +68,18 @@ static void draw_osd_image(OverlayTexture& t, const OsdImage& image, const Windo
 
 static void draw_osd(const WindowSize& window) {
     static OsdImage s_text_image, s_bar_image;
+    static bool s_has_text, s_has_bar;
     const auto [scale, margin, room] = host_osd_layout(window.w, window.h);
-    if (host_osd_image(s_text_image, room)) {
+    // A picture between two of the guest's has what the newer one has: that is finished already, and comes next.
+    if (!g_present_kind.generated) {
+        s_has_text = host_osd_image(s_text_image, room);
+        s_has_bar = host_osd_volume_image(s_bar_image);
+    }
+    if (s_has_text) {
         const int w = s_text_image.width * scale, h = s_text_image.height * scale;
         draw_osd_image(s_text, s_text_image, window, {margin, margin, w, h});
     }
-    if (host_osd_volume_image(s_bar_image)) {
+    if (s_has_bar) {
         const int w = s_bar_image.width * scale, h = s_bar_image.height * scale;
         draw_osd_image(s_bar, s_bar_image, window,
                        {std::max(window.w - margin - w, margin), std::max((window.h - h) / 2, margin), w, h});
