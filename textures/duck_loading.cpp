@@ -6,6 +6,7 @@
 
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -127,15 +128,42 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     if (!wrong.empty()) return fail(wrong);
     pack->read_config();
     if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
+    pack->find_copies();
     pack->hashes_.set_kept(std::min(pack->options_.MaxHashCacheEntries, 4096u));
     pack->images.set_budget(u64(std::min(pack->options_.MaxReplacementCacheVRAMUsage, 64u)) << 20);
     return pack;
 }
 
+// A texture whose palette fades has a copy of its picture for each palette. Decoded once, it is there for all of them.
+void DuckTexturePack::find_copies() {
+    const auto end_of = [](const std::string& path) { // where a PNG has checksums of all of it
+        std::vector<u16> end(2048);
+        std::ifstream in(path, std::ios::binary | std::ios::ate);
+        in.seekg(std::max<std::streamoff>(0, in.tellg() - std::streamoff(end.size() * 2)));
+        in.read(reinterpret_cast<char*>(end.data()), std::streamsize(end.size() * 2));
+        return duck_texture_hash_words_le(end.data(), end.size());
+    };
+    std::map<std::array<u64, 3>, std::vector<u32>> alike; // texture, part of it, and size of the file
+    for (u32 i = 0; i < entries_.size(); i++) {
+        const DuckTextureKey& k = entries_[i].key;
+        entries_[i].picture = i + 1;
+        std::error_code error;
+        const u64 size = fs::file_size(entries_[i].path, error);
+        if (error || !lowered(entries_[i].path).ends_with(".png")) continue;
+        const u64 place = u64(k.offset_x) << 48 | u64(k.offset_y) << 32 | u64(k.width) << 16 | k.height;
+        alike[{k.source_hash, place, size}].push_back(i);
+    }
+    for (const auto& [key, numbers] : alike) {
+        std::unordered_map<u64, u32> first;
+        if (numbers.size() > 1)
+            for (u32 i : numbers) entries_[i].picture = first.try_emplace(end_of(entries_[i].path), i + 1).first->second;
+    }
+}
+
 std::vector<ImageCache::Picture> DuckTexturePack::pictures() const {
     std::vector<ImageCache::Picture> pictures;
     for (size_t i = 0; i < entries_.size(); i++)
-        if (!entries_[i].duplicate) pictures.push_back({i + 1, entries_[i].path});
+        if (!entries_[i].duplicate && entries_[i].picture == i + 1) pictures.push_back({i + 1, entries_[i].path});
     return pictures;
 }
 

@@ -18,10 +18,11 @@ public:
         DuckTextureKey key;
         std::string path;
         bool duplicate = false; // another file has the same name
+        u32 picture = 0;        // number of the first entry with this picture, from 1
     };
     // A picture and the part of a draw that it supplies, in texels of the page.
     struct Part {
-        u64 entry; // number of the entry, from 1
+        u64 entry; // number of the picture
         const Entry* from;
         i32 x, y;
         u32 w, h;
@@ -80,6 +81,7 @@ private:
     void read_config();
     void read_alias(const std::string& name, const std::string& target);
     std::string scan(); // what went wrong
+    void find_copies();
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
     void track_known(const VramRect& area, const u16* vram); // if the pack has it as it lies there
