@@ -69,9 +69,7 @@ bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* o
     if (pack.match_parts(q, semi, &s_parts) != DuckTexturePack::MATCHED) return false;
     g_textures->diag.matched_draws++;
     const DuckTexturePack::Part& p = s_parts[0];
-    const bool whole = s_parts.size() == 1 && p.clip_x <= q.u_min && p.clip_y <= q.v_min &&
-                       q.u_max < p.clip_x + i32(p.clip_w) && q.v_max < p.clip_y + i32(p.clip_h);
-    if (!whole) {
+    if (s_parts.size() > 1 || !p.covers(q)) {
         const SharedComposition c = compose_texture(q, s_parts);
         if (!c) return false;
         const VramRect at = {q.u_min, q.v_min, q.u_max, q.v_max};

@@ -60,7 +60,14 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
                 duck_texture_hash_words_le(r.palette.data() + key.palette_min, key.palette_max - key.palette_min + 1u);
     }
     const std::string stem = duck_texture_stem(key);
-    if (stem.empty() || history_.names.count(stem)) return;
+    if (stem.empty()) return;
+    const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
+    if (!r.written.empty() && r.written != path) { // draws have shown more of it since
+        std::error_code error;
+        std::filesystem::remove(r.written, error);
+    }
+    r.written = path;
+    if (history_.names.count(stem)) return;
 
     TextureImage image = {width, height, {}};
     image.pixels.reserve(size_t(width) * height * 4);
@@ -71,7 +78,6 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
             for (u8 channel : {widen(color & 31), widen(color >> 5 & 31), widen(color >> 10 & 31), alpha})
                 image.pixels.push_back(channel);
         }
-    const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
     if (history_.order.size() == NAMES_KEPT) {
         history_.names.erase(history_.order.front());

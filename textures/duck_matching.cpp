@@ -169,6 +169,9 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
         };
         return rank(a) < rank(b);
     });
+    // A scrolling texture is often there in many parts. One that covers the whole draw hides all below it.
+    const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
+    if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
     *out = m.parts;
     if (m.hashed_bytes <= HASHED_BYTES_MAX) // the next try has those hashes already
         answers_.add(key, m.looked_at, {result, std::move(m.parts)});

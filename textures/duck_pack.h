@@ -28,6 +28,9 @@ public:
         u32 w, h;
         i32 clip_x, clip_y;
         u32 clip_w, clip_h;
+        bool covers(const HdTextureDrawQuery& q) const {
+            return clip_x <= q.u_min && clip_y <= q.v_min && q.u_max < clip_x + i32(clip_w) && q.v_max < clip_y + i32(clip_h);
+        }
     };
     enum MatchResult { FAILED = -1, NO_MATCH, MATCHED, AMBIGUOUS };
     static constexpr size_t PARTS_MAX = 64;

@@ -17,6 +17,7 @@ public:
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
+        mutable std::string written; // the file it was last written to
     };
     struct Piece {
         VramRect area;
