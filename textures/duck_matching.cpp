@@ -206,8 +206,13 @@ void DuckTexturePack::restage(const u16* vram) {
 }
 
 void DuckTexturePack::track_found(const u16* vram) {
-    for (const VramRect& area : search_.take_found()) // the game has gone on meanwhile
-        if (!uploads_.has_upload(area)) track_known(area, vram);
+    for (const VramRect& area : search_.take_found()) { // the game has gone on meanwhile
+        bool free = true; // but for small textures that lie in this one, too, and were found first
+        uploads_.each_upload(area, [&](const UploadTracker::Source& source, const UploadTracker::Piece&) {
+            free &= area.has(source.area) && source.area != area;
+        });
+        if (free) track_known(area, vram);
+    }
 }
 
 // It is whole: what is found or uploaded beside it is no further strip of it.
