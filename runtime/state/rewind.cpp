@@ -110,9 +110,12 @@ void draw_browser(OverlayPicture& picture) {
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 
+    // Loading a savestate sets the guest's clock back: what was played before counts up to there.
+    u64 back = 0, later = psx_cycle_count;
+    for (int i = count - 1; i >= chosen; later = s_recorder.film[size_t(i--)].cycle)
+        back += later - std::min(later, s_recorder.film[size_t(i)].cycle);
     char position[64];
-    snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count,
-             double(psx_cycle_count - s_recorder.film[size_t(chosen)].cycle) / CYCLES_A_SECOND);
+    snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count, double(back) / CYCLES_A_SECOND);
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
