@@ -233,7 +233,11 @@ vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
         vec2 low = vec2(v_limits.xy), high = vec2(v_limits.zw) + 1.0;
         reach = min(reach, 0.5 * (high - low));
         vec2 p = clamp(uv, low + reach, high - reach);
-        return textureGrad(u_hd_texture, (p - v_hd_source.xy) / source, dx / source, dy / source);
+        p = (p - v_hd_source.xy) / source;
+        vec4 own = texelFetch(u_hd_texture, clamp(ivec2(floor(p * size)), ivec2(0), ivec2(size) - 1), 0);
+        vec4 mixed = textureGrad(u_hd_texture, p, dx / source, dy / source);
+        // Else the black of what isn't there would make outlines.
+        return own.a > 0.0 && abs(mixed.a - own.a) < 0.01 ? mixed : own;
     }
     ivec2 own = ivec2(floor(uv)), p = kept(own);
     vec2 fraction = mix(fract(uv), mix(vec2(0.0), vec2(0.999), greaterThan(own, p)), notEqual(own, p));
