@@ -216,6 +216,19 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 
+// Whoever painted them waits for them.
+TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
+    const std::string stem = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32";
+    const std::string names[] = {stem + ".png", "Copy of " + stem + ".png", "0123ABCD-index.png", "menu/lake.png"};
+    for (const std::string& name : names) write_picture(folder / "replacements" / name, 32, 32);
+    std::ofstream(folder / "replacements/notes.txt") << "for painters";
+    std::ofstream(folder / "config.yaml") << "Aliases:\n  texpage-C16-0000000000000001-256x256-0-0-32x32: ./menu/lake.png\n";
+    const auto pack = DuckTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(pack) << error;
+    EXPECT_EQ(pack->notes(), "invalid or unsupported replacement filename: Copy of " + stem + ".png");
+    EXPECT_EQ(pack->entries().size(), 2u);
+}
+
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.
 TEST_F(Packs, RecolouredTexturesAreToldApart) {
     u16* const palette = &vram[480 * VRAM_W];

@@ -3,6 +3,7 @@
 
 #include "common/text.h"
 #include "platform/files.h"
+#include "textures/hash_pack.h"
 
 #include <charconv>
 #include <filesystem>
@@ -24,6 +25,12 @@ std::string unquote(const std::string& text) {
 
 bool has_prefix(const std::string& name) {
     return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
+}
+
+// A painter who gave his picture another name still waits for it. Those named by CRC-32 are the other kind of pack's.
+bool is_meant_to_show(const fs::path& file) {
+    const std::string name = file.filename().string();
+    return has_prefix(name) || (texture_image_extension(name) && !hd_texture_parse_key(file.stem().string()));
 }
 
 // Its pictures lie in it, and not in its folder "replacements".
@@ -87,7 +94,7 @@ std::string DuckTexturePack::scan() {
         if (at->path() == dumps_dir_) at.disable_recursion_pending();
         std::error_code unreadable;
         const std::string name = at->path().filename().string();
-        if (!at->is_regular_file(unreadable) || !has_prefix(name)) continue;
+        if (!at->is_regular_file(unreadable) || !is_meant_to_show(at->path())) continue;
         if (!texture_image_extension(name))
             note("unsupported replacement image format: " + name);
         else if (files.size() == ENTRIES_MAX)
@@ -102,7 +109,7 @@ std::string DuckTexturePack::scan() {
         if (const auto key = duck_texture_parse_name(name))
             add_entry(*key, file.string());
         else
-            note("invalid or unsupported replacement filename: " + name);
+            unnamed_.insert(file);
     }
     return "";
 }
@@ -127,6 +134,8 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     const std::string wrong = pack->scan();
     if (!wrong.empty()) return fail(wrong);
     pack->read_config();
+    for (const fs::path& file : pack->unnamed_)
+        pack->note("invalid or unsupported replacement filename: " + file.filename().string());
     if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
     pack->find_copies();
     pack->hashes_.set_kept(std::min(pack->options_.MaxHashCacheEntries, 4096u));
@@ -215,8 +224,9 @@ void DuckTexturePack::read_alias(const std::string& name, const std::string& tar
     bool inside = !target.empty() && path.is_relative() && !path.has_root_path() && texture_image_extension(target);
     for (const fs::path& element : path) inside &= element != "..";
     if (!inside) return note("unsupported alias path");
-    const std::string file = (fs::path(replacements_dir_) / path).string();
+    const std::string file = (fs::path(replacements_dir_) / path).lexically_normal().string();
     if (!file_exists(file)) return note("alias target missing");
+    unnamed_.erase(file);
     if (!names_.count(duck_texture_stem(*key))) add_entry(*key, file);
 }
 

@@ -9,7 +9,9 @@
 #include "textures/upload_tracker.h"
 
 #include <chrono>
+#include <filesystem>
 #include <memory>
+#include <set>
 #include <unordered_set>
 
 class DuckTexturePack {
@@ -98,6 +100,7 @@ private:
 
     std::string root_, notes_;
     std::string replacements_dir_, dumps_dir_;
+    std::set<std::filesystem::path> unnamed_; // pictures for which neither their name nor config.yaml says what they replace
     size_t note_count_ = 0, duplicate_count_ = 0;
     bool budget_noted_ = false, snapshots_noted_ = false;
     DuckTextureOptions options_;
