@@ -4,7 +4,6 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "common/text.h"
-#include "platform/environment.h"
 #include "platform/files.h"
 
 #include <cstdlib>
@@ -103,10 +102,8 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
         if (error) *error = why;
         return nullptr;
     };
-    const std::string folder = given.empty() ? env_text("PSXTOVEL_HD_TEXTURE_ROOT") : given;
-    if (folder.empty()) return fail("HD asset root is unset (PSXTOVEL_HD_TEXTURE_ROOT)");
     std::error_code problem;
-    const fs::path root = fs::absolute(folder, problem).lexically_normal();
+    const fs::path root = fs::absolute(given, problem).lexically_normal();
     if (problem || !fs::is_directory(root, problem)) return fail("HD asset root is not a directory");
     const Layout layout = find_layout(root);
     if (layout.wrong) return fail(layout.wrong);

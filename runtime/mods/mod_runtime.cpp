@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "config/game_config.h"
+#include "platform/environment.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/owner.h"
 #include "runtime/include/console.h"
@@ -30,6 +31,10 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
                              [](const ModTarget& target) { return target.game_id == "*" || target.game_id == mods().game.id; }))
         return;
     if (!catalog.feature_resource_path(package, FEATURE, PACK).empty()) return;
+    if (const char* given = env_text("PSXTOVEL_HD_TEXTURE_ROOT"); *given) {
+        catalog.generated_defaults[{package, FEATURE, PACK}] = given;
+        return;
+    }
     std::string problem;
     if (catalog.set_generated_feature_resource_default(package, FEATURE, PACK, folder.lexically_relative(catalog.root),
                                                        &problem)) {
