@@ -389,6 +389,8 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
         EXPECT_EQ(env_real(name, 0.5), c.real);
         EXPECT_EQ(env_is_there(name), c.text != nullptr);
     }
+    setenv(name, "80011474, 0xA0000000-ff;main 1234567890\t0", 1);
+    EXPECT_EQ(env_addresses(name), (std::vector<u32>{0x80011474, 0xA0000000, 0xFF, 0})) << "what isn't an address is left out";
     unsetenv(name);
 }
 

@@ -92,17 +92,16 @@ static bool want_frame(i64 frame) {
 }
 
 static void read_watched_reads() {
-    const char* text = env_text("PSX_READ_WATCH");
-    if (!*text) return;
-    char* end;
-    const u32 low = u32(strtoul(text, &end, 16)), high = *end == ',' ? u32(strtoul(end + 1, nullptr, 16)) : 0;
-    if (low >= high) return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", text);
-    s_reads = {physical_address(low), physical_address(high)};
+    const std::vector<u32> range = env_addresses("PSX_READ_WATCH");
+    if (range.empty()) return;
+    if (range.size() != 2 || range[0] >= range[1])
+        return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", env_text("PSX_READ_WATCH"));
+    s_reads = {physical_address(range[0]), physical_address(range[1])};
 }
 
 void read_recorded_frame() {
     read_watched_reads();
-    if (const char* frame = env_text("PSX_RECORD_FRAME"); *frame) want_frame(strtoll(frame, nullptr, 0));
+    if (const int frame = env_number("PSX_RECORD_FRAME", -1, -1); frame >= 0) want_frame(frame);
 }
 
 static void record_frame_accesses(const DebugRequest& request, DebugReply& reply) {

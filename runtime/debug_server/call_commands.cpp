@@ -87,14 +87,11 @@ static void disable_functions(const DebugRequest&, DebugReply& reply) {
     reply.number("active", s_filter.active);
 }
 void read_function_filter() {
-    const char* text = env_text("PSX_FN_FILTER");
-    if (!*text) return;
-    char* end;
-    const u32 low = u32(strtoul(text, &end, 16));
-    const char* second = end + strspn(end, " \t-:;,");
-    const u32 high = u32(strtoul(second, &end, 16));
-    if (end == second || low >= high) return log_warn("invalid PSX_FN_FILTER='%s' (expected LOW-HIGH)", text);
-    s_filter = {low, high, true};
+    const std::vector<u32> range = env_addresses("PSX_FN_FILTER");
+    if (range.empty()) return;
+    if (range.size() != 2 || range[0] >= range[1])
+        return log_warn("invalid PSX_FN_FILTER='%s' (expected LOW-HIGH)", env_text("PSX_FN_FILTER"));
+    s_filter = {range[0], range[1], true};
     apply_filter(true);
 }
 static void tell_functions(const DebugRequest&, DebugReply& reply) {

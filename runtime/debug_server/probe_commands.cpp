@@ -140,6 +140,7 @@ void forget_places() {
 }
 
 void add_place(u32 address) {
+    address = physical_address(address);
     for (u32 i = 0; i < s_place_count; i++)
         if (s_places[i].address == address) return;
     if (!address || s_place_count == PLACES) return;
@@ -149,20 +150,14 @@ void add_place(u32 address) {
 
 } // namespace
 
-// Hexadecimal addresses.
-static void probe_places(const char* text, u32 samples) {
-    forget_places();
-    s_sample_limit = samples;
-    while (*(text += strspn(text, ", \t\n"))) {
-        add_place(physical_address(u32(strtoul(text, nullptr, 16))));
-        text += strcspn(text, ", \t\n");
-    }
-}
-
 static void probe(const DebugRequest& request, DebugReply& reply) {
+    constexpr char BETWEEN[] = ", \t\n";
     char text[512] = "";
     request.text("pcs", text, sizeof text);
-    probe_places(text, u32(request.number("n", 32, 1, SAMPLES)));
+    forget_places();
+    s_sample_limit = u32(request.number("n", 32, 1, SAMPLES));
+    for (const char* at = text; *(at += strspn(at, BETWEEN)); at += strcspn(at, BETWEEN))
+        add_place(u32(strtoul(at, nullptr, 16)));
     if (!s_place_count) return reply.fail("no addresses: pass pcs=ADDRESS,...");
     reply.number("armed", 1).number("n_pcs", s_place_count).number("sample_max", s_sample_limit);
 }
@@ -191,12 +186,15 @@ static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
 
 void read_initial_probes() {
     constexpr u32 SAMPLES_FROM_START = 48;
-    if (const char* places = env_text("PSX_PC_PROBE"); *places) probe_places(places, SAMPLES_FROM_START);
+    if (const std::vector<u32> places = env_addresses("PSX_PC_PROBE"); !places.empty()) {
+        forget_places();
+        s_sample_limit = SAMPLES_FROM_START;
+        for (const u32 place : places) add_place(place);
+    }
     if (s_place_count) log_warn("pc_probe armed (%u pcs)", s_place_count);
-    const char* text = env_text("PSX_CYC_WATCH");
-    if (!*text) return;
-    char* after;
-    const u32 anchor = u32(strtoul(text, &after, 16)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 16)) : 0;
+    std::vector<u32> way = env_addresses("PSX_CYC_WATCH");
+    way.resize(2);
+    const u32 anchor = way[0], end = way[1];
     if (anchor && watch_places(anchor, end, env_number("PSX_CYC_WATCH_N", USUAL_VISITS)))
         log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
 }

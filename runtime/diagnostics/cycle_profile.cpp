@@ -27,9 +27,9 @@ static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
 
 u32 guest_cycle_profile_install() {
     if (s_samples.armed()) return s_period;
-    const u32 period = (u32)strtoul(env_text("PSX_GCP_PERIOD"), nullptr, 0);
+    const int period = env_number("PSX_GCP_PERIOD", 0, 0);
     if (!s_samples.arm(CYCLE_SAMPLES)) return 0;
-    s_period = period ? period : 4096;
+    s_period = period ? u32(period) : 4096;
     psx_sample_guest(s_period, take_sample);
     return s_period;
 }

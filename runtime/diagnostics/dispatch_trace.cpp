@@ -10,9 +10,6 @@
 #include "runtime/include/guest_runtime.h"
 #include "runtime/memory/memory.h"
 
-#include <cstdlib>
-#include <cstring>
-
 DispatchTailEntry g_disp_tail[DISPATCH_TAIL_ENTRIES];
 u64 g_disp_tail_seq;
 u32 g_fntrace_wanted;
@@ -142,17 +139,6 @@ void fntrace_arm_range(u32 low, u32 high) {
 void fntrace_watch_dispatches(bool on) { set_wanted(WANTED_PARITY, on); }
 
 void fntrace_arm_from_env(const char* name) {
-    static const char separators[] = "\t\n\r ,;";
-    const char* at = env_text(name);
-    while (*(at += strspn(at, separators))) {
-        size_t length = strcspn(at, separators);
-        char* end;
-        u32 value = (u32)strtoul(at, &end, 16);
-        if (same_in_any_case({at, length}, "ALL")) {
-            fntrace_arm(RECORD_ALL);
-        } else if (end != at) {
-            fntrace_arm(value);
-        }
-        at += length;
-    }
+    if (same_in_any_case(env_text(name), "ALL")) return fntrace_arm(RECORD_ALL);
+    for (const u32 address : env_addresses(name)) fntrace_arm(address);
 }

@@ -12,7 +12,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 bool g_thread_events_wanted;
 
@@ -133,23 +132,15 @@ void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
     if (s_frozen) update_wanted();
 }
 
-static u32 address_from(const char* name, u32 fallback) {
-    const char* text = env_text(name);
-    return *text ? u32(strtoul(text, nullptr, 16)) : fallback;
-}
-
 void parity_trace_init() {
     const bool parity = env_on("PSX_PARITY_TRACE");
     if (parity) {
-        ParityChoice choice = {address_from("PSX_PARITY_TCB", 0xA000E35C),
-                               address_from("PSX_PARITY_TRIGGER", 0x800CD3F8),
+        ParityChoice choice = {env_address("PSX_PARITY_TCB", 0xA000E35C),
+                               env_address("PSX_PARITY_TRIGGER", 0x800CD3F8),
                                {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4}};
-        if (const char* at = env_text("PSX_PARITY_WATCH"); *at) {
-            char* end;
-            for (u32& word : choice.words) {
-                word = u32(strtoul(at, &end, 16));
-                at = *end == ',' ? end + 1 : end;
-            }
+        if (std::vector<u32> words = env_addresses("PSX_PARITY_WATCH"); !words.empty()) {
+            words.resize(PARITY_WORDS);
+            std::ranges::copy(words, choice.words);
         }
         parity_trace_choose(choice);
         parity_trace_arm(true);

@@ -69,6 +69,8 @@ static void read_limits() {
     const char* text = env_text("PSX_GL_VRAM_BUDGET_MB");
     if (*text && std::strspn(text, "0123456789") == std::strlen(text))
         mib = std::min(std::strtoull(text, nullptr, 10), 1ull << 24);
+    else if (*text)
+        log_warn("PSX_GL_VRAM_BUDGET_MB=%s not understood (a number of MiB)", text);
     g_gl.vram_budget = mib << 20;
 }
 

@@ -64,9 +64,9 @@ std::string psx_frame_trace_flag_names(u32 flags) {
 // --- Start ---
 
 static u32 wanted_capacity() {
-    constexpr unsigned long LEAST = 64, MOST = 4096, USUAL = 2048;
-    const unsigned long wanted = strtoul(env_text("PSX_FRAME_TRACE_CAP"), nullptr, 0);
-    return u32(std::bit_ceil(wanted < LEAST ? USUAL : std::min(wanted, MOST)));
+    constexpr u32 LEAST = 64, MOST = 4096, USUAL = 2048;
+    const u32 wanted = u32(env_number("PSX_FRAME_TRACE_CAP", USUAL, 0, MOST));
+    return std::bit_ceil(wanted < LEAST ? USUAL : wanted);
 }
 
 void psx_frame_trace_reset() {

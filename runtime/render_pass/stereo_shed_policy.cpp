@@ -14,8 +14,7 @@ static double bounded(double number, double lowest, double highest) {
 void stereo_shed_policy_configure_from_env(StereoShedPolicy* p) {
     p->enabled = env_on("PSX_STEREO_SHED", p->enabled);
     p->probe_interval = bounded(env_real("PSX_STEREO_SHED_PROBE_MS", p->probe_interval), 10, 5000);
-    if (const char* text = env_text("PSX_STEREO_SHED_MAX_STREAK"); *text)
-        p->max_streak = u32(std::clamp(strtol(text, nullptr, 0), 1L, 240L));
+    p->max_streak = u32(env_number("PSX_STEREO_SHED_MAX_STREAK", int(p->max_streak), 1, 240));
     p->hysteresis = bounded(env_real("PSX_STEREO_SHED_HYSTERESIS", p->hysteresis), 0.5, 1);
 }
 

@@ -197,8 +197,7 @@ static void apply_time(const RuntimeConfig& r) {
 }
 
 static void apply_region_floor(const RuntimeConfig& r) {
-    const char* floor = env_text("PSX_OVERLAY_REGION_FLOOR");
-    psx_set_overlay_region_floor(*floor ? u32(strtoul(floor, nullptr, 16)) : r.overlay_region_floor);
+    psx_set_overlay_region_floor(env_address("PSX_OVERLAY_REGION_FLOOR", r.overlay_region_floor));
 }
 
 static void apply_movies(const GameConfig& title) {
