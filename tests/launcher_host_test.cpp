@@ -296,9 +296,12 @@ TEST_F(Adapter, ConvertsRawDumps) {
         EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
     }
     const std::string first = out;
-    std::filesystem::copy(path("my dump.bin"), path("disc 2.bin"));
-    EXPECT_EQ(convert("disc 2.bin"), 1) << message;
-    EXPECT_NE(out, first) << "a title's discs are converted one after the other";
+    const std::filesystem::path image = std::filesystem::path(first).replace_extension(".bin");
+    const std::string content = read_all(image);
+    folder.write("other/my dump.bin", dump + dump.substr(0, 2448));
+    EXPECT_EQ(convert("other/my dump.bin"), 1) << message;
+    EXPECT_NE(out, first) << "another game's dump of the same name";
+    EXPECT_TRUE(read_all(image) == content);
     EXPECT_EQ(ae_prepare_disc(path("my dump.bin").c_str(), small, sizeof small, message, sizeof message), 0)
         << "cut off, the path would name another file";
     EXPECT_EQ(convert("other.bin"), 0);

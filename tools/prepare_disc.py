@@ -1,7 +1,10 @@
 #!/usr/bin/env python3
 """prepare_disc.py DUMP --out-dir FOLDER: writes a cue sheet and an image, named after the dump, from a raw dump whose
-sectors have their 96 subchannel bytes behind them. A dump's cue sheet brings its tracks along. The launcher calls it."""
+sectors have their 96 subchannel bytes behind them, and prints where the sheet is. A dump's cue sheet brings its tracks along.
+The launcher calls it."""
 import argparse
+import filecmp
+import itertools
 import os
 import re
 import sys
@@ -34,33 +37,47 @@ def file_of(sheet, name):
     return next((os.path.join(folder, other) for other in os.listdir(folder) if other.lower() == wanted.lower()), path)
 
 
+def place(new, folder, title, sheet, images):
+    """Moves the disc into the folder. Many dumps are called alike: another disc of that name stays, and this one gets a number."""
+    for number in itertools.count(1):
+        name = title if number == 1 else f"{title} ({number})"
+        files = {}
+        lines = list(sheet)
+        for track, (line, image) in enumerate(images.items(), 1):
+            file = f"{name}.bin" if track == 1 else f"{name} (Track {track}).bin"
+            lines[line] = f'FILE "{file}" BINARY'
+            files[image] = os.path.join(folder, file)
+        written = os.path.join(new, "sheet")
+        with open(written, "w", encoding="utf-8", errors="surrogateescape") as cue:
+            cue.write("\n".join(lines) + "\n")
+        files[written] = os.path.join(folder, f"{name}.cue")
+        if any(os.path.exists(to) and not filecmp.cmp(made, to, shallow=False) for made, to in files.items()):
+            continue
+        for made, to in files.items():
+            os.replace(made, to)
+        return files[written]
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("dump")
     parser.add_argument("--out-dir", required=True)
     options = parser.parse_args()
-    if os.path.realpath(os.path.dirname(options.dump)) == os.path.realpath(options.out_dir):
-        sys.exit(f"{options.dump}: its image would replace it")
     sheet = ['FILE "%s" BINARY' % os.path.basename(options.dump), "  TRACK 01 MODE2/2352", "    INDEX 01 00:00:00"]
     if options.dump.lower().endswith(".cue"):
         with open(options.dump, encoding="utf-8-sig", errors="surrogateescape") as cue:
             sheet = cue.read().splitlines()
     title = os.path.splitext(os.path.basename(options.dump))[0]
-    images = []
+    images = {}  # by the sheet's line that names them
     with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # a disk that was too small isn't left full
         for number, line in enumerate(sheet):
             if found := FILE_LINE.match(line):
-                dump = file_of(options.dump, found[1] or found[2])
-                name = f"{title} (Track {len(images) + 1}).bin" if images else f"{title}.bin"
-                convert(dump, os.path.join(new, name), not images)
-                images.append(name)
-                sheet[number] = f'FILE "{name}" BINARY'
+                images[number] = os.path.join(new, str(number))
+                convert(file_of(options.dump, found[1] or found[2]), images[number], len(images) == 1)
         if not images:
             sys.exit(f"{options.dump}: it names no dump")
-        for name in images:
-            os.replace(os.path.join(new, name), os.path.join(options.out_dir, name))
-    with open(os.path.join(options.out_dir, title + ".cue"), "w", encoding="utf-8", errors="surrogateescape") as cue:
-        cue.write("\n".join(sheet) + "\n")
+        made = place(new, options.out_dir, title, sheet, images)
+    sys.stdout.buffer.write(os.fsencode(made) + b"\n")
 
 
 if __name__ == "__main__":

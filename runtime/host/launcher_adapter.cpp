@@ -230,14 +230,12 @@ static std::string convert(const char* source, fs::path& made) {
     fs::create_directories(folder, error);
     ProcessStart start;
     start.arguments = {"python3", root / CONVERTER, fs::absolute(source), "--out-dir", folder};
-    start.output = start.errors = ProcessOutput::inherited;
-    Process converter;
-    std::string reason;
-    if (!converter.start(start, &reason)) return reason;
-    converter.wait();
-    if (converter.exit_code())
-        return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.", converter.exit_code());
-    const fs::path sheet = folder / fs::path(source).stem().concat(".cue");
+    start.errors = ProcessOutput::inherited;
+    std::string sheet, reason;
+    const auto take = [&](const std::string& line) { sheet = line; };
+    const int exit_code = process_run_lines(start, take, reason);
+    if (exit_code < 0) return reason;
+    if (exit_code) return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.", exit_code);
     if (!file_exists(sheet)) return "prepare_disc finished but no .cue/.bin was written.";
     made = normalize_disc_path_for_launch(sheet);
     return "";
