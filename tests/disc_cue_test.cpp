@@ -69,6 +69,26 @@ TEST(CueSheet, FromAnotherMachine) {
     EXPECT_TRUE(PSXTovelV4::parse_cue_sheet(folder.write("a.cue", "FILE \"D\xE9mon.bin\" BINARY\n")).usable());
 }
 
+TEST(CueSheet, RenamedWithItsFiles) {
+    const struct {
+        const char *sheet, *files, *there; // names apart by /
+        bool usable;
+    } cases[] = {{"New.cue", "Old.bin", "new.BIN", true},
+                 {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New (Track 2).bin", true},
+                 {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/Old (Track 2).bin", true},
+                 {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New.bin/Old (Track 2).bin", true},
+                 {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New.bin", false},
+                 {"\u30bd.cue", "\x83\x5C (Track 1).bin/\x83\x5C (Track 2).bin", // in Shift-JIS, where a letter has a \ in it
+                  "\u30bd (Track 1).bin/\u30bd (Track 2).bin", true}};
+    for (const auto& c : cases) {
+        const TempFolder folder;
+        std::string name, text;
+        for (std::istringstream names(c.there); std::getline(names, name, '/');) folder.write(name, "x");
+        for (std::istringstream names(c.files); std::getline(names, name, '/');) text += "FILE \"" + name + "\" BINARY\r\n";
+        EXPECT_EQ(PSXTovelV4::parse_cue_sheet(folder.write(c.sheet, text)).usable(), c.usable) << c.there;
+    }
+}
+
 TEST(CueSheet, APregapInTheFileBefore) {
     const CueSheet sheet = parse("FILE sub/two.bin BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:07\n"
                                  "FILE sub/two.bin BINARY\nINDEX 01 00:00:00\n");

@@ -13,7 +13,7 @@ namespace PSXTovelV4 {
 namespace {
 
 constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a sheet takes a few KB
-constexpr const char* BLANKS = " \t\v\f\r";
+constexpr const char* BLANKS = " \t\v\f";
 
 // Takes the first word off the text.
 std::string next_word(std::string& text) {
@@ -62,10 +62,33 @@ i32 sector_size(const std::string& mode) {
 fs::path find_in_any_case(const fs::path& wanted) {
     std::error_code error;
     if (fs::exists(wanted, error)) return wanted;
-    const fs::path folder = wanted.has_parent_path() ? wanted.parent_path() : fs::path(".");
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (same_in_any_case(entry->path().filename().string(), wanted.filename().string())) return entry->path();
-    return {};
+    return find_in_folder(wanted.has_parent_path() ? wanted.parent_path() : fs::path("."), [&](const fs::path& entry) {
+        return same_in_any_case(entry.filename().string(), wanted.filename().string());
+    });
+}
+
+// Who renames a game renames its files, not what the sheet says. They begin like the sheet then, and end as they did.
+void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
+    if (files.empty()) return;
+    const std::string title = cue.stem().string(), first = files[0].path.stem().string();
+    size_t old_title = first.size(); // at most: it is the beginning that all names share
+    for (const CueFileRef& file : files) {
+        const std::string name = file.path.stem().string();
+        old_title =
+            size_t(std::mismatch(first.begin(), first.begin() + old_title, name.begin(), name.end()).first - first.begin());
+    }
+    for (CueFileRef& file : files) {
+        if (file.exists) continue;
+        const std::string name = file.path.filename().string();
+        const size_t replaced = &file == &files[0] ? first.size() : old_title; // the first may be called just like the sheet
+        const fs::path renamed = find_in_folder(cue.parent_path(), [&](const fs::path& entry) {
+            const std::string found = entry.filename().string();
+            const size_t end = found.size() - std::min(found.size(), title.size());
+            return end <= name.size() && end + replaced >= name.size() &&
+                   same_in_any_case(found, title + name.substr(name.size() - end));
+        });
+        if (::file_size(renamed) > 0) file.path = renamed, file.exists = true;
+    }
 }
 
 struct Parser {
@@ -175,15 +198,11 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
 
     parser.sheet.opened = true;
     for (size_t begin = 0; begin < text.size();) {
-        const size_t end = std::min(text.find('\n', begin), text.size());
+        const size_t end = std::min(text.find_first_of("\r\n", begin), text.size());
         parser.line(text.substr(begin, end - begin));
         begin = end + 1;
     }
-    // Who renames a game renames sheet and image, not what the sheet says.
-    if (std::vector<CueFileRef>& files = parser.sheet.files; files.size() == 1 && !files[0].exists) {
-        const fs::path namesake = find_in_any_case(fs::path(cue).replace_extension(files[0].path.extension()));
-        if (::file_size(namesake) > 0) files[0].path = namesake, files[0].exists = true;
-    }
+    find_renamed(parser.sheet.files, cue);
     return std::move(parser.sheet);
 }
 
@@ -195,6 +214,13 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
         for (const fs::path& way : {written, written.filename()}) // an absolute name replaces the folder
             if (const fs::path found = find_in_any_case(folder / way); !found.empty()) return found;
     return folder / slashes;
+}
+
+fs::path find_in_folder(const fs::path& folder, const std::function<bool(const fs::path&)>& wanted) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (wanted(entry->path())) return entry->path();
+    return {};
 }
 
 bool path_has_extension_ci(const fs::path& path, const char* extension) {

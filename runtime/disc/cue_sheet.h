@@ -4,6 +4,7 @@
 #include "common/types.h"
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,10 @@ CueSheet parse_cue_sheet(const std::filesystem::path& cue);
 
 // The file that a sheet in `folder` means by `name`: either slash, letters in any case.
 std::filesystem::path resolve_cue_relative_file(const std::filesystem::path& folder, const std::string& name);
+
+// The first entry of the folder that `wanted` accepts, in the file system's own order; empty: none.
+std::filesystem::path find_in_folder(const std::filesystem::path& folder,
+                                     const std::function<bool(const std::filesystem::path&)>& wanted);
 
 // `extension` with its dot: ".cue".
 bool path_has_extension_ci(const std::filesystem::path& path, const char* extension);

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <functional>
 
 namespace fs = std::filesystem;
 
@@ -36,14 +35,6 @@ fs::path absolute_or_self(const fs::path& path) {
 bool same_file_path(const fs::path& a, const fs::path& b) {
     std::error_code error;
     return (fs::equivalent(a, b, error) && !error) || a.lexically_normal() == b.lexically_normal();
-}
-
-// The first entry of the folder that `wanted` accepts, in the file system's own order.
-fs::path find_in_folder(const fs::path& folder, const std::function<bool(const fs::path&)>& wanted) {
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (wanted(entry->path())) return entry->path();
-    return {};
 }
 
 bool names(const CueSheet& sheet, const fs::path& track) {
