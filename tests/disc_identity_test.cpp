@@ -145,6 +145,10 @@ TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
     PS1::ISOReader disc;
     ASSERT_TRUE(disc.Open((folder.path / "a.cue").string()) && disc.TrackIsAudio(2));
     EXPECT_EQ(identify_disc(folder.path / "a.cue").cut, "");
+    fs::copy(folder.path / "a.bin", folder.path / "without sheet.bin");
+    EXPECT_EQ(identify_disc(folder.path / "a.bin").missing, "");
+    EXPECT_EQ(identify_disc(folder.path / "without sheet.bin").missing,
+              "This disc has music, but there is no .cue that tells where it is.");
     fs::resize_file(folder.path / "a.bin", u64(disc.TrackPregapLBA(2)) * 2352);
     EXPECT_NE(identify_disc(folder.path / "a.cue").cut, "");
 }

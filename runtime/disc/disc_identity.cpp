@@ -4,6 +4,7 @@
 #include "common/crc32.h"
 #include "common/text.h"
 #include "platform/drives.h"
+#include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd.h"
 #include "runtime/disc/chd_format.h"
 #include "runtime/disc/cue_sheet.h"
@@ -264,6 +265,17 @@ bool lacks_streams(PS1::ISOReader& disc) {
            std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::stream);
 }
 
+// Only a cue sheet tells where the music begins, in this file or in others.
+bool lacks_tracks(PS1::ISOReader& disc, const DiscPathResolution& resolution) {
+    constexpr u32 SHORTEST_TRACK = 4 * 75; // what ends the data, or fills up the file, has fewer sectors
+    if (!disc.IsOpen() || disc.TrackCount() > 1 || !disc.HasRawSector(DESCRIPTOR_LBA)) return false;
+    const bool is_one_of_several = uppered(resolution.mount_path.stem().string()).find("(TRACK ") != std::string::npos;
+    const u32 count = disc.GetSectorCount();
+    u8 sector[RAW_SECTOR_SIZE];
+    return is_one_of_several || (count > SHORTEST_TRACK && disc.ReadRawSector(count - SHORTEST_TRACK, sector) &&
+                                 std::memcmp(sector, CD_SYNC, sizeof CD_SYNC) != 0);
+}
+
 } // namespace
 
 std::string scan_boot_serial(std::span<const u8> bytes) {
@@ -340,6 +352,8 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
             identify_chd(found, disc, resolution.mount_path, expected_serial, crc);
         else
             identify_file(found, resolution, expected_serial, crc);
+        if (found.missing.empty() && lacks_tracks(disc, resolution))
+            found.missing = "This disc has music, but there is no .cue that tells where it is.";
         if (found.missing.empty() && lacks_streams(disc))
             found.missing = "This kind of image has no room for the sound of films. A .cue with its .bin has.";
     };
