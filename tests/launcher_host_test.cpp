@@ -274,8 +274,7 @@ TEST_F(Adapter, LooksIntoMemoryCards) {
 }
 
 TEST_F(Adapter, ConvertsRawDumps) {
-    Disc disc = small_disc();
-    disc.tracks.resize(1);
+    const Disc disc = small_disc();
     std::string dump;
     for (u32 lba = 0; lba < disc.sector_count(); lba++) {
         u8 sector[2448] = {}; // the last 96 bytes are its subchannels
@@ -285,7 +284,8 @@ TEST_F(Adapter, ConvertsRawDumps) {
     folder.write("my dump.bin", dump);
     folder.write("other.bin", dump.substr(1));
     folder.write("my dump.cue", "\xEF\xBB\xBF"
-                                "FILE \"My Dump.BIN\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
+                                "FILE \"My Dump.BIN\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n"
+                                "  TRACK 02 AUDIO\r\n    INDEX 01 00:02:00\r\n");
     char out[256], small[8], message[200];
     const auto convert = [&](const char* name) {
         return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);
@@ -293,7 +293,9 @@ TEST_F(Adapter, ConvertsRawDumps) {
     for (const char* name : {"my dump.bin", "my dump.cue"}) {
         std::filesystem::remove_all("bin/disc/prepared");
         EXPECT_EQ(convert(name), 1) << message;
-        EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
+        const PSXTovelV4::DiscIdentity made = PSXTovelV4::identify_disc(out);
+        EXPECT_EQ(made.serial, "SLUS-12345") << out;
+        EXPECT_EQ(made.track_count, 2) << name;
     }
     const std::string first = out;
     const std::filesystem::path image = std::filesystem::path(first).replace_extension(".bin");

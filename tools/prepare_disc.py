@@ -28,13 +28,18 @@ def convert(dump, image, begins_with_data):
                 out.write(sectors[at:at + SECTOR])
 
 
-def file_of(sheet, name):
-    """As the program finds it: in the sheet's folder, whatever the case of its letters."""
+def file_of(sheet, name, is_only_one):
+    """As the program finds it: in the sheet's folder, whatever the case of its letters, or renamed together with the sheet."""
     path = os.path.join(os.path.dirname(os.path.abspath(sheet)), name.replace("\\", "/"))
-    folder, wanted = os.path.split(path)
-    if os.path.exists(path) or not os.path.isdir(folder):
-        return path
-    return next((os.path.join(folder, other) for other in os.listdir(folder) if other.lower() == wanted.lower()), path)
+    renamed = os.path.splitext(os.path.abspath(sheet))[0] + os.path.splitext(name)[1]
+    for way in [path, renamed] if is_only_one else [path]:
+        folder, wanted = os.path.split(way)
+        if os.path.exists(way):
+            return way
+        for other in os.listdir(folder) if os.path.isdir(folder) else []:
+            if other.lower() == wanted.lower():
+                return os.path.join(folder, other)
+    return path
 
 
 def place(new, folder, title, sheet, images):
@@ -70,10 +75,10 @@ def main():
     title = os.path.splitext(os.path.basename(options.dump))[0]
     images = {}  # by the sheet's line that names them
     with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # a disk that was too small isn't left full
-        for number, line in enumerate(sheet):
-            if found := FILE_LINE.match(line):
-                images[number] = os.path.join(new, str(number))
-                convert(file_of(options.dump, found[1] or found[2]), images[number], len(images) == 1)
+        named = {number: found[1] or found[2] for number, line in enumerate(sheet) if (found := FILE_LINE.match(line))}
+        for number, name in named.items():
+            images[number] = os.path.join(new, str(number))
+            convert(file_of(options.dump, name, len(named) == 1), images[number], len(images) == 1)
         if not images:
             sys.exit(f"{options.dump}: it names no dump")
         made = place(new, options.out_dir, title, sheet, images)

@@ -228,8 +228,9 @@ static std::string convert(const char* source, fs::path& made) {
     const fs::path folder = root / "disc/prepared";
     std::error_code error;
     fs::create_directories(folder, error);
+    const fs::path dump = normalize_disc_path_for_launch(source); // its cue sheet, which has the tracks
     ProcessStart start;
-    start.arguments = {"python3", root / CONVERTER, fs::absolute(source), "--out-dir", folder};
+    start.arguments = {"python3", root / CONVERTER, dump, "--out-dir", folder};
     start.errors = ProcessOutput::inherited;
     std::string sheet, reason;
     const auto take = [&](const std::string& line) { sheet = line; };
