@@ -93,7 +93,17 @@ static void key_off(u32 mask) {
         if (mask >> voice & 1) spu_voice_release(voice);
 }
 
+// Notes don't outlast the chip's being off.
+static void end_voices() {
+    for (int voice = 0; voice < GUEST_VOICES; ++voice) {
+        SpuVoice& v = g_spu.voices[voice];
+        v.active = 0;
+        v.level = 0;
+    }
+}
+
 static void write_control(u16 value) {
+    if (!(value & CONTROL_ENABLE)) end_voices();
     if (value & CONTROL_IRQ)
         spu_irq_check(g_spu.transfer_address, 2);
     else
