@@ -70,6 +70,14 @@ static void voices_and_reverb_with_interrupt(benchmark::State& state) {
 }
 BENCHMARK(voices_and_reverb_with_interrupt)->Unit(benchmark::kMicrosecond);
 
+// Nothing is heard, but an interrupt may come from what the voices read.
+static void silent_voices_with_interrupt(benchmark::State& state) {
+    play(24, 0xC040);
+    key(KEY_OFF, ALL_VOICES);
+    run(state, GUEST_FRAMES_PER_SECOND);
+}
+BENCHMARK(silent_voices_with_interrupt)->Unit(benchmark::kMicrosecond);
+
 static void voices_and_reverb_finely(benchmark::State& state) {
     spu_shadow_set_enabled(true);
     play(24, 0xC080);

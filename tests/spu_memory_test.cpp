@@ -106,6 +106,7 @@ TEST(SpuMemory, touching_the_watched_address_interrupts) {
         {"watched address itself", 0x800, [] { spu_write(TRANSFER_ADDRESS, 0x808 / 8); },
          [] { spu_write(IRQ_ADDRESS, 0x808 / 8); }},
         {"a voice's block", 0x2018, [] { key(KEY_ON, 1), pass_frames(28); }, [] { pass_frames(1); }},
+        {"a block that nobody hears", 0x2018, [] { key(KEY_ON, 1), key(KEY_OFF, 1), pass_frames(28); }, [] { pass_frames(1); }},
         {"capture of CD audio", 0x100, [] { pass_frames(128); }, [] { pass_frames(1); }},
         {"capture of voice 3", 0xC00 + 0x100, [] { pass_frames(128); }, [] { pass_frames(1); }},
         {"the reverb's writing", 0x78000 + 0x400, // which it does only while it is on

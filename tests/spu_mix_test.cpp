@@ -200,7 +200,8 @@ struct Play {
 static Play play_everything(u32 seed, int pace) {
     std::mt19937 random(seed);
     const auto any = [&](u32 limit) { return static_cast<u16>(random() % limit); };
-    power_on(static_cast<u16>(ENABLED | 0x85 | any(0x40) << 8));
+    const u16 interrupts = any(2) * 0x40; // with them, silent voices go on reading
+    power_on(static_cast<u16>(ENABLED | 0x85 | interrupts | any(0x40) << 8));
     std::vector<u8> data(0x8000);
     for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<u8>(random());
     for (size_t i = 0; i < data.size(); i += 16) { // random music, with loops, ends, and sane ranges

@@ -1,4 +1,4 @@
-/* The sound chip's memory and registers, voices that change each other's pitch, and noise. */
+/* The sound chip's memory and registers, voices that change each other's pitch, noise, and what outlasts a sample. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -12,6 +12,7 @@ enum {
     MODULATION = 0x190,
     NOISE = 0x194,
     ENDED = 0x19C,
+    WATCHED_ADDRESS = 0x1A4,
     TRANSFER_ADDRESS = 0x1A6,
     CONTROL = 0x1AA,
     TRANSFER_CONTROL = 0x1AC,
@@ -71,13 +72,13 @@ static void check_words(void) {
 enum { BLOCK = 16, BLOCKS = 8, HIGH = 0x1000, LOW = HIGH + BLOCK * BLOCKS, SILENCE = LOW + BLOCK * BLOCKS };
 
 /* A sample that stays at one level. */
-static void upload_level(u32 address, u8 two_samples) {
-    enum { LOOP = 3, LOOP_START = 4 };
+enum { END = 1, LOOP = 3, LOOP_START = 4 };
+static void upload_level(u32 address, u8 two_samples, u8 last) {
     u8 blocks[BLOCKS][BLOCK];
     memset(blocks, two_samples, sizeof blocks);
     for (int i = 0; i < BLOCKS; i++) {
         blocks[i][0] = 0;
-        blocks[i][1] = i == 0 ? LOOP_START : i == BLOCKS - 1 ? LOOP : 0;
+        blocks[i][1] = i == 0 ? LOOP_START : i == BLOCKS - 1 ? last : 0;
     }
     transfer(TO_CHIP, address, blocks, sizeof blocks);
 }
@@ -106,9 +107,9 @@ static int time_beside(u32 level) {
 static int is_about(int value, int wanted) { return value > wanted - wanted / 32 && value < wanted + wanted / 32; }
 
 static void check_modulation(void) {
-    upload_level(HIGH, 0x44); /* half of the highest, and of the lowest */
-    upload_level(LOW, 0xCC);
-    upload_level(SILENCE, 0);
+    upload_level(HIGH, 0x44, LOOP); /* half of the highest, and of the lowest */
+    upload_level(LOW, 0xCC, LOOP);
+    upload_level(SILENCE, 0, LOOP);
     SOUND(MODULATION) = 0;
     int plain = time_beside(HIGH);
     SOUND(MODULATION) = 2;
@@ -143,11 +144,61 @@ static void check_noise(void) {
     printf("noise %d\n", moved > SAMPLES - 8);
 }
 
+/* ---- After a sample ---- */
+
+static void wait_for_samples(int count) {
+    TIMER_MODE(2) = TIMER_CLOCK_DIV8;
+    while ((TIMER_COUNT(2) & 0xFFFF) < (u32)count * 768 / 8) {
+    }
+}
+
+enum { SAMPLES_OF_LEVEL = BLOCKS * 28 };
+
+/* Noise goes on when the sample under it has ended. */
+static int sounds_after_end(int noise) {
+    SOUND(NOISE) = noise ? 2 : 0;
+    start_voice(1, HIGH);
+    wait_for_samples(2 * SAMPLES_OF_LEVEL);
+    SOUND(NOISE) = 0;
+    return VOICE(1, LEVEL) != 0;
+}
+
+static int sounds_after_off(void) {
+    start_voice(1, LOW);
+    wait_for_samples(10);
+    SOUND(CONTROL) = 0;
+    SOUND(CONTROL) = UNIT_ON;
+    return VOICE(1, LEVEL) != 0;
+}
+
+/* A voice that was keyed off reads its sample over and over. */
+static int interrupts_unheard(void) {
+    enum { INTERRUPT = 0x40 };
+    start_voice(1, LOW);
+    wait_for_samples(10);
+    SOUND(KEY_OFF) = 2;
+    while (VOICE(1, LEVEL)) {
+    }
+    SOUND(WATCHED_ADDRESS) = (LOW + BLOCK * BLOCKS / 2) / 8;
+    I_STAT = ~(u32)IRQ_SOUND;
+    SOUND(CONTROL) = UNIT_ON | INTERRUPT;
+    wait_for_samples(2 * SAMPLES_OF_LEVEL);
+    SOUND(CONTROL) = UNIT_ON;
+    return (I_STAT & IRQ_SOUND) != 0;
+}
+
+static void check_after_sample(void) {
+    upload_level(HIGH, 0x44, END);
+    int sample = sounds_after_end(0), noise = sounds_after_end(1), off = sounds_after_off(), interrupt = interrupts_unheard();
+    printf("after its end: sample %d, noise %d; after off: %d, interrupt %d\n", sample, noise, off, interrupt);
+}
+
 int main(void) {
     SOUND(CONTROL) = UNIT_ON;
     check_memory();
     check_words();
     check_modulation();
     check_noise();
+    check_after_sample();
     return 0;
 }

@@ -14,50 +14,37 @@ static bool is_written_by_mix(u32 block) {
 // The blocks that a voice is going to fetch, one after the other.
 class BlockPath {
 public:
-    explicit BlockPath(int number) : noisy_(spu_plays_noise(number)) {
+    explicit BlockPath(int number) : ends_(!spu_plays_noise(number) && !spu_reads_unheard(number)) {
         const SpuVoice& voice = g_spu.voices[number];
         next_ = voice.address, repeat_ = voice.repeat_address, flags_ = voice.block_flags;
     }
 
     u32 step() {
-        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && !noisy_;
+        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && ends_;
         const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
         flags_ = g_spu_ram[block + 1];
         if (flags_ & BLOCK_LOOP_START) repeat_ = block;
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
     }
-    // A sample without repeat has ended; its voice falls silent in this block.
+    // A sample without repeat has ended, and its voice reads nothing more.
     bool last() const { return last_; }
 
 private:
     u32 next_, repeat_;
     u8 flags_;
-    bool noisy_, last_ = false;
+    bool ends_, last_ = false;
 };
 
-static bool plays_from_ram(const SpuVoice& voice) { return voice.active && voice.bank == 0; }
+static bool reads_ram(int number) {
+    const SpuVoice& voice = g_spu.voices[number];
+    return voice.active ? voice.bank == 0 : spu_reads_unheard(number);
+}
 static u32 fastest_pitch_of(int voice) {
     const u16 pitch = spu_voice_regs(voice)[PITCH];
     if (!spu_is_modulated(voice)) return spu_voice_step(pitch);
     return pitch > FASTEST_STEP / 2 ? FASTEST_STEP : 2 * pitch;
 }
-
-bool spu_voices_read_mixed_memory(int frames) {
-    for (int number = 0; number < GUEST_VOICES; ++number) {
-        const SpuVoice& voice = g_spu.voices[number];
-        if (!plays_from_ram(voice)) continue;
-        BlockPath path(number);
-        for (u32 left = (voice.position + (frames - 1) * fastest_pitch_of(number)) / BLOCK_LENGTH; left > 0 && !path.last();
-             --left)
-            if (is_written_by_mix(path.step())) return true;
-    }
-    return false;
-}
-
-// --- the next interrupt
-
-static constexpr u32 HORIZON = 64; // blocks looked ahead
 
 static u32 frames_to_fetch(const SpuVoice& voice, u32 pitch, u32 fetch) {
     const u32 due = fetch * BLOCK_LENGTH;
@@ -65,15 +52,37 @@ static u32 frames_to_fetch(const SpuVoice& voice, u32 pitch, u32 fetch) {
     return pitch ? (due - voice.position + pitch - 1) / pitch : NEVER;
 }
 
+int spu_frames_to_mixed_memory(int frames) {
+    for (int number = 0; number < GUEST_VOICES && frames > 1; ++number) {
+        if (!reads_ram(number)) continue;
+        const SpuVoice& voice = g_spu.voices[number];
+        const u32 pitch = fastest_pitch_of(number);
+        const u32 fetches = (voice.position + (frames - 1) * pitch) / BLOCK_LENGTH;
+        BlockPath path(number);
+        for (u32 fetch = 1; fetch <= fetches && !path.last(); ++fetch) {
+            if (!is_written_by_mix(path.step())) continue;
+            const u32 passed = frames_to_fetch(voice, pitch, fetch);
+            if (!passed) continue; // it reads first, and finds what was mixed before
+            frames = static_cast<int>(passed);
+            break;
+        }
+    }
+    return frames;
+}
+
+// --- the next interrupt
+
+static constexpr u32 HORIZON = 16; // blocks looked ahead: registers are written more often than voices get so far
+
 static u32 voice_frames_to_touch(int number, u32 address) {
+    if (!reads_ram(number)) return NEVER;
     const SpuVoice& voice = g_spu.voices[number];
-    if (!plays_from_ram(voice)) return NEVER;
     const u32 pitch = fastest_pitch_of(number);
+    if (frames_to_fetch(voice, pitch, 1) == NEVER) return NEVER;
     BlockPath path(number);
     for (u32 fetch = 1;; ++fetch) {
         const u32 block = path.step();
         if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);
-        if (path.last()) return NEVER;
         // Where the mix writes, the way on can't be told yet.
         if (fetch == HORIZON || is_written_by_mix(block)) return frames_to_fetch(voice, pitch, fetch + 1);
     }

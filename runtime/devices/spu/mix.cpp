@@ -41,13 +41,6 @@ void spu_clock_reset() {
     s_stats = {};
 }
 
-// The longest run in which no voice reads what the run writes.
-static int safe_run(int frames) {
-    int run = std::min(frames, MIX_RUN);
-    while (run > 1 && spu_voices_read_mixed_memory(run)) run = std::max(1, run / 8);
-    return run;
-}
-
 // --- one run
 
 static void step_noise(int frames) {
@@ -84,6 +77,8 @@ static const i16* mix_voice(int number, int frames, const i16* before, bool fine
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
     const bool sweeps = (regs[VOLUME_LEFT] | regs[VOLUME_RIGHT]) & SWEEP_MODE;
+    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
+    if (!voice.active) spu_voice_read_on(number, modulator, frames);
     if (!voice.active && !sweeps) return nullptr;
 
     i16 volumes[2][MIX_RUN];
@@ -93,7 +88,6 @@ static const i16* mix_voice(int number, int frames, const i16* before, bool fine
     static i16 s_outputs[2][MIX_RUN];
     i16* const samples = s_outputs[number % 2];
     float fine[MIX_RUN];
-    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
     spu_voice_render(number, s_noise, modulator, samples, finely ? fine : nullptr, frames);
     for (int side = 0; side < 2; ++side) add_scaled(s_dry[side], samples, volumes[side], frames);
     for (int side = 0; side < 2 && finely; ++side)
@@ -202,7 +196,7 @@ static void mix_block(int frames, bool to_host) {
     static float fine[2 * BLOCK_FRAMES];
     const bool finely = spu_shadow_enabled();
     for (int done = 0; done < frames;) {
-        const int run = safe_run(frames - done);
+        const int run = spu_frames_to_mixed_memory(std::min(frames - done, MIX_RUN));
         mix_run(block + 2 * done, finely ? fine + 2 * done : nullptr, run);
         done += run;
     }

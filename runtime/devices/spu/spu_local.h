@@ -140,6 +140,12 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
     return std::min<u32>(step & 0xFFFF, FASTEST_STEP);
 }
 
+// Voices that nobody hears go on reading their samples. Only the interrupt tells, so they do it while that is on.
+inline bool spu_reads_unheard(int voice) {
+    return voice < GUEST_VOICES && g_spu.voices[voice].bank == 0 && spu_reg(REG_CONTROL) & CONTROL_IRQ;
+}
+void spu_voice_read_on(int voice, const i16* modulator, int frames);
+
 // Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
 // it, when that counts. `fine`, when not null, gets the same in floating point with cubic interpolation.
 void spu_voice_render(int voice, const i16* noise, const i16* modulator, i16* out, float* fine, int frames);
@@ -160,8 +166,8 @@ u32 spu_reverb_frames_to_touch(u32 address); // NEVER when it won't
 // --- looking ahead (lookahead.cpp)
 
 constexpr u32 NEVER = ~0u;
-// Whether a voice will, within that many frames, read sound RAM that the mix itself writes.
-bool spu_voices_read_mixed_memory(int frames);
+// How many of these frames pass, at least one, before a voice reads sound RAM that the mix itself writes.
+int spu_frames_to_mixed_memory(int frames);
 void spu_forecast_void(); // registers or sound RAM changed
 
 // --- interrupt (ram.cpp)

@@ -75,10 +75,19 @@ static const u8* fetch_block(const SpuVoice& voice) {
     return block ? block : SILENT_END;
 }
 
+// Goes on to the block that is due.
+static const u8* follow_sample(SpuVoice& voice) {
+    if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
+    const u8* block = fetch_block(voice);
+    voice.block_flags = block[1];
+    if (voice.block_flags & BLOCK_LOOP_START) voice.repeat_address = voice.address;
+    voice.address = (voice.address + BLOCK_BYTES) % SPU_RAM_BYTES;
+    voice.position -= BLOCK_LENGTH;
+    return block;
+}
+
 static void next_block(int number, SpuVoice& voice) {
-    const bool guest = number < GUEST_VOICES;
     if (voice.block_flags & BLOCK_END) {
-        voice.address = voice.repeat_address;
         const bool repeats = voice.block_flags & BLOCK_REPEAT;
         if (!repeats && !spu_plays_noise(number)) { // noise goes on without its sample
             voice.phase = RELEASE;
@@ -87,16 +96,28 @@ static void next_block(int number, SpuVoice& voice) {
         }
         spu_event_record(repeats ? SPU_SAMPLE_LOOP : SPU_SAMPLE_END, static_cast<u8>(number), voice.repeat_address);
     }
-    const u8* block = fetch_block(voice);
-    decode_block(voice, block);
-    voice.block_flags = block[1];
-    if (voice.block_flags & BLOCK_LOOP_START) {
-        voice.repeat_address = voice.address;
-        if (guest) spu_voice_regs(number)[REPEAT] = static_cast<u16>(voice.address / 8);
+    decode_block(voice, follow_sample(voice));
+    if (number >= GUEST_VOICES) return;
+    if (voice.block_flags & BLOCK_LOOP_START) spu_voice_regs(number)[REPEAT] = static_cast<u16>(voice.repeat_address / 8);
+    if (voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
+}
+
+// For how many frames the voice stays in its block. A modulator changes the pitch with each.
+static int frames_in_block(const SpuVoice& voice, u32 pitch, const i16* modulator, int frames) {
+    if (modulator) return 1;
+    return pitch ? std::min<int>(frames, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch) : frames;
+}
+
+void spu_voice_read_on(int number, const i16* modulator, int frames) {
+    if (!spu_reads_unheard(number)) return;
+    SpuVoice& voice = g_spu.voices[number];
+    for (int done = 0; done < frames;) {
+        if (voice.position >= BLOCK_LENGTH) follow_sample(voice);
+        const u32 pitch = spu_voice_step(spu_voice_regs(number)[PITCH], modulator ? modulator[done] : 0);
+        const int count = frames_in_block(voice, pitch, modulator, frames - done);
+        voice.position += count * pitch;
+        done += count;
     }
-    if (guest && voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
-    voice.address = (voice.address + BLOCK_BYTES) % SPU_RAM_BYTES;
-    voice.position -= BLOCK_LENGTH;
 }
 
 static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
@@ -130,8 +151,7 @@ void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* o
     while (done < frames && voice.active) {
         if (voice.position >= BLOCK_LENGTH) next_block(number, voice);
         const u32 pitch = spu_voice_step(regs[PITCH], modulator ? modulator[done] : 0);
-        int count = modulator ? 1 : frames - done;
-        if (pitch) count = std::min<int>(count, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch);
+        int count = frames_in_block(voice, pitch, modulator, frames - done);
         if (noisy)
             std::copy_n(noise + done, count, out + done);
         else
@@ -144,6 +164,7 @@ void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* o
         voice.position += count * pitch;
         done += count;
     }
+    if (done < frames) spu_voice_read_on(number, modulator ? modulator + done : nullptr, frames - done);
     for (int i = 0; i < done; ++i) out[i] = static_cast<i16>(out[i] * levels[i] >> 15);
     std::fill_n(out + done, frames - done, i16{0});
     if (!fine) return;
