@@ -52,10 +52,10 @@ TEST_P(GuestTest, PrintsWhatItShould) {
     EXPECT_EQ(guest.exit_code, GetParam().exit_code);
 }
 
-const GuestProgram PROGRAMS[] = {{"hello", 42},        {"library", 3},    {"heap", 0},       {"events", 0},  {"threads", 0},
-                                 {"exceptions", 0},    {"timers", 0},     {"geometry", 0},   {"devices", 0}, {"fonts", 0},
-                                 {"patches", 0},       {"jumps", 0},      {"sound", 0},      {"sprites", 0}, {"disc", 0, true},
-                                 {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
+const GuestProgram PROGRAMS[] = {{"hello", 42},     {"library", 3},       {"heap", 0},       {"events", 0},     {"threads", 0},
+                                 {"exceptions", 0}, {"timers", 0},        {"geometry", 0},   {"devices", 0},    {"fonts", 0},
+                                 {"patches", 0},    {"jumps", 0},         {"sound", 0},      {"sprites", 0},    {"movie", 0},
+                                 {"disc", 0, true}, {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
 INSTANTIATE_TEST_SUITE_P(Programs, GuestTest, testing::ValuesIn(PROGRAMS),
                          [](const auto& info) { return std::string(info.param.name); });
 

@@ -109,6 +109,23 @@ void control(u32 value) {
     mdec_trace(value >> 31 ? MDEC_RESET : MDEC_CONTROL, value);
 }
 
+// Only DMA puts a macroblock's pixels into rows of 16. The processor gets four blocks of 8 x 8 instead.
+u32 place_in_rows(u32 position) {
+    if (g_mdec.depth < 2) return position; // gray blocks stand alone
+    const u32 row = g_mdec.depth == 2 ? 8 * 3 : 8 * 2, block = 8 * row, macroblock = 4 * block;
+    const u32 number = position % macroblock / block, line = position % block / row;
+    return position / macroblock * macroblock + (number / 2 * 8 + line) * 2 * row + number % 2 * row + position % row;
+}
+
+// A command may have changed the depth since the pixels were decoded.
+static_assert(MDEC_MAX_OUTPUT % (16 * 16 * 3) == 0 && MDEC_MAX_OUTPUT % (16 * 16 * 2) == 0, "no place is past the end");
+
+u32 read_from_blocks() {
+    const u32 pixels = output_waiting() ? load_le32(g_mdec_buffers.out + place_in_rows(g_mdec.out_pos)) : 0;
+    mdec_dma_read_word();
+    return pixels;
+}
+
 bool is_data_port(u32 address) { return (address & 7) == 0; }
 
 } // namespace
@@ -122,7 +139,7 @@ void mdec_init() {
     g_mdec_color_decode.happened = false;
 }
 
-u32 mdec_read(u32 address) { return is_data_port(address) ? mdec_dma_read_word() : status(); }
+u32 mdec_read(u32 address) { return is_data_port(address) ? read_from_blocks() : status(); }
 
 void mdec_write(u32 address, u32 value) {
     if (is_data_port(address))
