@@ -68,6 +68,8 @@ static void check_events(void) {
     memset(s_buffer, 0, sizeof s_buffer);
     int started = CdAsyncSeekL(location);
     printf("seek %d %d, ", started, WaitEvent(done));
+    started = CdAsyncGetStatus(&status);
+    printf("status %d %d %x, ", started, WaitEvent(done), status);
     started = CdAsyncReadSector(2, s_buffer, 0x80);
     int arrived = WaitEvent(last);
     printf("read %d %d %d: %x, ", started, arrived, WaitEvent(done), sum_of(s_buffer, 2 * SECTOR));

@@ -44,6 +44,22 @@ static void check_interrupts(void) {
     printf("interrupts %d, lines %d\n", s_calls, about(lines, 16 * 10000 / 2146, 2));
 }
 
+/* A timer that interrupts once is armed again by writing back what its mode register says. */
+static void check_once(void) {
+    enum { CYCLES = 2000, TOO_LONG = 10000 };
+    int interrupts = 0;
+    TIMER_TARGET(2) = CYCLES;
+    TIMER_MODE(2) = TIMER_RESET_AT_TARGET | TIMER_IRQ_AT_TARGET;
+    for (int round = 0; round < 3; round++) {
+        I_STAT = ~(u32)IRQ_TIMER2;
+        TIMER_MODE(2) = TIMER_MODE(2);
+        for (int i = 0; i < TOO_LONG && !(I_STAT & IRQ_TIMER2); i++) {
+        }
+        interrupts += (I_STAT & IRQ_TIMER2) != 0;
+    }
+    printf("once %d\n", interrupts);
+}
+
 /* The mode register remembers that the target was reached until it is read. */
 static void check_target(void) {
     TIMER_MODE(0) = 0;
@@ -108,6 +124,7 @@ static void check_lines(void) {
 int main(void) {
     check_frame();
     check_interrupts();
+    check_once();
     check_target();
     check_vertical_blank();
     check_lines();
