@@ -83,9 +83,15 @@ TEST_F(CdromDiscs, AreToldOfWhenTheGuestListens) {
     EXPECT_EQ(status(), Bytes{0x02});
 }
 
-TEST_F(CdromDiscs, ThatCannotBeOpenedLeaveTheDriveEmpty) {
+TEST_F(CdromDiscs, ThatCannotBeOpenedLeaveTheOldOneIn) {
     EXPECT_FALSE(cdrom_disc_select(3));
-    EXPECT_EQ(cdrom_disc_selected(), 0);
+    EXPECT_EQ(cdrom_disc_selected(), 1);
+    EXPECT_EQ(status(), Bytes{0x02}) << "nobody has opened the lid";
+}
+
+TEST_F(CdromDiscs, AreMissedByAnEmptyDrive) {
+    cdrom_init("");
+    debug_force_cd_reinsert();
     listen();
     psx_advance_cycles(u32(LID_CYCLES));
     EXPECT_FALSE(cdrom_has_disc());

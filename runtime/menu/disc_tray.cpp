@@ -1,6 +1,5 @@
 #include "runtime/menu/disc_tray.h"
 
-#include "platform/drives.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/include/plugin_api.h"
@@ -39,14 +38,8 @@ const char* psx_disc_tray_origin_name(int origin) {
 }
 
 static int change_disc(int disc, int before, int* discarded) {
-    // A disk that has to wake up would have neither disc: the one in the drive stays until it has.
-    if (!can_be_reached(cdrom_disc_roster_path(disc))) return DISC_TRAY_OPEN_FAILED;
-    const bool mounted = cdrom_disc_select(disc);
-    if (!mounted || disc != before) *discarded = psx_rewind_discard_history();
-    if (!mounted) {
-        if (before) cdrom_disc_select(before); // the game can go on with that one
-        return DISC_TRAY_OPEN_FAILED;
-    }
+    if (!cdrom_disc_select(disc)) return DISC_TRAY_OPEN_FAILED;
+    if (disc != before) *discarded = psx_rewind_discard_history();
     psx_savestate_menu_note_slots_changed(); // each disc has its own
     if (disc != before && s_hook) s_hook(s_hook_context, disc, cdrom_disc_roster_path(disc), before);
     return DISC_TRAY_OK;

@@ -31,7 +31,7 @@ void cdrom_disc_roster_set(const char* const* paths, int count, int selected); /
 int cdrom_disc_roster_count();
 const char* cdrom_disc_roster_path(int number); // null when there is none
 int cdrom_disc_selected();                      // 0: none of them
-bool cdrom_disc_select(int number);             // false also when the drive is empty now, because it wouldn't open
+bool cdrom_disc_select(int number);             // false: it can't be read now, and the old one stays in
 void debug_force_cd_reinsert();                 // the same disc once more
 
 // --- Speed: 1 is the console's, 2 and 4 are that many times as fast, 0 reads a number of sectors each frame ---

@@ -23,17 +23,20 @@ struct Roster {
     int count, selected;
 } s_roster;
 
-const char* spell_region(const char* path) {
-    const std::string region = PSXTovelV4::identify_disc(path).region;
-    return region == "PAL" ? "SCEE" : region == "NTSC-J" ? "SCEI" : "SCEA";
+// Without an image where one can't be read, or its drive stops answering meanwhile.
+Mounted open_disc(const char* path) {
+    Mounted disc = {iso_open(path), ""};
+    if (!disc.image) return disc;
+    const PSXTovelV4::DiscIdentity identity = PSXTovelV4::identify_disc(path);
+    if (!identity.opened) return iso_close(disc.image), Mounted();
+    strcpy(disc.region, identity.region == "PAL" ? "SCEE" : identity.region == "NTSC-J" ? "SCEI" : "SCEA");
+    return disc;
 }
 
-bool mount(const char* path) {
+void put_in(const Mounted& disc) {
     iso_close(s_disc.image);
-    s_disc = {iso_open(path), ""};
+    s_disc = disc;
     s_missing_file.clear();
-    if (s_disc.image) strcpy(s_disc.region, spell_region(path));
-    return s_disc.image != nullptr;
 }
 
 void open_lid() {
@@ -82,7 +85,7 @@ CdSearch cd_disc_search() {
 }
 
 void cd_disc_init(const char* path) {
-    if (path) mount(path);
+    if (path) put_in(open_disc(path));
 }
 
 bool cd_disc_mounted() { return s_disc.image != nullptr; }
@@ -124,15 +127,17 @@ const char* cdrom_disc_roster_path(int number) {
 
 bool cdrom_disc_select(int number) {
     const char* path = cdrom_disc_roster_path(number);
-    if (!path || !*path) return false;
+    const Mounted disc = path && *path ? open_disc(path) : Mounted();
+    if (!disc.image) return false;
     open_lid();
-    s_roster.selected = mount(path) ? number : 0;
+    put_in(disc);
+    s_roster.selected = number;
     cd_read_drop_sectors();
     g_cd.last.lba = -1;
     g_cd.last.size = 0;
     g_cd.target_known = false;
     cd_warm_reset();
-    if (s_roster.selected) savestate_set_disc_scope(s_roster.count > 1 ? number : 0);
+    savestate_set_disc_scope(s_roster.count > 1 ? number : 0);
     cd_trace('M', u32(number), s_roster.selected);
-    return s_roster.selected != 0;
+    return true;
 }
