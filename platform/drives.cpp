@@ -2,56 +2,15 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
-#include "platform/threads.h"
 
 #include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
-#include <pthread.h>
-#include <time.h>
-
-using namespace std::chrono_literals;
 
 static std::atomic<bool> s_must_answer;
 void drives_must_answer() { s_must_answer = true; }
 bool drives_are_waited_for() { return !s_must_answer; }
-
-void DriveQuestion::begin(std::function<void()> work) {
-    std::packaged_task<void()> task(work);
-    answer_ = task.get_future();
-    std::thread thread;
-    if (!start_thread(thread, std::move(task))) {
-        answer_ = {}, work();
-        return;
-    }
-    if (pthread_getcpuclockid(thread.native_handle(), &clock_) != 0) clock_ = 0;
-    thread.detach();
-}
-
-bool DriveQuestion::stands_still() {
-    constexpr int MOST = 3;
-    timespec now;
-    if (!clock_ || clock_gettime(clock_, &now) != 0) return false; // it has just ended
-    const u64 worked_ns = u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec);
-    idle_waits_ = worked_ns == worked_ns_ ? idle_waits_ + 1 : 0;
-    worked_ns_ = worked_ns;
-    return idle_waits_ >= MOST;
-}
-
-bool DriveQuestion::wait() {
-    if (answer_.valid() && answer_.wait_for(1s) != std::future_status::ready) return false;
-    answer_ = {};
-    return true;
-}
-
-bool DriveQuestion::is_open() const { return answer_.valid() && answer_.wait_for(0s) != std::future_status::ready; }
-
-bool DriveQuestion::ask(std::function<void()> work) {
-    if (!s_must_answer) return work(), true;
-    begin(std::move(work));
-    return wait();
-}
 
 // --- Files that lead to another drive, as a cue sheet to its tracks: nobody waits for them until that one answers ---
 

@@ -39,12 +39,11 @@ public:
     void begin(std::function<void()> work); // without waiting
     bool wait();                            // a second at most; false: there is still no answer
     bool is_open() const;
-    // Whether nothing was done in the last few waits: what is asked lies on a drive that doesn't answer.
+    // Whether nothing was done since the last look: what is asked lies on a drive that doesn't answer.
     bool stands_still();
 
 private:
     std::future<void> answer_;
     i32 clock_ = 0; // of the thread's work
     u64 worked_ns_ = 0;
-    int idle_waits_ = 0;
 };
