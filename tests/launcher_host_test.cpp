@@ -1,5 +1,7 @@
 // What the launcher is told and answered by the host, without its window.
 #include "common/bytes.h"
+#include "common/sha1.h"
+#include "common/text.h"
 #include "config/game_config.h"
 #include "launcher/text.h"
 #include "platform/files.h"
@@ -230,6 +232,17 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
     EXPECT_TRUE(std::filesystem::remove(remembered));
+
+    title.has_disc_crc = false;
+    Sha1 sha1;
+    const std::string image = read_all(path("game.iso"));
+    sha1.update(image.data(), image.size());
+    const std::string right = hex_text(sha1.finish());
+    for (const std::string& expected : {right, std::string(40, '0')}) {
+        title.disc_sha1 = expected;
+        ASSERT_EQ(ae_disc_verify(path("game.iso").c_str(), &disc), 1);
+        EXPECT_EQ(disc.verdict, expected == right ? DISC_VERDICT_VERIFIED : DISC_VERDICT_WARNINGS);
+    }
 }
 
 TEST_F(Adapter, TellsWhichBiosWillDo) {

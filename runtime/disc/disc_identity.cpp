@@ -2,6 +2,7 @@
 
 #include "common/archive_kind.h"
 #include "common/crc32.h"
+#include "common/sha1.h"
 #include "common/text.h"
 #include "platform/drives.h"
 #include "runtime/disc/cd_sector.h"
@@ -111,6 +112,7 @@ bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
 
 struct Crc {
     u32 expected;
+    std::string sha1; // empty: any
     bool compute;
     std::stop_token stop;
 };
@@ -142,6 +144,7 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
 
     if (!crc.compute) return;
     u32 running = 0xFFFFFFFF;
+    Sha1 sha1;
     for (u64 at = 0; at < image.size; at += buffer.size()) {
         if (crc.stop.stop_requested()) return;
         buffer.resize(std::min(image.size - at, READ_SIZE));
@@ -150,10 +153,12 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
             return;
         }
         running = crc32_update(running, buffer.data(), buffer.size());
+        if (!crc.sha1.empty()) sha1.update(buffer.data(), buffer.size());
     }
     identity.crc32 = ~running;
     identity.crc_computed = true;
     identity.crc_match = identity.crc_check_requested && identity.crc32 == crc.expected;
+    identity.sha1_match = crc.sha1.empty() || hex_text(sha1.finish()) == crc.sha1;
 }
 
 bool is_old_chd(const fs::path& path) {
@@ -335,7 +340,8 @@ void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& 
 }
 
 DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_serial, u32 expected_crc, bool compare_crc,
-                           bool compute_crc, const NetplayDiscExpect* netplay, std::stop_token stop) {
+                           bool compute_crc, const NetplayDiscExpect* netplay, std::stop_token stop,
+                           const std::string& expected_sha1) {
     DiscIdentity identity;
     identity.has_expected_serial = !expected_serial.empty();
     identity.crc_check_requested = compare_crc;
@@ -344,7 +350,7 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     identity.cue_fallback = resolution.cue_fallback;
     identity.cue_auto_selected = resolution.cue_auto_selected;
     const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
-    const auto look = [=, crc = Crc{expected_crc, compute_crc, stop}](DiscIdentity& found) {
+    const auto look = [=, crc = Crc{expected_crc, expected_sha1, compute_crc, stop}](DiscIdentity& found) {
         PS1::ISOReader disc;
         disc.Open(resolution.mount_path.string());
         fill_toc_from_mount(found, disc);

@@ -22,6 +22,7 @@ struct DiscIdentity {
     u32 crc32 = 0; // of the data track's file, or of all raw sectors of a CHD image
     bool crc_check_requested = false;
     bool crc_match = false;
+    bool sha1_match = true; // of the same bytes; false only where another one is expected
     bool mounted_via_cue = false;
     bool cue_fallback = false;
     bool cue_auto_selected = false;
@@ -46,10 +47,10 @@ struct NetplayDiscExpect {
 };
 
 // Takes the path as the player chose it. The checksum reads the whole disc and belongs on a job thread, which `stop`
-// ends early: then there is no checksum.
+// ends early: then there is no checksum. `expected_sha1` is in lower case.
 DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::string& expected_serial = {}, u32 expected_crc = 0,
                            bool compare_crc = false, bool compute_crc = false, const NetplayDiscExpect* netplay = nullptr,
-                           std::stop_token stop = {});
+                           std::stop_token stop = {}, const std::string& expected_sha1 = {});
 
 // Changes when a file is added, moves or gets another size, with up to some thousand files; empty without any.
 std::string disc_files_fingerprint(const std::filesystem::path& image);

@@ -24,10 +24,16 @@ LauncherAdapter g_launcher_adapter;
 
 // --- Discs ---
 
+static bool has_checksum(const PSXTovelV4::GameConfig& title) { return title.has_disc_crc || !title.disc_sha1.empty(); }
+
+static bool is_as_expected(const PSXTovelV4::DiscIdentity& disc) {
+    return (disc.crc_match || !disc.crc_check_requested) && disc.sha1_match;
+}
+
 static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
     if (!disc.opened || !disc.iso_found || !disc.serial_match) return DISC_VERDICT_REJECTED;
     if (!disc.cut.empty() || !disc.missing.empty()) return DISC_VERDICT_INCOMPLETE;
-    return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
+    return disc.crc_computed && !is_as_expected(disc) ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
@@ -54,7 +60,7 @@ static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_ch
     const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;
     const bool over_net = g_launcher_adapter.over_net;
     const PSXTovelV4::DiscIdentity disc = identify_for_title(title, path, over_net, with_checksum, std::move(stop));
-    if (has_matched) *has_matched = disc.crc_match;
+    if (has_matched) *has_matched = disc.crc_computed && is_as_expected(disc);
     TovelLauncherCDiscVerify answer = {};
     copy_text(answer.serial,
               (disc.serial.empty() && disc.serial_match ? expected_serial_for_disc(path, title) : disc.serial).c_str());
@@ -81,7 +87,7 @@ static bool judge_regional(const char* path, TovelLauncherCDiscVerify& out) {
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
     if (!has_text(path) || !out) return 0;
     *out = {};
-    if (!judge_regional(path, *out)) *out = judge_disc(path, g_launcher_adapter.title->has_disc_crc);
+    if (!judge_regional(path, *out)) *out = judge_disc(path, has_checksum(*g_launcher_adapter.title));
     return 1;
 }
 
@@ -106,7 +112,9 @@ static std::string examined_disc(const std::string& path) {
     std::error_code error;
     const u64 size = fs::file_size(image, error);
     const i64 time = fs::last_write_time(image, error).time_since_epoch().count();
-    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time, g_launcher_adapter.title->disc_crc);
+    const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;
+    return fmt::format("{}\nsize={} time={} crc32={:08X} sha1={}\n", image.string(), size, time, title.disc_crc,
+                       title.disc_sha1);
 }
 
 static void stop_examination() {
@@ -121,7 +129,7 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     *out = {};
     if (judge_regional(path, *out)) return 1;
     *out = judge_disc(path, false);
-    if (!g_launcher_adapter.title->has_disc_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
+    if (!has_checksum(*g_launcher_adapter.title) || out->verdict != DISC_VERDICT_VERIFIED) return 1;
     constexpr u64 LONGEST = 1 << 16;
     const std::string examined = examined_disc(path);
     if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined) return 1;
