@@ -134,6 +134,8 @@ void TomlRemarks::doubt(const std::string& key, const std::string& should_be) {
     m_doubts.insert(key + " isn't what it should be: " + should_be);
 }
 
+void TomlRemarks::idle(const std::string& key) { m_doubts.insert(key + " has no effect in this program"); }
+
 static void add_unknown(const toml::value& value, const std::string& name, const std::unordered_set<const toml::value*>& known,
                         std::set<std::string>& remarks) {
     if (value.is_array())

@@ -26,6 +26,7 @@ class TomlRemarks {
 public:
     void know(const toml::value& value) { m_known.insert(&value); } // some reader asks for it
     void doubt(const std::string& key, const std::string& should_be);
+    void idle(const std::string& key); // it is understood, and changes nothing
     // A sentence each. Keys that nobody asked for are misspelt, mostly.
     std::vector<std::string> of(const toml::value& document) const;
 

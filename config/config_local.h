@@ -106,6 +106,9 @@ public:
     void doubt(const char* key, const char* should_be) const {
         if (m_remarks) m_remarks->doubt(label(key), should_be);
     }
+    void idle(const char* key) const {
+        if (has(key) && m_remarks) m_remarks->idle(label(key));
+    }
 
 private:
     const toml::value* m_value;

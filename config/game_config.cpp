@@ -199,6 +199,7 @@ GameConfig load_game_config(const fs::path& file) {
              "and Image Filtering mods, docs/config_schema.md)",
              path);
     config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
+    tell_idle_keys(root);
     config.remarks = remarks.of(document);
     return config;
 }

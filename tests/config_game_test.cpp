@@ -224,7 +224,9 @@ direct_shortcut_button = 'back'
     EXPECT_EQ(c.remarks,
               (std::vector<std::string>{
                   "controller.p2_device isn't what it should be: \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
+                  "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
                   "localization.languages.label means nothing here; is it misspelt?", // of no language
+                  "runtime.debug_port has no effect in this program",
                   "runtime.disc_speed isn't what it should be: \"1x\", \"2x\", \"4x\" or \"instant\"",
                   "video.scanline_strength isn't what it should be: a number from 0 to 1",
                   "video.texture_filtring means nothing here; is it misspelt?"}));
