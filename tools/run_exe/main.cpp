@@ -92,6 +92,7 @@ int serve_frames(Start&) {
 static constexpr StartStep STEPS[] = {
     read_options,
     part_outputs,
+    doubt_variables,
     read_program,
     read_mods,
     choose_disc,

@@ -13,7 +13,7 @@
 #include "runtime/host/kernel_fault.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory.h"
-#include "runtime/mods/mod_runtime.h"
+#include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
 #include "tools/run_exe/run_exe.h"
@@ -77,7 +77,7 @@ static void load_state(CPUState* cpu, const char* path) {
     if (s_program.size) psx_program_loaded(s_program.load_address, s_program.body(), s_program.size);
     if (!boot_state_load_buffer(file.data(), file.size(), memory_get_bios_checksum(), s_entry_pc, cpu))
         refuse("cannot use state", path);
-    PSXTovelV4::mod_runtime_on_savestate_loaded();
+    g_state_hooks->loaded();
     press_buttons();
     psx_scheduler_resume_at(cpu->pc);
 }
