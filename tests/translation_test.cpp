@@ -108,21 +108,41 @@ TEST_F(TranslationTest, EuropeanLettersLoseOnlyTheirAccents) {
 
 TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
     use("[[glyph_label]]\naddr = 0x80021000\nwidth = 7\nsrc_hex = \"836e838d\"\nen = \"A\"\n"
-        "[[msg_sep]]\naddr = 0x80021010\n"
+        "[[msg_sep]]\naddr = 0x80021010\n[[msg_sep]]\naddr = 0x80021012\n"
         "[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
     const auto wait = [&] {
         for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
     };
     put(0x80021000, HELLO + "!!");
-    put(0x80021010, "\x40\x81");
+    put(0x80021010, "\x40\x81\x81\x40");
     put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // the other way round
     wait();
     EXPECT_EQ(text_at(0x80021000, 8), "\x82\x60\x81\x40\x81\x40!!");
-    EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF");
+    EXPECT_EQ(text_at(0x80021010, 4), "\xFF\xFF\xFF\xFF");
     EXPECT_EQ(text_at(0x80021020, 8), "\x6B\x82\x8F\x82\x8E\x82\xFF\xFF") << "as much as fits";
     put(0x80021010, "\x40\x81");
     wait();
     EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF") << "the scene was loaded again";
+}
+
+TEST_F(TranslationTest, LettersLieAsTheOriginalHasThem) {
+    const struct {
+        std::string src_hex, original, en, translated;
+    } cases[] = {{"83818382", "\x83\x81\x83\x82", "Me", "\x82\x6C\x82\x85"}, // either byte could be the first
+                 {"485089f1959c", "HP\x89\xF1\x95\x9C", "Heal", "\x82\x67\x82\x85\x82\x81"},
+                 {"6e838d835b81", "\x6E\x83\x8D\x83\x5B\x81", "A\\nB", "\x60\x82\xFE\xFF\x61\x82"},
+                 {"836e838d815b", HELLO, "A\\nB", "\x82\x60\x82\x61\x81\x40"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.src_hex);
+        use("[[entry]]\nsrc_hex = \"" + c.src_hex + "\"\nen = \"" + c.en + "\"\nram_addr = 0x80021000\n");
+        put(0x80021000, c.original);
+        for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
+        EXPECT_EQ(text_at(0x80021000, c.translated.size()), c.translated);
+    }
+    use("[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"A\"\n");
+    EXPECT_EQ(text_at(call_with("\x6E\x83\x8D\x83\x5B\x81" + std::string(2, 0)), 2), "\x60\x82");
+    use("[[entry]]\nsrc_hex = \"4c656674\"\nen = \"Links\"\n");
+    EXPECT_EQ(call_with("Left" + std::string(2, 0)), u32(TEXT)) << "its letters couldn't show it";
 }
 
 TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {

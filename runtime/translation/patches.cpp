@@ -20,53 +20,48 @@ static void put(u32 address, const std::vector<u8>& bytes) {
     dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
 
-// Games keep the two bytes of a letter either way round, and the original tells which.
-static bool is_high_first(std::span<const u8> source) {
-    int more = 0;
-    for (size_t i = 0; i + 1 < source.size(); i += 2) more += sj_is_lead(source[i]) - sj_is_lead(source[i + 1]);
-    return more > 0 || (!more && source.size() > 1 && source[0] < source[1]);
+// A word alone may not tell, all of them together do.
+static bool is_low_first(std::span<const u8> source, const TextTables& tables) {
+    const int order = sj_byte_order(source);
+    return (order ? order : tables.byte_order) < 0;
 }
 
-static void append(std::vector<u8>& bytes, u16 code, bool high_first) {
-    const bool swaps = high_first && code < CODE_RETURN;
-    bytes.push_back(u8(swaps ? code >> 8 : code));
-    bytes.push_back(u8(swaps ? code : code >> 8));
-}
-
-static void patch_message(MsgInplace& message) {
+static void patch_message(MsgInplace& message, const TextTables& tables) {
     if (!holds(message.address, message.source)) return;
     message.patched = true;
     const size_t room = message.source.size();
-    const bool high_first = is_high_first(message.source);
+    const bool low_first = is_low_first(message.source, tables);
     std::vector<u8> bytes;
+    const bool has_lines = low_first || message.term == Term::ffff; // else the code for them would be shown
     for (const u16 code : sj_encode(message.text))
-        if (bytes.size() + 2 <= room) append(bytes, code, high_first);
+        if (bytes.size() + 2 <= room && (has_lines || code != CODE_LINE)) sj_append(bytes, code, low_first);
     if (bytes.empty()) return;
-    while (message.term != Term::none && bytes.size() + 2 <= room) append(bytes, SJ_SPACE, high_first);
-    if (message.term == Term::ffff) append(bytes, 0xFFFF, false);
+    while (message.term != Term::none && bytes.size() + 2 <= room) sj_append(bytes, SJ_SPACE, low_first);
+    if (message.term == Term::ffff) sj_append(bytes, 0xFFFF, low_first);
     if (message.term == Term::nul) bytes.push_back(0);
     put(message.address, bytes);
 }
 
-static void patch_label(GlyphLabel& label) {
+static void patch_label(GlyphLabel& label, const TextTables& tables) {
     if (!is_text_address(label.address + label.width - 1) || !holds(label.address, label.source)) return;
     label.patched = true;
-    const bool high_first = is_high_first(label.source);
+    const bool low_first = is_low_first(label.source, tables);
     std::vector<u8> bytes;
     for (const u16 code : sj_encode(label.text))
-        if (bytes.size() + 2 <= label.width) append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code, high_first);
-    while (bytes.size() + 2 <= label.width) append(bytes, SJ_SPACE, high_first);
+        if (bytes.size() + 2 <= label.width) sj_append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code, low_first);
+    while (bytes.size() + 2 <= label.width) sj_append(bytes, SJ_SPACE, low_first);
+    if (bytes.size() < label.source.size()) bytes.push_back(' '); // no half of a letter stays
     put(label.address, bytes);
 }
 
 static void patch_separator(const MsgSep& separator) {
-    constexpr u8 WIDE_SPACE[] = {0x40, 0x81};
-    if (holds(separator.address, WIDE_SPACE)) put(separator.address, {0xFF, 0xFF});
+    constexpr u8 LOW_FIRST[] = {0x40, 0x81}, HIGH_FIRST[] = {0x81, 0x40};
+    if (holds(separator.address, LOW_FIRST) || holds(separator.address, HIGH_FIRST)) put(separator.address, {0xFF, 0xFF});
 }
 
 void patch_fixed_texts(TextTables& tables) {
-    for (GlyphLabel& label : tables.labels) patch_label(label);
-    for (MsgInplace& message : tables.messages) patch_message(message);
+    for (GlyphLabel& label : tables.labels) patch_label(label, tables);
+    for (MsgInplace& message : tables.messages) patch_message(message, tables);
     for (const MsgSep& separator : tables.separators) patch_separator(separator);
 }
 

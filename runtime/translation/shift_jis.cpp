@@ -2,6 +2,8 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
+#include <algorithm>
+
 u8 text_byte(u32 address) {
     return is_text_address(address) ? memory_get_ram_ptr()[physical_address(address) & g_psx_ram_mask] : 0;
 }
@@ -14,14 +16,14 @@ u64 text_hash(std::span<const u8> bytes) {
 
 // --- Reading ---
 
-bool sj_is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
+static bool is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
 static bool is_trail(u8 c) { return (c >= 0x40 && c <= 0x7E) || (c >= 0x80 && c <= 0xFC); }
 static bool is_single(u8 c) { return (c >= 0x20 && c <= 0x7E) || (c >= 0xA1 && c <= 0xDF); }
 
 bool sj_read_record(u32 address, TextRecord& record) {
     constexpr u32 LONGEST = 511, ENOUGH_WIDE = 2, ENOUGH = 3;
     const u8 first = text_byte(address);
-    if (!is_single(first) && !sj_is_lead(first)) return false;
+    if (!is_single(first) && !is_lead(first)) return false;
     record.length = 0;
     record.term = Term::nul;
     u32 characters = 0, wide = 0;
@@ -33,7 +35,7 @@ bool sj_read_record(u32 address, TextRecord& record) {
             record.term = Term::ffff;
             break;
         }
-        const bool is_wide = sj_is_lead(c) && is_trail(next);
+        const bool is_wide = is_lead(c) && is_trail(next);
         if (record.length + 1 + is_wide > sizeof record.bytes) return false;
         record.bytes[record.length++] = c;
         if (is_wide) {
@@ -46,17 +48,36 @@ bool sj_read_record(u32 address, TextRecord& record) {
     return wide >= ENOUGH_WIDE || characters >= ENOUGH;
 }
 
-bool sj_capture_worthy(std::span<const u8> bytes) {
-    u32 wide = 0, common = 0, kana = 0;
+namespace {
+struct WideLetters {
+    int all, common, kana; // common: kana, signs, and the kanji that are in use
+};
+} // namespace
+
+static WideLetters wide_letters(std::span<const u8> bytes) {
+    WideLetters found = {};
     for (size_t i = 0; i + 1 < bytes.size(); i++) {
         const u8 c = bytes[i], next = bytes[i + 1];
-        if (!sj_is_lead(c) || !is_trail(next)) continue;
+        if (!is_lead(c) || !is_trail(next)) continue;
         i++;
-        wide++;
-        common += c <= 0x83 || (c >= 0x88 && c <= 0xEA); // kana, signs, and the kanji that are in use
-        kana += c == 0x83 || (c == 0x82 && next > 0x4E);
+        found.all++;
+        found.common += c <= 0x83 || (c >= 0x88 && c <= 0xEA);
+        found.kana += c == 0x83 || (c == 0x82 && next > 0x4E);
     }
-    return bytes.size() > 3 && kana >= 2 && 5 * common >= 4 * wide && 4 * common >= bytes.size();
+    return found;
+}
+
+bool sj_capture_worthy(std::span<const u8> bytes) {
+    const WideLetters found = wide_letters(bytes);
+    return bytes.size() > 3 && found.kana >= 2 && 5 * found.common >= 4 * found.all && 4 * found.common >= int(bytes.size());
+}
+
+bool sj_has_wide_letters(std::span<const u8> bytes) { return std::ranges::any_of(bytes, is_lead); }
+
+int sj_byte_order(std::span<const u8> bytes) {
+    std::vector<u8> swapped(bytes.begin(), bytes.end());
+    for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
+    return wide_letters(bytes).common - wide_letters(swapped).common;
 }
 
 // --- Writing ---
@@ -107,6 +128,14 @@ static std::string_view plain_spelling(u32 c) {
     for (const auto& row : SPELLINGS)
         if (row.character == c) return row.spelling;
     return c - 0xC0 < LETTERS.size() ? LETTERS.substr(c - 0xC0, 1) : " ";
+}
+
+void sj_append(std::vector<u8>& bytes, u16 code, bool low_first) {
+    const u8 low = u8(code), high = u8(code >> 8);
+    if (low_first || code >= CODE_RETURN)
+        bytes.insert(bytes.end(), {low, high});
+    else
+        bytes.insert(bytes.end(), {high, low});
 }
 
 std::vector<u16> sj_encode(const std::string& utf8) {

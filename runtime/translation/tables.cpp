@@ -54,20 +54,20 @@ static Term term_of(const std::string& name) {
 
 // --- Rows ---
 
-// Translations are written in the console's wide letters: a game with others couldn't show them.
-static bool has_wide_letters(std::span<const u8> source) {
-    return std::ranges::any_of(source, [](u8 byte) { return byte >= 0x80; });
-}
-
 // False: something that the row needs is missing or wrong.
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    if (!has_wide_letters(source) || text.empty()) return false;
+    if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
-    tables.entries[text_hash(source)] = {text, term};
+    const int byte_order = sj_byte_order(source);
+    tables.entries[text_hash(source)] = {text, term, byte_order < 0};
     tables.beginnings.set(source[0]);
-    if (const u32 address = u32(number_of(row, "ram_addr"))) tables.messages.push_back({address, source, text, term, false});
+    tables.has_wide_letters |= sj_has_wide_letters(source);
+    if (const u32 address = u32(number_of(row, "ram_addr"))) {
+        tables.messages.push_back({address, source, text, term, false});
+        tables.byte_order += byte_order;
+    }
     return true;
 }
 
@@ -75,9 +75,11 @@ static bool read_label(const Row& row, const std::string& language, TextTables& 
     GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
     constexpr u32 WIDEST = 512;
-    if (!label.address || !has_wide_letters(label.source) || label.width < label.source.size() || label.width > WIDEST ||
+    if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
         label.text.empty())
         return false;
+    tables.has_wide_letters |= sj_has_wide_letters(label.source);
+    tables.byte_order += sj_byte_order(label.source);
     tables.labels.push_back(std::move(label));
     return true;
 }
@@ -169,6 +171,11 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
     for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
         if (at->path().extension() == ".toml" && file_exists(at->path()))
             tables.files += read_tables(at->path(), language, applies, tables);
+    if (!tables.has_wide_letters && !(tables.entries.empty() && tables.labels.empty())) {
+        log_warn("%s: texts left out: no original has wide letters (Shift-JIS), so this game can't show translations",
+                 folder.c_str());
+        tables.entries.clear(), tables.labels.clear(), tables.messages.clear();
+    }
     tables.applies = applies && !(tables.entries.empty() && tables.labels.empty() && tables.vram.empty() &&
                                   tables.messages.empty() && tables.separators.empty());
     log_plain_error("[xlate] loaded %zu entries + %zu glyph-labels + %zu vram-patches + %zu msg-inplace from %d "

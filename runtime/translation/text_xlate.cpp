@@ -65,19 +65,15 @@ static bool is_plain(const TextRecord& record) {
     return true;
 }
 
-static u32 translated(const XlateEntry& entry, Term term, u8 (&out)[LONGEST + 2]) {
-    static const bool low_first = env_is_1("PSX_XLATE_LE");
-    u32 length = 0;
-    for (const u16 code : sj_encode(entry.text)) {
-        if (code == CODE_LINE && term != Term::ffff) continue;
-        if (length + 2 > LONGEST) return 0;
-        const bool is_control = code >= CODE_RETURN;
-        const u8 high = u8(code >> 8), low = u8(code);
-        out[length++] = is_control || low_first ? low : high;
-        out[length++] = is_control || low_first ? high : low;
-    }
-    out[length] = out[length + 1] = term == Term::ffff ? 0xFF : 0;
-    return length;
+// Nothing: it is too long.
+static std::vector<u8> translated(const XlateEntry& entry, Term term) {
+    static const bool always_low_first = env_is_1("PSX_XLATE_LE");
+    std::vector<u8> text;
+    for (const u16 code : sj_encode(entry.text))
+        if (code != CODE_LINE || term == Term::ffff) sj_append(text, code, always_low_first || entry.low_first);
+    if (text.empty() || text.size() > LONGEST) return {};
+    text.insert(text.end(), term == Term::ffff ? 2 : 1, term == Term::ffff ? 0xFF : 0);
+    return text;
 }
 
 static void look_at(CPUState* cpu, u32 pc, u32 argument) {
@@ -90,9 +86,8 @@ static void look_at(CPUState* cpu, u32 pc, u32 argument) {
     const auto entry = s_tables.applies ? s_tables.entries.find(hash) : s_tables.entries.end();
     if (entry == s_tables.entries.end() || !is_plain(record)) return;
     const Term term = entry->second.term == Term::nul ? record.term : entry->second.term;
-    u8 text[LONGEST + 2];
-    const u32 length = translated(entry->second, term, text);
-    const u32 copy = length ? text_memory_put({text, length + (term == Term::ffff ? 2 : 1)}) : 0;
+    const std::vector<u8> text = translated(entry->second, term);
+    const u32 copy = text.empty() ? 0 : text_memory_put(text);
     if (!copy) return;
     reg = copy;
     s_hits++;

@@ -21,17 +21,21 @@ struct TextRecord {
 bool sj_read_record(u32 address, TextRecord& record);
 // Whether it is Japanese rather than some other bytes.
 bool sj_capture_worthy(std::span<const u8> bytes);
+bool sj_has_wide_letters(std::span<const u8> bytes);
+// Games keep the two bytes of a letter either way round. Above 0: the high one comes first; 0: it could be either.
+int sj_byte_order(std::span<const u8> bytes);
 u64 text_hash(std::span<const u8> bytes);
 
 // Codes of the game's own for what UTF-8 has as control characters.
 enum TextCode : u16 { SJ_SPACE = 0x8140, CODE_LINE = 0xFFFE, CODE_FORM_FEED = 0xFC30, CODE_RETURN = 0xFC10 };
-bool sj_is_lead(u8 c); // the first byte of two
 std::vector<u16> sj_encode(const std::string& utf8);
+void sj_append(std::vector<u8>& bytes, u16 code, bool low_first);
 
 // --- The tables (tables.cpp) ---
 struct XlateEntry {
     std::string text;
     Term term;
+    bool low_first;
 };
 struct MsgInplace {
     u32 address;
@@ -61,6 +65,8 @@ struct TextTables {
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;
     std::vector<VramPatch> vram;
+    int byte_order; // of all texts with a fixed place, as sj_byte_order tells it
+    bool has_wide_letters;
     int files;
     bool applies; // for this language, and there is something to apply
 };
