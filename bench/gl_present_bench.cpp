@@ -25,7 +25,7 @@ static bool start() {
 static void show(benchmark::State& state, bool smooth) {
     for (auto _ : state) {
         gl_renderer_invalidate_present();
-        gl_renderer_present_vram(0, 0, 320, 240, 240, smooth, true);
+        gl_renderer_present_vram(0, 0, 320, 240, {}, smooth, true);
         p_glFinish();
     }
 }

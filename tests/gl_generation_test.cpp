@@ -143,9 +143,9 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         if (i == 6) present_shot_request(path.c_str());
         for (int vblank = 0; vblank < 2; vblank++) {
             if (wide)
-                gl_renderer_present_wide_fbo(0, top, 320, 240, 240, false);
+                gl_renderer_present_wide_fbo(0, top, 320, 240, {}, false);
             else
-                gl_renderer_present_vram(0, top, 320, 240, 240, false, false);
+                gl_renderer_present_vram(0, top, 320, 240, {}, false, false);
             gl_renderer_render_thread_frame_boundary();
         }
         gl_renderer_frame_gen_counts(&generated, nullptr);
@@ -178,7 +178,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
 
 void show(int top) {
     for (int vblank = 0; vblank < 2; vblank++) {
-        gl_renderer_present_vram(0, top, 320, 240, 240, false, false);
+        gl_renderer_present_vram(0, top, 320, 240, {}, false, false);
         gl_renderer_render_thread_frame_boundary();
     }
 }

@@ -225,12 +225,19 @@ TEST_F(Effects, ABezelFillsTheBars) {
     EXPECT_EQ(shot.at(790, 240)[2], 255);
     EXPECT_EQ(shot.at(10, 240)[1], 0);
     EXPECT_LT(shot.at(700, 10)[0], 200); // the picture
+
+    gpu_write_gp1(0x07000000 | 16 | 176 << 10); // a low one that stands high leaves the rest of the screen black
+    const Shot low = shoot();
+    EXPECT_EQ(low.at(10, 470)[0], 255);
+    EXPECT_EQ(low.at(400, 470)[0] + low.at(400, 470)[1] + low.at(400, 470)[2], 0);
+    gpu_write_gp1(0x07000000 | 96 | 256 << 10); // nothing else changed
+    EXPECT_GT(shoot().at(400, 470)[0], 0);
 }
 
 TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
     resize_window(800, 450);
     gl_renderer_set_display_aspect(16, 9);
-    const Shot shot = shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, 240, false); }); // there is no wide surface
+    const Shot shot = shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, {}, false); }); // there is no wide surface
     gl_renderer_set_display_aspect(4, 3);
     EXPECT_EQ(shot.at(90, 300)[0], 0);
     EXPECT_EQ(shot.at(110, 300)[0], 255);
@@ -255,7 +262,7 @@ TEST_F(Effects, BlendedPicturesGlowToo) {
     gl_renderer_set_interpolation(true, 60, 60, 60, 0);
     gl_renderer_set_interpolation_suspended(false);
     const u64 shown = gl_renderer_interpolation_counts().shown, glowed = gl_renderer_post_effects().bloom_runs;
-    for (int i = 0; i < 3; i++) gl_renderer_present_vram(0, 0, 320, 240, 240, false, true);
+    for (int i = 0; i < 3; i++) gl_renderer_present_vram(0, 0, 320, 240, {}, false, true);
     const u64 blends = gl_renderer_interpolation_counts().shown - shown;
     EXPECT_GT(blends, 0u);
     EXPECT_EQ(gl_renderer_post_effects().bloom_runs - glowed, blends);

@@ -279,6 +279,35 @@ TEST_F(Gpu, DisplayGeometry) {
     }
 }
 
+TEST_F(Gpu, PicturesStandWhereATelevisionHasThem) {
+    const u32 usual_h = range(0x260, 0xC60, 12), usual_v = range(16, 256, 10);
+    const struct {
+        const char* name;
+        u32 h_range, v_range, mode;
+        ScreenArea area; // of 640 x 480
+        i32 first_line;  // of VRAM
+    } rows[] = {
+        {"usual", usual_h, usual_v, 0x01, {0, 0, 640, 480}, 0},
+        {"moved by the player", range(0x260 - 40, 0xC60 - 40, 12), range(8, 248, 10), 0x01, {0, 0, 640, 480}, 8},
+        {"without the columns that are hidden", range(0x2E0, 0xBE0, 12), range(28, 244, 10), 0x01, {0, 0, 640, 480}, 0},
+        {"narrow", range(0x360, 0xB60, 12), usual_v, 0x01, {64, 0, 512, 480}, 0},
+        {"narrow, at the right", range(0x460, 0xC60, 12), usual_v, 0x01, {128, 0, 512, 480}, 0},
+        {"low, at the top", usual_h, range(16, 176, 10), 0x27, {0, 0, 640, 320}, 0},
+        {"low film", usual_h, range(56, 216, 10), 0x11, {0, 80, 640, 320}, 0},
+        {"PAL, low among its upper 240 lines", usual_h, range(39, 239, 10), 0x09, {0, 40, 640, 400}, 0},
+        {"PAL, low film below", usual_h, range(207, 307, 10), 0x19, {0, 280, 640, 200}, 0},
+    };
+    for (const auto& row : rows) {
+        gpu_write_gp1(0x06000000 | row.h_range);
+        gpu_write_gp1(0x07000000 | row.v_range);
+        gpu_write_gp1(0x08000000 | row.mode);
+        const ScreenArea a = gpu_place_on_screen(gpu_display_screen_part(), 640, 480);
+        EXPECT_TRUE(a.x == row.area.x && a.y == row.area.y && a.w == row.area.w && a.h == row.area.h)
+            << row.name << ": " << a.x << ", " << a.y << ", " << a.w << " x " << a.h;
+        EXPECT_EQ(gpu_get_shown_picture().y, row.first_line) << row.name;
+    }
+}
+
 u32 shown_pixel(const GpuDisplayInfo& info, u32 x, u32 y) {
     u8 r, g, b;
     gpu_display_pixel_rgb_in(gpu_get_vram(), &info, x, y, &r, &g, &b);

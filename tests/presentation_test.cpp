@@ -31,10 +31,9 @@ TEST(DisplayFit, LeavesBarsOnTwoSides) {
             << c.window_w << "x" << c.window_h << ": " << r.x << "," << r.y << " " << r.w << "x" << r.h;
         EXPECT_EQ(leaves_bars(r, c.window_w, c.window_h), r.w != c.window_w || r.h != c.window_h);
     }
-    const WindowRect low = display_fit_part({10, 0, 1280, 960}, 112);
-    EXPECT_EQ(low.y, 256);
-    EXPECT_EQ(low.h, 448);
-    EXPECT_EQ(display_fit_part({10, 0, 1280, 960}, 240).h, 960);
+    const WindowRect high = display_fit_part({10, 4, 1280, 960}, {.lines = 112, .lower = -64});
+    EXPECT_EQ(high.y, 4 + 960 - 448);
+    EXPECT_EQ(high.h, 448);
 }
 
 TEST(DisplayFit, NarrowsWhatTheRendererCantHold) {

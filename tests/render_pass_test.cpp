@@ -159,7 +159,7 @@ struct Passes : testing::Test {
         gl_renderer_shutdown();
         gr_set_backend(GR_SOFTWARE);
     }
-    static void show() { gl_renderer_present_vram(0, 0, WIDTH, HEIGHT, HEIGHT, false, false); }
+    static void show() { gl_renderer_present_vram(0, 0, WIDTH, HEIGHT, {}, false, false); }
 
     RenderPassRequest request = {sizeof request, 32768, 0, 0, WIDTH, HEIGHT};
     i32 pass(RenderPassCallback callback) {
@@ -231,7 +231,7 @@ TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
     gr_wide_configure(WIDE, MARGIN);
     gr_wide_set_target(0);
     gpu_rig::gp0({gpu_rig::command(gpu_rig::RECTANGLE, 0x40), gpu_rig::xy(-40, 20), gpu_rig::xy(400, 100)});
-    gl_renderer_present_wide_fbo(0, 0, WIDTH, HEIGHT, HEIGHT, false);
+    gl_renderer_present_wide_fbo(0, 0, WIDTH, HEIGHT, {}, false);
     static std::vector<u32> s_before;
     s_before = wide_picture();
     const i32 drawn = pass([](CPUState*, void*, u32) {

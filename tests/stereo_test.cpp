@@ -109,7 +109,7 @@ struct Stereo : testing::Test {
     Seen look() {
         const std::string path = testing::TempDir() + "stereo_test_" + std::to_string(getpid()) + ".png";
         EXPECT_TRUE(present_shot_request(path.c_str()));
-        gl_renderer_present_vram(0, 0, WIDTH, HEIGHT, HEIGHT, false, false);
+        gl_renderer_present_vram(0, 0, WIDTH, HEIGHT, {}, false, false);
         int w = 0, h = 0, channels;
         u8* pixels = stbi_load(path.c_str(), &w, &h, &channels, 3);
         std::filesystem::remove(path);

@@ -43,7 +43,7 @@ TEST(PictureLayout, LeavesBarsOnlyWhereThePictureIsSmaller) {
     const struct {
         int window_w, lines;
         bool is_43;
-        PictureArea area;
+        ScreenArea area;
     } cases[] = {
         {1280, 240, true, {0, 0, 1280, 960}}, {1280, 200, true, {0, 80, 1280, 800}},  {1707, 200, false, {0, 80, 1707, 800}},
         {1280, 480, true, {0, 0, 1280, 960}}, {1707, 240, true, {213, 0, 1280, 960}}, {1707, 240, false, {0, 0, 1707, 960}},
@@ -51,7 +51,7 @@ TEST(PictureLayout, LeavesBarsOnlyWhereThePictureIsSmaller) {
     };
     g_video_aspect_num = 16, g_video_aspect_den = 9;
     for (const auto& c : cases) {
-        const PictureArea area = present_layout(c.window_w, 960, c.lines, c.is_43);
+        const ScreenArea area = present_layout(c.window_w, 960, {.lines = c.lines}, c.is_43);
         EXPECT_TRUE(area.x == c.area.x && area.y == c.area.y && area.w == c.area.w && area.h == c.area.h)
             << c.window_w << ", " << c.lines << " lines: " << area.x << " " << area.y << " " << area.w << " " << area.h;
     }

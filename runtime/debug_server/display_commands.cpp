@@ -4,6 +4,7 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
+#include "runtime/gpu/display.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -26,7 +27,7 @@ void keep_display(u32 frame) {
     ShownFrame& f = s_frames[frame % FRAMES];
     f.frame = frame;
     f.is_there = true;
-    gpu_get_display_info(&f.display);
+    f.display = gpu_get_shown_picture();
     memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
 }
 

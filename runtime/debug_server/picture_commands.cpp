@@ -51,7 +51,7 @@ static void save(const DebugRequest& request, DebugReply& reply, const char* usu
 // --- The displayed picture --------------------------------------------------------------------------------------------
 
 static const char* find_display(GpuDisplayInfo& out) {
-    gpu_get_display_info(&out);
+    out = gpu_get_shown_picture();
     return out.disabled || out.width <= 0 || out.height <= 0 ? "display disabled" : nullptr;
 }
 

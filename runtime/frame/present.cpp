@@ -7,7 +7,6 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/gpu/display.h"
 #include "runtime/menu/osd.h"
-#include "runtime/present/display_fit.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/widescreen/widescreen.h"
@@ -109,11 +108,14 @@ static void watch_for_movie(bool is_24bit) {
 
 static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const u32 margin = u32(g_video_depth24_trailing_margin);
-    const u32 lines = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin);
-    if (lines && s_movie.black_frames == 0)
-        return gpu_color_movie(picture.pixels + size_t(picture.width) * d.content_offset, size_t(picture.width) * lines);
-    if (lines) s_movie.black_frames--;
-    std::fill_n(picture.pixels, size_t(picture.width) * picture.height, 0xFF000000);
+    const size_t count = size_t(picture.width) * picture.height;
+    const bool drawn = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
+    if (drawn && s_movie.black_frames == 0) {
+        gpu_color_movie(picture.pixels, count);
+        return;
+    }
+    if (drawn) s_movie.black_frames--;
+    std::fill_n(picture.pixels, count, 0xFF000000);
 }
 
 // --- Pictures ---
@@ -165,9 +167,7 @@ static void present_blank(const GpuDisplayInfo& d) {
 }
 
 void present_frame() {
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    if (!d.is_24bit) d.y = (d.y + d.pad_top) % VRAM_H;
+    const GpuDisplayInfo d = gpu_get_shown_picture();
     watch_for_movie(d.is_24bit);
     if (d.disabled || d.width <= 0 || d.height <= 0) {
         present_blank(d);
@@ -180,11 +180,6 @@ void present_frame() {
     Picture picture = {};
     picture.movie = d.is_24bit;
     picture.part = gpu_display_screen_part();
-    // A movie stands in a frame of all lines. If it is whole without them, it would be smaller than its game.
-    if (picture.movie && picture.part.lines * d.height >= WHOLE_LINES * d.frame_height) {
-        d.frame_height = d.height;
-        d.content_offset = 0;
-    }
     picture.blends = !d.is_24bit && game_has_started() && !ws_picture_is_43();
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
@@ -203,11 +198,11 @@ void present_frame() {
     }
     picture.scale = d.is_24bit ? 1 : std::clamp(gr_scale(), 1, 4);
     picture.width = d.width * picture.scale;
-    picture.height = d.frame_height * picture.scale;
+    picture.height = d.height * picture.scale;
     picture.pixels = picture_memory(size_t(picture.width) * picture.height);
     if (!picture.pixels) return;
 
-    note_present(kind, d.width, d.frame_height);
+    note_present(kind, d.width, d.height);
     if (picture.movie)
         draw_movie_frame(d, picture);
     else

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "runtime/frame/present.h"
-#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/display.h"
 
 // --- Pictures (present.cpp) ---
 void present_reset();
@@ -11,7 +11,7 @@ void present_reset();
 struct Picture {
     u32* pixels;
     int width, height;
-    ScreenPart part;   // of a television's screen that it covers
+    ScreenPart part;
     bool is_43;  // 4:3 whatever shape the window's picture has
     bool blends; // with those before it, where the player wants that: it is the game's own, and moves
     bool movie;  // 24-bit
@@ -37,10 +37,7 @@ extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
 extern const Presenter CARD_PRESENTER;     // present_card.cpp
 void present_set_swap_interval(int interval);
 
-struct PictureArea {
-    int x, y, w, h;
-};
-PictureArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);
+ScreenArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43);
 
 // --- Blending (smoothing.cpp) ---
 // Changes the picture in place. Not eligible: forgets the frames it knows.

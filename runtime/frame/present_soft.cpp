@@ -26,8 +26,8 @@ static SDL_Renderer* s_renderer;
 struct Screen {
     SDL_Texture* texture;
     int width, height;
-    int smooth; // -1: not told yet
-    ScreenPart part;  // as the picture has them
+    int smooth;      // -1: not told yet
+    ScreenPart part; // as the picture has them
     bool is_43;
     bool is_shown; // and no blank one since
 };
@@ -35,7 +35,7 @@ static Screen s_screen;
 
 // --- Layout ---
 
-PictureArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43) {
+ScreenArea present_layout(int window_w, int window_h, ScreenPart part, bool is_43) {
     const int num = is_43 ? 4 : g_video_aspect_num, den = is_43 ? 3 : g_video_aspect_den;
     const WindowRect r = display_fit_part(display_fit(window_w, window_h, num, den), part);
     return {r.x, window_h - r.y - r.h, r.w, r.h};
@@ -125,7 +125,7 @@ static bool show_again() {
     if (!s_screen.is_shown) return false;
     int w = 0, h = 0;
     SDL_GetRenderOutputSize(s_renderer, &w, &h);
-    const PictureArea area = present_layout(w, h, s_screen.part, s_screen.is_43);
+    const ScreenArea area = present_layout(w, h, s_screen.part, s_screen.is_43);
     const SDL_FRect to = {float(area.x), float(area.y), float(area.w), float(area.h)};
     clear_to_black();
     SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &to);

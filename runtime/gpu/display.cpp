@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstring>
 #include <span>
+#include <utility>
 
 // --- geometry ---
 
@@ -23,6 +24,7 @@ struct VideoStandard {
 
 } // namespace
 static constexpr VideoStandard NTSC = {16, 256, 240, 272}, PAL = {19, 307, 288, 326};
+static const VideoStandard& video_standard() { return g_gpu.video_mode ? PAL : NTSC; }
 
 static i32 display_width() {
     static constexpr i32 WIDTHS[] = {256, 320, 512, 640};
@@ -37,7 +39,7 @@ static i32 lines_per_scan() { return g_gpu.vres && g_gpu.vertical_interlace ? 2 
 
 static void vertical_geometry(GpuDisplayInfo* out) {
     const GpuState& g = g_gpu;
-    const VideoStandard& standard = g.video_mode ? PAL : NTSC;
+    const VideoStandard& standard = video_standard();
     const i32 fields = lines_per_scan();
     const i32 full = fields * standard.field_lines;
     const i32 y1 = i32(g.v_display_y1), y2 = i32(g.v_display_y2);
@@ -93,11 +95,39 @@ void gpu_get_display_info(GpuDisplayInfo* out) {
     *out = s_latest.info;
 }
 
-ScreenPart gpu_display_screen_part() {
-    const i32 ticks = i32(g_gpu.h_display_x2) - i32(g_gpu.h_display_x1), fields = lines_per_scan();
+GpuDisplayInfo gpu_get_shown_picture() {
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    return {info.frame_height / fields, info.is_24bit ? 0 : info.center_offset / fields, ticks > 0 ? ticks : SCREEN_TICKS};
+    info.y = (info.y + info.pad_top) % VRAM_H;
+    info.frame_height = info.height;
+    info.content_offset = info.pad_top = 0;
+    return info;
+}
+
+constexpr i32 SCREEN_LINES = 240, SCREEN_TICKS = 2560, FIRST_TICK = 0x260;
+
+ScreenPart gpu_display_screen_part() {
+    const i32 x1 = i32(g_gpu.h_display_x1), x2 = i32(g_gpu.h_display_x2), fields = lines_per_scan();
+    GpuDisplayInfo info;
+    gpu_get_display_info(&info);
+    // PAL has more lines than a game needs. Which of them it uses says nothing about its low pictures.
+    const i32 lower = info.center_offset / fields, spare = (video_standard().field_lines - SCREEN_LINES) / 2;
+    ScreenPart part = {info.height / fields, 0, lower - std::clamp(lower, -spare, spare), 0};
+    if (x1 < x2) part.ticks = x2 - x1, part.right = (x1 + x2 - SCREEN_TICKS) / 2 - FIRST_TICK;
+    return part;
+}
+
+// Televisions hid the outermost tenth. What covers the rest is whole, wherever a game has moved it.
+static std::pair<int, int> place_along(int length, i32 covered, i32 all, i32 aside) {
+    if (covered < 1 || covered * 10 >= all * 9) return {0, length};
+    const int size = std::max(1, covered * length / all), room = length - size;
+    return {std::clamp(room / 2 + aside * length / all, 0, room), size};
+}
+
+ScreenArea gpu_place_on_screen(ScreenPart part, int screen_w, int screen_h) {
+    const auto [x, w] = place_along(screen_w, part.ticks, SCREEN_TICKS, part.right);
+    const auto [y, h] = place_along(screen_h, part.lines, SCREEN_LINES, part.lower);
+    return {x, y, w, h};
 }
 
 int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
@@ -175,17 +205,15 @@ void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32
 }
 
 void gpu_display_thumbnail(u32* to, u32 width, u32 height) {
-    constexpr u32 BLACK = 0xFF000000;
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    if (d.disabled) return void(std::fill_n(to, size_t(width) * height, BLACK));
+    std::fill_n(to, size_t(width) * height, BLACK);
+    const GpuDisplayInfo d = gpu_get_shown_picture();
+    if (d.disabled || d.height <= 0) return;
     const u16* vram = gpu_get_vram();
-    const u32 w = d.width > 0 ? u32(d.width) : 320, h = d.height > 0 ? u32(d.height) : 240;
-    const u32 lines = h / u32(lines_per_scan()), rows = lines < WHOLE_LINES ? height * lines / 240 : height;
-    const u32 top = (height - rows) / 2;
-    for (u32 y = 0; y < height; y++)
-        for (u32 x = 0; x < width; x++)
-            *to++ = y - top < rows ? display_pixel(vram, &d, x * w / width, (y - top) * h / rows + u32(d.pad_top)) : BLACK;
+    const ScreenArea area = gpu_place_on_screen(gpu_display_screen_part(), int(width), int(height));
+    for (int y = 0; y < area.h; y++)
+        for (int x = 0; x < area.w; x++)
+            to[(area.y + y) * int(width) + area.x + x] =
+                display_pixel(vram, &d, u32(x * d.width / area.w), u32(y * d.height / area.h));
 }
 
 void gpu_color_scanout(u32* pixels, size_t count) {

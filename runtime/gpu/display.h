@@ -5,6 +5,22 @@
 
 #include <cstddef>
 
+// --- what a television shows ---
+GpuDisplayInfo gpu_get_shown_picture(); // only these lines, and of movies none around them
+
+// Which part of the screen they cover, in lines of a field and ticks of the video clock. 0: as much as there is.
+struct ScreenPart {
+    i32 lines = 0, ticks = 0;
+    i32 lower = 0, right = 0; // than the middle
+    bool operator==(const ScreenPart&) const = default;
+};
+ScreenPart gpu_display_screen_part();
+
+struct ScreenArea { // from the upper left
+    int x, y, w, h;
+};
+ScreenArea gpu_place_on_screen(ScreenPart part, int screen_w, int screen_h);
+
 // Whoever passes VRAM has it from gpu_get_vram(): only that is the same with every renderer.
 
 // --- single pixels, for captures, thumbnails and digests ---

@@ -53,17 +53,6 @@ struct GpuDisplayInfo {
     i32 disabled;
 };
 void gpu_get_display_info(GpuDisplayInfo* out);
-// Televisions hid the outermost of their 240 lines, so from so many on a picture is whole and fills the height. One of fewer is
-// as low as it was there.
-constexpr int WHOLE_LINES = 216;
-// Which part of a television's screen the output frame covers: lines of a field, how many lower than the middle it stands, and
-// ticks of the video clock from left to right.
-constexpr int SCREEN_TICKS = 2560;
-struct ScreenPart {
-    int lines, lower, ticks;
-    constexpr ScreenPart(int l = 0, int low = 0, int t = SCREEN_TICKS) : lines(l), lower(low), ticks(t) {}
-};
-ScreenPart gpu_display_screen_part();
 int gpu_display_is_depth24();
 
 // --- video memory: 1024 x 512 pixels, row by row ---

@@ -14,15 +14,9 @@ WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_de
     return {0, (window_h - int(height) + 1) / 2, window_w, int(height)}; // an odd row goes below
 }
 
-WindowRect display_fit_part(WindowRect fit, ScreenPart part) {
-    constexpr int SCREEN_LINES = 240;
-    if (part.ticks * SCREEN_LINES < SCREEN_TICKS * WHOLE_LINES) {
-        const int w = std::max(1, part.ticks * fit.w / SCREEN_TICKS);
-        fit = {fit.x + (fit.w - w) / 2, fit.y, w, fit.h};
-    }
-    if (part.lines < 1 || part.lines >= WHOLE_LINES) return fit;
-    const int h = std::max(1, part.lines * fit.h / SCREEN_LINES), room = fit.h - h;
-    return {fit.x, fit.y + std::clamp((room + 1) / 2 - part.lower * fit.h / SCREEN_LINES, 0, room), fit.w, h};
+WindowRect display_fit_part(WindowRect screen, ScreenPart part) {
+    const ScreenArea a = gpu_place_on_screen(part, screen.w, screen.h);
+    return {screen.x + a.x, screen.y + screen.h - a.y - a.h, a.w, a.h};
 }
 
 bool narrow_aspect(int width, int widest, int* num, int* den) {

@@ -1,15 +1,14 @@
 // Where the picture stands in a window of another shape: as large as fits, in the middle, bars around it.
 #pragma once
 
-#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/display.h"
 
 struct WindowRect { // from the window's lower left
     int x, y, w, h;
 };
 WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
 
-// Lines of a television's screen, up to WHOLE_LINES (runtime/gpu/gpu.h).
-WindowRect display_fit_part(WindowRect fit, ScreenPart part);
+WindowRect display_fit_part(WindowRect screen, ScreenPart part); // of a picture that doesn't cover the whole screen
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
     return r.x > 0 || r.y > 0 || r.w < window_w || r.h < window_h;

@@ -180,8 +180,7 @@ void interpolation_show(const GlTarget& before, const GlTarget& now, double part
     if (!build_blend_program()) return;
     const u64 start = monotonic_ns(), swaps = g_host_ledger.swap_ns;
     const CapturedFrame& f = s_blending.last;
-    const WindowRect fit = fit_window_picture(f.is_43, f.part);
-    begin_picture(fit);
+    const WindowRect fit = begin_picture(f.is_43, f.part);
     bind_window();
     p_glViewport(fit.x, fit.y, fit.w, fit.h);
     bind_frame(1, now, f.linear);

@@ -42,8 +42,7 @@ void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool 
     use_overlays(collect_overlays());
     interpolation_reset();
     upload(pixels, w, h);
-    const WindowRect fit = fit_window_picture(is_43, part);
-    begin_picture(fit);
+    const WindowRect fit = begin_picture(is_43, part);
     const Sampling sampling = !smooth                           ? SAMPLE_PLAIN
                               : s_image.filter == MOVIE_SHARP   ? SAMPLE_SHARP
                               : s_image.filter == MOVIE_BICUBIC ? SAMPLE_BICUBIC

@@ -14,6 +14,7 @@ static struct {
     int aspect_num = 4, aspect_den = 3;
     PresentPath last = PATH_NONE; // what the window shows
     VramRect last_rect;
+    ScreenPart last_part;
     int forced; // pictures to draw even if they look the same
     PresentCounts counts;
 } s_present;
@@ -122,12 +123,19 @@ WindowRect fit_window_picture(bool is_43, ScreenPart part) {
     return display_fit_part(display_fit(size.w, size.h, num, den), part);
 }
 
-void begin_picture(const WindowRect& fit) {
+WindowRect begin_picture(bool is_43, ScreenPart part) {
     const WindowSize size = window_size();
+    const WindowRect screen = fit_window_picture(is_43, {}), fit = fit_window_picture(is_43, part);
     gl_rest();
-    if (!leaves_bars(fit, size.w, size.h)) return;
+    if (!leaves_bars(fit, size.w, size.h)) return fit;
     clear_window();
     draw_bezel();
+    if (fit.w == screen.w && fit.h == screen.h) return fit;
+    p_glEnable(GL_SCISSOR_TEST);
+    p_glScissor(screen.x, screen.y, screen.w, screen.h);
+    clear_window();
+    p_glDisable(GL_SCISSOR_TEST);
+    return fit;
 }
 
 static void show() {
@@ -240,8 +248,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
         postfx_forget_source(); // the guest draws there again
         return;
     }
-    const WindowRect fit = fit_window_picture(is_43, r.part);
-    begin_picture(fit);
+    const WindowRect fit = begin_picture(is_43, r.part);
     draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, surface.y, w, r.h, surface.scale, true}, fit,
                  {.linear = r.smooth});
     finish_picture(path, rect, fit);
@@ -258,7 +265,8 @@ static bool show_eyes(const PresentRequest& r, const VramRect& rect) {
     gl_rest();
     clear_window();
     for (int i = 0; i < 2; i++)
-        draw_picture({eyes.tex[i], float(r.w), float(r.h), 0, 0, r.w, r.h, eyes.scale, true}, places[i], {});
+        draw_picture({eyes.tex[i], float(r.w), float(r.h), 0, 0, r.w, r.h, eyes.scale, true},
+                     display_fit_part(places[i], r.part), {});
     finish_picture(PATH_STEREO, rect, fit);
     note_shown(PATH_STEREO, rect, rect);
     return true;
@@ -281,9 +289,10 @@ void present_now(const PresentRequest& r) {
     const VramRect watched = goes_round ? ALL_VRAM : slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
     watch_window_size();
+    const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part; // on the screen, and is the same else
     if (show_eyes(r, rect)) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
-    } else if (is_news(path, rect, dirty)) {
+    } else if (has_moved || is_news(path, rect, dirty)) {
         const ShownSurface surface = goes_round ? joined_surface(rect)
                                      : slot < 0 ? vram_surface(r.x, r.y, r.w)
                                                 : wide_surface(slot, y, r.h);

@@ -20,7 +20,6 @@ SDL_Window* gl_context_window();             // with which the main context is c
 extern const GpuWindow GL_WINDOW;
 
 // --- For the frame loop, one of them a frame ---
-// `lines`: of a television's screen that the picture covers (display_fit.h).
 // The displayed part of VRAM. One that would look as the last did isn't drawn.
 void gl_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, bool smooth, bool is_43);
 // The wide picture, or VRAM if there is no such surface.

@@ -57,7 +57,8 @@ void gl_present_window_end(); // the second one, of the present thread's time (g
 void present_now(const PresentRequest& request);
 
 WindowRect fit_window_picture(bool is_43, ScreenPart part);
-void begin_picture(const WindowRect& fit); // black bars, and the bezel over them
+// What is around the picture: the bezel, but black on the screen. Returns the picture's place.
+WindowRect begin_picture(bool is_43, ScreenPart part);
 // Once it is drawn: effects, record, texts and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
 // The window shows it. `watched`: where a change makes another picture.

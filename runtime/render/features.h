@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/types.h"
-#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/display.h"
 #include "runtime/render/backend.h"
 
 #include <initializer_list>
@@ -13,10 +13,10 @@ struct SDL_Window;
 // --- Its own way into the window ---
 struct ShownPicture {
     int x, y, w, h; // of VRAM; x of a wide picture is its display buffer's
-    ScreenPart part;      // of a television's screen that it covers
-    bool smooth;    // smooth scaling; off: sharp squares
-    bool is_43;     // 4:3 whatever shape the window's picture has
-    bool moves;     // there may be pictures between it and the next
+    ScreenPart part;
+    bool smooth; // smooth scaling; off: sharp squares
+    bool is_43;  // 4:3 whatever shape the window's picture has
+    bool moves;  // there may be pictures between it and the next
 };
 struct PresentCounts { // since they were last taken
     u64 skipped, shown;
