@@ -126,6 +126,7 @@ const Look LOOKS[] = {
     {.movie = true},
     {.text = true},
     {.screen = GPU_SCREEN_TRINITRON},
+    {.movie = true, .screen = GPU_SCREEN_CRT},
     {.window_w = 1100, .window_h = 500, .text = true},
     {.window_w = 500, .window_h = 700, .smooth = true, .text = true},
 };
@@ -138,7 +139,8 @@ TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
         // Squares of other than whole sizes may end a pixel earlier.
         const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
-        EXPECT_LE(count_differences(software, opengl, look.smooth ? 6 : 1), allowed)
+        const int shades = look.smooth ? 6 : look.movie && look.screen ? 3 : 1; // between two of the table's colours
+        EXPECT_LE(count_differences(software, opengl, shades), allowed)
             << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie << " text "
             << look.text << " screen " << look.screen;
     }

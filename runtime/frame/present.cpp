@@ -111,7 +111,7 @@ static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const size_t count = size_t(picture.width) * picture.height;
     const bool drawn = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
     if (drawn && s_movie.black_frames == 0) {
-        gpu_color_movie(picture.pixels, count);
+        if (!gr_features().window) gpu_color_movie(picture.pixels, count); // cards do it themselves, as with their own pictures
         return;
     }
     if (drawn) s_movie.black_frames--;

@@ -191,7 +191,11 @@ static u32 pixel24(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
 }
 
 static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
-    if (d->is_24bit) return pixel24(vram, d, x, y);
+    if (d->is_24bit) {
+        u32 pixel = pixel24(vram, d, x, y);
+        gpu_color_movie(&pixel, 1);
+        return pixel;
+    }
     const u16 p = vram[(y + u32(d->y)) % VRAM_H * VRAM_W + (x + u32(d->x)) % VRAM_W];
     if (const ColorLut* lut = screen_lut()) return screen_color(lut, p);
     return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);

@@ -39,6 +39,7 @@ void movie_picture_end() {
 void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool smooth, bool is_43) {
     gl_enter("present");
     if (!g_gl.ctx || !pixels || w <= 0 || h <= 0) return;
+    follow_screen_colors();
     use_overlays(collect_overlays());
     interpolation_reset();
     upload(pixels, w, h);
@@ -47,10 +48,13 @@ void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool 
                               : s_image.filter == MOVIE_SHARP   ? SAMPLE_SHARP
                               : s_image.filter == MOVIE_BICUBIC ? SAMPLE_BICUBIC
                                                                 : SAMPLE_PLAIN;
-    const bool smooth_chroma = s_image.smooth_chroma && s_image.next_is_movie;
+    const bool is_movie = s_image.next_is_movie, smooth_chroma = s_image.smooth_chroma && is_movie;
     s_image.smoothed += smooth_chroma;
     draw_picture(whole_texture(s_image.tex, w, h), fit,
-                 {.linear = smooth && s_image.filter != MOVIE_NEAREST, .sampling = sampling, .smooth_chroma = smooth_chroma});
+                 {.linear = smooth && s_image.filter != MOVIE_NEAREST,
+                  .sampling = sampling,
+                  .smooth_chroma = smooth_chroma,
+                  .is_movie = is_movie});
     finish_picture(PATH_IMAGE, vram_rect(0, 0, w, h), fit);
     note_shown(PATH_IMAGE, {}, {});
     gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_IMAGE, h << 16 | w);

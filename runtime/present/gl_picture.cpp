@@ -219,17 +219,17 @@ void follow_screen_colors() {
     set_filter(true);
 }
 
-bool finish_wanted(bool is_vram) {
-    return s_finish.gamma != 1 || (s_finish.scanlines && s_finish.strength > 0) || (is_vram && s_finish.colors);
+bool finish_wanted(bool colored) {
+    return s_finish.gamma != 1 || (s_finish.scanlines && s_finish.strength > 0) || (colored && s_finish.colors);
 }
 
-void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool is_vram) {
+void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored) {
     constexpr int UNIT = 2; // pictures and blends use those before it
     p_glActiveTexture(GL_TEXTURE0 + UNIT);
     p_glBindTexture(GL_TEXTURE_2D, s_finish.colors);
     p_glActiveTexture(GL_TEXTURE0);
     p_glUniform1i(u.colors, UNIT);
-    p_glUniform1i(u.has_colors, is_vram && s_finish.colors);
+    p_glUniform1i(u.has_colors, colored && s_finish.colors);
     // A line needs two pixels to have a dark gap.
     const float room = std::clamp(float(shown_lines) / float(std::max(source_lines, 1)) - 1, 0.0f, 1.0f);
     p_glUniform1f(u.gamma, s_finish.gamma);
@@ -257,7 +257,7 @@ void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLoo
     const float half = 0.5f / float(s.scale);
     const float left = float(s.x) / s.extent_w, right = float(s.x + s.w) / s.extent_w;
     const float first = float(s.y) / s.extent_h, last = float(s.y + s.h) / s.extent_h;
-    const bool finish = !look.plain && finish_wanted(s.is_vram);
+    const bool colored = s.is_vram || look.is_movie, finish = !look.plain && finish_wanted(colored);
     const PictureProgram& p = picture_program(sampling, look.smooth_chroma, finish);
     p_glUseProgram(p.program);
     if (s.from_window)
@@ -268,7 +268,7 @@ void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLoo
                   last - half / s.extent_h);
     p_glUniform2f(p.tex_size, s.extent_w * float(s.scale), s.extent_h * float(s.scale));
     p_glUniform2f(p.magnify, magnify_x, magnify_y);
-    if (finish) set_finish(p.finish, s.extent_h, s.h, to.h, s.is_vram);
+    if (finish) set_finish(p.finish, s.extent_h, s.h, to.h, colored);
     p_glUniform1f(p.opaque, look.blended ? 0 : 1);
     p_glUniform1f(p.gain, s.is_vram ? vram_gain() : 1);
     if (look.blended) {

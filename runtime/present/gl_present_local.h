@@ -34,20 +34,21 @@ struct PictureLook {
     bool linear = false;
     Sampling sampling = SAMPLE_PLAIN;
     bool smooth_chroma = false;
+    bool is_movie = false;
     bool plain = false;   // without scanlines and gamma
     bool blended = false; // by its alpha, over what is there
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
 
 // Scanlines, gamma and a television's colours, as the player set them, for any program that has GLSL_FINISH. Those colours
-// are for pictures from VRAM: others are finished in that already.
+// are for movies and pictures from VRAM: others are finished in that already.
 extern const char GLSL_FINISH[]; // vec3 finished(vec3 color, float v)
 struct FinishUniforms {
     GLint gamma, strength, lines, colors, has_colors;
 };
 FinishUniforms find_finish_uniforms(GLuint program);
-void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool is_vram);
-bool finish_wanted(bool is_vram); // else there is no need of it
+void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored);
+bool finish_wanted(bool colored); // else there is no need of it
 void follow_screen_colors();      // on the emulation thread
 
 void gl_present_window_end(); // the second one, of the present thread's time (gl_window.cpp)
