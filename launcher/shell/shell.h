@@ -21,6 +21,7 @@ struct LauncherPlatform {
 };
 
 bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height);
+bool launcher_platform_can_open();                           // also while a game has its own window
 void launcher_platform_fill_screen(LauncherPlatform* shell); // and make all so large that it can be read from a sofa
 void launcher_platform_set_icon(LauncherPlatform* shell, const char* path);
 void launcher_platform_refresh_metrics(LauncherPlatform* shell);

@@ -130,10 +130,40 @@ void launcher_platform_fill_screen(LauncherPlatform* shell) {
 
 // --- Opening and closing ----------------------------------------------------------------------------------------------
 
-static bool fail(LauncherPlatform* shell, const char* what) {
+static bool fail(const char* what) {
     log_plain_error("[launcher] %s failed: %s", what, SDL_GetError());
-    launcher_platform_close(shell);
     return false;
+}
+
+static bool open_window(LauncherPlatform& shell, const char* title, LauncherWindowSize size, Uint64 flags) {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
+    shell.window = create_window(title, size.width, size.height, flags | SDL_WINDOW_OPENGL);
+    if (!shell.window) return fail("SDL_CreateWindow");
+    shell.context = SDL_GL_CreateContext(shell.window);
+    if (!shell.context) return fail("SDL_GL_CreateContext");
+    SDL_GL_MakeCurrent(shell.window, shell.context);
+    return gl_load_functions() || fail("OpenGL");
+}
+
+static void close_window(LauncherPlatform& shell) {
+    if (shell.context) SDL_GL_DestroyContext(shell.context);
+    if (shell.window) destroy_window(shell.window);
+    shell.context = nullptr;
+    shell.window = nullptr;
+}
+
+bool launcher_platform_can_open() {
+    SDL_Window* const window = SDL_GL_GetCurrentWindow();
+    const SDL_GLContext context = SDL_GL_GetCurrentContext();
+    LauncherPlatform shell;
+    const bool can_open = open_window(shell, "", {64, 64}, SDL_WINDOW_HIDDEN);
+    close_window(shell);
+    SDL_GL_MakeCurrent(window, context);
+    return can_open;
 }
 
 bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height) {
@@ -149,25 +179,18 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
     const int version = SDL_GetVersion();
     log_plain_error("[launcher] SDL runtime %d.%d.%d (%s)", version / 1000000, version / 1000 % 1000, version % 1000,
                     SDL_GetRevision());
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
-    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
 
-    Uint64 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    Uint64 flags = SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
     if (*env_text("RAZ_SCRIPT") && *env_text("RAZ_TEST_HIDDEN")) flags |= SDL_WINDOW_HIDDEN;
     const bool has_wish = width > 0 && height > 0;
     LauncherWindowSize size = {width, height};
     SDL_Rect area;
     if (has_wish && usable_area(SDL_GetPrimaryDisplay(), area)) size = fit_launcher_window(size, {area.w, area.h});
 
-    shell->window = create_window(text_or(title, "Launcher"), size.width, size.height, flags);
-    if (!shell->window) return fail(shell, "SDL_CreateWindow");
-    shell->context = SDL_GL_CreateContext(shell->window);
-    if (!shell->context) return fail(shell, "SDL_GL_CreateContext");
-    SDL_GL_MakeCurrent(shell->window, shell->context);
-    if (!gl_load_functions()) return fail(shell, "OpenGL");
+    if (!open_window(*shell, text_or(title, "Launcher"), size, flags)) {
+        launcher_platform_close(shell);
+        return false;
+    }
     SDL_GL_SetSwapInterval(1);
     launcher_platform_refresh_metrics(shell);
     if (has_wish) place_window(shell, {width, height});
@@ -181,10 +204,7 @@ void launcher_platform_present(LauncherPlatform* shell) {
 
 void launcher_platform_close(LauncherPlatform* shell) {
     if (!shell) return;
-    if (shell->context) SDL_GL_DestroyContext(shell->context);
-    if (shell->window) destroy_window(shell->window);
-    shell->context = nullptr;
-    shell->window = nullptr;
+    close_window(*shell);
     if (s_quit_sdl) SDL_Quit();
 }
 

@@ -26,6 +26,8 @@ bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context) { return SD
 
 sdl3_GLContext sdl3_GL_GetCurrentContext() { return static_cast<sdl3_GLContext>(SDL_GL_GetCurrentContext()); }
 
+SDL_Window* sdl3_GL_GetCurrentWindow() { return SDL_GL_GetCurrentWindow(); }
+
 sdl3_FunctionPointer sdl3_GL_GetProcAddress(const char* name) {
     return reinterpret_cast<sdl3_FunctionPointer>(SDL_GL_GetProcAddress(name));
 }

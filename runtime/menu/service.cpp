@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/host_keymap.h"
+#include "launcher/shell/shell.h"
 #include "platform/environment.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
@@ -295,6 +296,8 @@ static void leave() {
     const std::optional<int> kind = take(s_posts.exit, {});
     if (!kind) return;
     if (*kind == MENU_EXIT_FRONT_END) {
+        if (!launcher_platform_can_open()) // the game would begin anew in its place
+            return host_osd_warn("The launcher needs OpenGL 3.3,\nwhich doesn't work here.", 5000);
         log_info("in-game menu -> frontend loop");
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
     } else if (*kind == MENU_EXIT_RELAUNCH) {

@@ -80,6 +80,7 @@ sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window); /* and makes it curren
 bool sdl3_GL_DestroyContext(sdl3_GLContext context);
 bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context); /* null: none on this thread */
 sdl3_GLContext sdl3_GL_GetCurrentContext(void);
+SDL_Window* sdl3_GL_GetCurrentWindow(void);
 sdl3_FunctionPointer sdl3_GL_GetProcAddress(const char* name);
 bool sdl3_GL_SetSwapInterval(int interval); /* -1: adaptive */
 bool sdl3_GL_GetSwapInterval(int* interval);
@@ -162,6 +163,7 @@ SDL3_END
 #define SDL_GL_DestroyContext sdl3_GL_DestroyContext
 #define SDL_GL_MakeCurrent sdl3_GL_MakeCurrent
 #define SDL_GL_GetCurrentContext sdl3_GL_GetCurrentContext
+#define SDL_GL_GetCurrentWindow sdl3_GL_GetCurrentWindow
 #define SDL_GL_GetProcAddress sdl3_GL_GetProcAddress
 #define SDL_GL_SetSwapInterval sdl3_GL_SetSwapInterval
 #define SDL_GL_GetSwapInterval sdl3_GL_GetSwapInterval
