@@ -75,6 +75,7 @@ void bind(Bindings& bindings, std::string text) {
     if (text.empty() || lower == "none" || lower == "(unbound)") return;
     Binding binding = {};
     binding.modifiers = take_modifiers(text);
+    if (same_in_any_case(text, "Enter")) text = "Return"; // players read the one, SDL knows the other
     binding.keycode = SDL_GetKeyFromName(text.c_str());
     binding.scancode = SDL_GetScancodeFromName(text.c_str());
     if (!binding.keycode)

@@ -70,7 +70,7 @@ TEST_F(HostKeys, AreTheUsualOnesWithoutAFile) {
 }
 
 TEST_F(HostKeys, AreWhatTheFileSays) {
-    load("Rewind = F1\n[keymap]\nturbo=shift+ctrl+return , Tab, nonsense\n; Scanlines = F2\n"
+    load("Rewind = F1\n[keymap]\nturbo=shift+ctrl+enter , Tab, nonsense\n; Scanlines = F2\n"
          "Rewind = (unbound)\nVolumeUp = A, B, C, D, E\nScanlines = Ctrl+=\n[Other]\nTurbo = Q\n");
     EXPECT_TRUE((Key{"Return", SDL_KMOD_CTRL | SDL_KMOD_SHIFT}.matches(HOST_TURBO)));
     EXPECT_FALSE((Key{"Return", SDL_KMOD_CTRL}.matches(HOST_TURBO)));

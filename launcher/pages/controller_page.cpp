@@ -178,7 +178,7 @@ static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, con
             uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
         }
     for (u32 hotkey = 0; hotkey < LAUNCHER_HOTKEYS; hotkey++) {
-        if (!(shown_hotkeys(model) >> hotkey & 1) || !share_input(label, model->hotkey_labels[hotkey])) continue;
+        if (!(shown_hotkeys(model) >> hotkey & 1) || !share_input(label, hotkey_keys(model, hotkey))) continue;
         uses += (uses.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(hotkey)));
     }
     return uses;

@@ -168,6 +168,14 @@ u32 shown_hotkeys(const LauncherModel* model) {
            (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);
 }
 
+// The file has SDL's names, and players read "Enter" elsewhere.
+std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
+    constexpr std::string_view SDLS = "Return";
+    std::string keys = model->hotkey_labels[hotkey];
+    for (size_t at; (at = keys.find(SDLS)) != keys.npos;) keys.replace(at, SDLS.size(), "Enter");
+    return keys;
+}
+
 // The first of two that share a key takes it.
 static std::string other_hotkeys(const LauncherModel* model, u32 hotkey) {
     std::string others;
@@ -184,7 +192,7 @@ void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, c
     const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
     ImGui::PushID(int(hotkey));
     ImGui::PushStyleColor(ImGuiCol_Text, color(others.empty() ? theme.text : theme.warning));
-    capture_button(model, text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, prompt, {width, 0},
+    capture_button(model, text_or(hotkey_keys(model, hotkey).c_str(), "(unbound)"), listening, prompt, {width, 0},
                    [&] { launcher_model_begin_hk_capture(model, hotkey); });
     ImGui::PopStyleColor();
     if (!others.empty()) tooltip(fmt::format("Also bound to: {}", others).c_str());
