@@ -52,6 +52,7 @@ static void outlive_errors() {
 
 SDL_Window* create_window(const char* title, int width, int height, u64 flags) {
     outlive_errors();
+    SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1"); // the click that brings a window forward presses its button, too
     SDL_Window* window = SDL_CreateWindow(title, width, height, flags);
     if (window) outlive_server(window);
     return window;

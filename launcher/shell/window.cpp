@@ -171,7 +171,6 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
     *shell = {};
     launcher_boot_timing_mark("tui:platform_open:begin");
     SDL_SetHint("SDL_JOYSTICK_HIDAPI_PS5", "1");
-    SDL_SetHint("SDL_MOUSE_FOCUS_CLICKTHROUGH", "1"); // the click that brings the window forward presses its button, too
     if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD | SDL_INIT_SENSOR)) {
         log_plain_error("[launcher] SDL_Init failed: %s", SDL_GetError());
         return false;
