@@ -10,6 +10,7 @@
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
+#include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
 #include "tests/guest_rig.h"
 #include "tests/virtual_gamepad.h"
@@ -88,6 +89,35 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     buttons_after_sampling(0);
     sio_get_pad_sticks(0, sticks);
     EXPECT_GT(sticks[0], 128);
+}
+
+TEST_F(Input, AGamepadChoosesAmongTheSavestates) {
+    VirtualGamepad gamepad("Pad");
+    start("AUTO", "", PLAYER_ANALOG);
+    slots_open(0, false);
+    const struct {
+        int button, x, y; // -1: none
+        int moved;
+    } steps[] = {{SDL_GAMEPAD_BUTTON_DPAD_DOWN, 0, 0, 4},
+                 {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, 0, 0, 1},
+                 {SDL_GAMEPAD_BUTTON_DPAD_UP, 0, 0, -4},
+                 {SDL_GAMEPAD_BUTTON_DPAD_LEFT, 0, 0, -1},
+                 {-1, 18000, 30000, 4},
+                 {-1, 30000, -18000, 1},
+                 {-1, -18000, -30000, -4},
+                 {-1, -30000, 0, -1}};
+    for (const auto& step : steps) {
+        const int before = savestate_menu_selected();
+        for (const bool down : {true, false}) {
+            if (step.button >= 0) gamepad.press(step.button, down);
+            gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, down * step.x);
+            gamepad.push(SDL_GAMEPAD_AXIS_LEFTY, down * step.y);
+            SDL_UpdateGamepads();
+            slots_work();
+        }
+        EXPECT_EQ(savestate_menu_selected() - before, step.moved) << step.button << " " << step.x << " " << step.y;
+    }
+    slots_close();
 }
 
 TEST_F(Input, TheKeyboardIsTheFirstPlayersUntilHeLeavesItForAGamepad) {

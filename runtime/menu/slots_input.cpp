@@ -13,6 +13,7 @@
 
 #include <SDL3/SDL.h>
 #include <cstdio>
+#include <cstdlib>
 
 static bool savestate_menu_open;
 static int savestate_menu_slot;
@@ -114,11 +115,12 @@ static void step(SDL_Gamepad* pad) {
     constexpr u64 REPEAT_MS = 160;
     const auto held = [&](SDL_GamepadButton button) { return SDL_GetGamepadButton(pad, button); };
     const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX), y = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTY);
+    const bool sideways = std::abs(x) > std::abs(y); // nobody pushes it straight
     int direction = 0;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_UP) || y < -PUSHED) direction = -SLOT_COLUMNS;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || y > PUSHED) direction = SLOT_COLUMNS;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || x < -PUSHED) direction = -1;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || x > PUSHED) direction = 1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_UP) || (!sideways && y < -PUSHED)) direction = -SLOT_COLUMNS;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || (!sideways && y > PUSHED)) direction = SLOT_COLUMNS;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || (sideways && x < -PUSHED)) direction = -1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || (sideways && x > PUSHED)) direction = 1;
     const u64 now = psx_host_mono_ms();
     if (direction && (direction != s_direction || now - s_last_step_ms >= REPEAT_MS)) {
         savestate_menu_move(direction);
