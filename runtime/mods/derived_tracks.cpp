@@ -8,6 +8,7 @@
 
 #include <fmt/format.h>
 #include <fstream>
+#include <vector>
 
 namespace PSXTovelV4 {
 
@@ -58,13 +59,23 @@ static const CueTrack* track_left_out(const CueSheet& sheet, size_t data_file, c
 }
 
 static bool copy_from(const fs::path& file, i64 begin, const fs::path& to, std::string* error) {
-    if (file_size(to.string()) == file_size(file.string()) - begin) return true;
+    const auto is_copied = [&, size = file_size(file.string()) - begin] { return file_size(to.string()) == size; };
+    if (is_copied()) return true;
     std::ifstream source(file, std::ios::binary);
     std::ofstream copy(to, std::ios::binary);
     source.seekg(begin);
-    copy << source.rdbuf();
+    std::vector<char> block(4 << 20);
+    bool goes_on = true;
+    while (source && copy && goes_on) {
+        source.read(block.data(), std::streamsize(block.size()));
+        copy.write(block.data(), source.gcount());
+        goes_on = preparation_continues(-1, "Copying the disc's music", error);
+    }
     copy.close();
-    return (source && copy) || set_error(error, "cannot copy the disc's music to " + to.string());
+    if (is_copied()) return true;
+    std::error_code ignored;
+    fs::remove(to, ignored); // a disk that was too small isn't left full
+    return goes_on && set_error(error, "cannot copy the disc's music to " + to.string());
 }
 
 bool add_stock_tracks(fs::path& image, std::string* error) {
