@@ -165,6 +165,12 @@ TEST(DiscIdentity, WhatIsNoDisc) {
     EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38), "The cue sheet \"gone.cue\" could not be ");
     const DiscIdentity lost = identify_disc(folder.write("lost.cue", "FILE \"gone.bin\" BINARY\n"));
     EXPECT_EQ(lost.message, "The cue sheet \"lost.cue\" references files that are not next to it: \"gone.bin\".");
+    write_chd(small_disc(), folder.path / "a.chd");
+    std::string child = read_all(folder.path / "a.chd");
+    child[104] = 1; // its parent's checksum
+    EXPECT_EQ(identify_disc(folder.write("child.chd", child)).message,
+              "Could not open or decode the CHD disc image. Part of it lies in another image, its parent: convert it to one "
+              "without.");
     EXPECT_FALSE(identify_disc(folder.path).opened);
     EXPECT_FALSE(identify_disc("").opened);
 }

@@ -161,11 +161,13 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
     identity.sha1_match = crc.sha1.empty() || hex_text(sha1.finish()) == crc.sha1;
 }
 
-bool is_old_chd(const fs::path& path) {
+std::string advice_for_chd(const fs::path& path) {
     chd_file* file = nullptr;
     const chd_error error = chd_open(path.string().c_str(), CHD_OPEN_READ, nullptr, &file);
     if (file) chd_close(file);
-    return error == CHDERR_UNSUPPORTED_VERSION;
+    if (error == CHDERR_UNSUPPORTED_VERSION) return " It has an old format: convert it to CHD version 5.";
+    if (error == CHDERR_REQUIRES_PARENT) return " Part of it lies in another image, its parent: convert it to one without.";
+    return "";
 }
 
 // The map of a compressed image stands behind all that it leads to.
@@ -181,11 +183,8 @@ std::string describe_cut_chd(const fs::path& path) {
 void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& path, const std::string& expected_serial,
                   Crc crc) {
     if (!disc.IsOpen()) {
-        identity.message = "Could not open or decode the CHD disc image.";
-        if (is_old_chd(path))
-            identity.message += " It has an old format: convert it to CHD version 5.";
-        else if (const std::string cut = describe_cut_chd(path); !cut.empty())
-            identity.message = cut;
+        const std::string advice = advice_for_chd(path), cut = advice.empty() ? describe_cut_chd(path) : "";
+        identity.message = cut.empty() ? "Could not open or decode the CHD disc image." + advice : cut;
         return;
     }
     const auto by_sectors = [&](u32 size, bool (PS1::ISOReader::*read)(u32, u8*)) {
