@@ -18,11 +18,13 @@ static void wait_frames(int count) {
         }
 }
 
-/* The first frames of each block, all at once or piece by piece. */
+/* The first frames of each block, all at once or piece by piece. Between two blocks it takes its time, as to load or pack. */
 static int write_file(const char* name, int blocks, int pause) {
+    enum { BETWEEN_BLOCKS = 90 };
     int file = open(name, WRITE), length = pause ? FRAME : FRAMES * FRAME, written = 1;
     if (file < 0) file = open(name, WRITE | CREATE | blocks << 16);
     for (int at = 0; at < blocks * FRAMES * FRAME && written; at += length) {
+        if (at && at % sizeof s_save == 0) wait_frames(BETWEEN_BLOCKS);
         lseek(file, at / sizeof s_save * BLOCK + at % sizeof s_save, 0);
         written = write(file, s_save, length) == length;
         wait_frames(pause);

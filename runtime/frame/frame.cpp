@@ -203,15 +203,13 @@ static void wait_for_session() {
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
 // the end, unseen and as fast as it can, until it has saved. A savestate that the player has just asked for is made first, too.
 static bool guest_may_end() {
-    constexpr int LONGEST = 3600;      // frames: a guest that hangs never comes to where a state can be made
-    constexpr int LONGEST_LULL = 1200; // some games save every few seconds
+    constexpr int LONGEST = 3600; // frames: a guest that hangs never comes to where a state can be made
     static int s_frames;
     if (!session_quit_requested()) {
         s_frames = 0;
         return false;
     }
-    const bool may_go_on = s_frames < LONGEST_LULL && sio_guest_has_just_written();
-    const bool waits = may_go_on || sio_guest_is_saving() || savestate_pending() || psx_selfcheck_resim_active();
+    const bool waits = sio_guest_is_saving() || savestate_pending() || psx_selfcheck_resim_active();
     if (!waits || ++s_frames > LONGEST) return true;
     window_hide();
     return false;

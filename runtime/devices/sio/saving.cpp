@@ -2,29 +2,22 @@
 // looks at them first.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/sio/sio_local.h"
-#include "runtime/include/console.h"
-
-static constexpr u64 SECOND = CYCLES_A_SECOND;
 
 void CardSeries::go_on() {
     if (!lasts()) begin = psx_cycle_count;
     end = psx_cycle_count;
 }
-bool CardSeries::lasts() const { return end && psx_cycle_count - end < pause; }
+bool CardSeries::lasts() const { return end && pause() < longest_pause; }
 u64 CardSeries::length() const { return psx_cycle_count - begin; }
+u64 CardSeries::pause() const { return psx_cycle_count - end; }
 
 bool sio_guest_is_saving() {
+    constexpr u64 SECOND = CYCLES_A_SECOND;
     constexpr u64 LONGEST_LOOK = 3 * SECOND;  // some games read all the time
     constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
-    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
+    constexpr u64 AT_ONCE = SECOND / 40;      // a frame of video, and some more
+    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes;
     if (!writes.lasts()) return reads.lasts() && reads.length() < LONGEST_LOOK;
-    if (writes.length() < LONGEST_SAVE) return true;
-    // It saves all the time. Then the end of one save has to do, if there is any.
-    return at_once.lasts() && at_once.length() < LONGEST_SAVE;
-}
-
-bool sio_guest_has_just_written() {
-    constexpr u64 LONGEST_PAUSE = 3 * SECOND;
-    const u64 latest = g_sio.card_writes.end;
-    return latest && psx_cycle_count - latest < LONGEST_PAUSE;
+    // Who writes for longer saves again and again. Then the end of one save has to do.
+    return writes.length() < LONGEST_SAVE || writes.pause() < AT_ONCE;
 }

@@ -24,10 +24,9 @@ bool sio_snapshot_read(const u8* data, u32 size);
 
 // --- The one question before the guest is ended, replaced or recorded ---
 // Whether it is in the midst of a save on a memory card. Cut short, that leaves half a save there. Recorded, the guest would go on
-// with that save whenever it comes back, over whatever the card has got since. It is over sooner or later, whatever the guest does.
+// with that save whenever it comes back, over whatever the card has got since. Some games pause for seconds within a save, so it
+// counts as over three seconds after the last write. Of a game that saves all the time only one save is waited for.
 bool sio_guest_is_saving();
-// Whether a save may yet go on: some games load or pack for a while between two blocks.
-bool sio_guest_has_just_written();
 
 // --- What others watch ---
 i32 sio_get_seq(); // rises with every exchanged byte
