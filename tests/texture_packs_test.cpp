@@ -229,6 +229,17 @@ TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
     EXPECT_EQ(pack->entries().size(), 2u);
 }
 
+TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
+    fs::create_directories(folder / "replacements");
+    for (int i = 0; i < 3; i++) // all as large, and alike at the end
+        std::ofstream(folder / fmt::format("replacements/texupload-P4-0123456789ABCDEF-{:016X}-16x64-0-0-64x64-P0-15.png", i))
+            << "ABA"[i] << std::string(10000, ' ');
+    const auto pack = DuckTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(pack) << error;
+    EXPECT_EQ(pack->entries().size(), 3u);
+    EXPECT_EQ(pack->pictures().size(), 2u);
+}
+
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.
 TEST_F(Packs, RecolouredTexturesAreToldApart) {
     u16* const palette = &vram[480 * VRAM_W];

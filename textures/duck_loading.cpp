@@ -7,8 +7,8 @@
 
 #include <charconv>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
+#include <xxhash.h>
 
 namespace fs = std::filesystem;
 
@@ -145,28 +145,26 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
 
 // A texture whose palette fades has a copy of its picture for each palette. Decoded once, it is there for all of them.
 void DuckTexturePack::find_copies() {
-    const auto end_of = [](const std::string& path) { // where a PNG has checksums of all of it
-        std::vector<u16> end(2048);
-        std::ifstream in(path, std::ios::binary | std::ios::ate);
-        in.seekg(std::max<std::streamoff>(0, in.tellg() - std::streamoff(end.size() * 2)));
-        in.read(reinterpret_cast<char*>(end.data()), std::streamsize(end.size() * 2));
-        return duck_texture_hash_words_le(end.data(), end.size());
-    };
+    constexpr u32 THREADS = 4;
     std::map<std::array<u64, 3>, std::vector<u32>> alike; // texture, part of it, and size of the file
     for (u32 i = 0; i < entries_.size(); i++) {
         const DuckTextureKey& k = entries_[i].key;
-        entries_[i].picture = i + 1;
-        std::error_code error;
-        const u64 size = fs::file_size(entries_[i].path, error);
-        if (error || !lowered(entries_[i].path).ends_with(".png")) continue;
         const u64 place = u64(k.offset_x) << 48 | u64(k.offset_y) << 32 | u64(k.width) << 16 | k.height;
-        alike[{k.source_hash, place, size}].push_back(i);
+        alike[{k.source_hash, place, u64(file_size(entries_[i].path))}].push_back(i);
+        entries_[i].picture = i + 1;
     }
-    for (const auto& [key, numbers] : alike) {
-        std::unordered_map<u64, u32> first;
-        if (numbers.size() > 1)
-            for (u32 i : numbers) entries_[i].picture = first.try_emplace(end_of(entries_[i].path), i + 1).first->second;
-    }
+    std::vector<u32> files;
+    for (const auto& [key, numbers] : alike)
+        if (numbers.size() > 1) files.insert(files.end(), numbers.begin(), numbers.end());
+    std::vector<u64> hashes(files.size());
+    texture_preload_run(files.size(), THREADS, [&](size_t i) {
+        std::vector<u8> file;
+        if (read_file(entries_[files[i]].path, file, TEXTURE_BYTES_MAX) == FileRead::ok)
+            hashes[i] = XXH3_64bits(file.data(), file.size());
+    });
+    std::unordered_map<u64, u32> first;
+    for (size_t i = 0; i < files.size(); i++)
+        if (hashes[i]) entries_[files[i]].picture = first.try_emplace(hashes[i], files[i] + 1).first->second;
 }
 
 std::vector<ImageCache::Picture> DuckTexturePack::pictures() const {
