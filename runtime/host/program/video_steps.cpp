@@ -121,10 +121,13 @@ static int resolution_of_mods(int usual) {
     return lines ? int(lines) : usual;
 }
 
-static int supersample_for(const RuntimeConfig& r, int display) {
+static int supersample_for(const RuntimeConfig& r, int wanted, int display) {
     if (r.supersample_disable_at_lines && display >= int(r.supersample_disable_at_lines)) return 1000;
     const int milli = supersample_from_environment(r.supersample);
-    if (milli != 1000 && !r.supersample_disable_at_lines)
+    if (milli == 1000) return milli;
+    if (!wanted || wanted == IR_NATIVE)
+        log_info("supersample %.3gx waits for an internal resolution above the console's", milli / 1000.0);
+    else if (!r.supersample_disable_at_lines)
         log_info("supersample %.3gx on the internal-resolution target", milli / 1000.0);
     return milli;
 }
@@ -150,7 +153,7 @@ int choose_resolution(Start& start) {
     s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
     const int display = display_lines(wanted, start.args.headless);
-    video.supersample = supersample_for(r, display);
+    video.supersample = supersample_for(r, wanted, display);
     const int scale = scale_for(r, wanted, display, video.supersample);
     gr_set_scale(scale);
     video.resolution = wanted;
