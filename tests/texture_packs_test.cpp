@@ -229,6 +229,24 @@ TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
     EXPECT_EQ(pack->entries().size(), 2u);
 }
 
+// Where a texture scrolls, draws show all of it only after a while.
+TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
+    const DuckTextureOptions options;
+    std::string written;
+    UploadTracker tracker(options, [&](const UploadTracker::Source&, const UploadTracker::PaletteRecord& record) {
+        written += fmt::format("{}{} ", record.region.height(), record.outgrown ? " at last" : "");
+    });
+    tracker.add_upload(640, 0, 16, 32, vram.data());
+    for (int rows : {8, 16, 16, 16, 24, 32})
+        tracker.each_upload(UPLOAD, [&](UploadTracker::Source& source, const UploadTracker::Piece&) {
+            tracker.record(source, vram_rect(640, 0, 16, rows), draw(), false);
+            tracker.write_due();
+        });
+    EXPECT_EQ(written, "16 ");
+    tracker.reset();
+    EXPECT_EQ(written, "16 32 at last ");
+}
+
 TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
     fs::create_directories(folder / "replacements");
     for (int i = 0; i < 3; i++) // all as large, and alike at the end

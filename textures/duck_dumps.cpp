@@ -1,6 +1,8 @@
 // Packs named by what they replace: the game's own textures, written out for painters.
 #include "textures/duck_pack.h"
 
+#include "common/log.h"
+
 #include <filesystem>
 
 DuckTexturePack::~DuckTexturePack() { flush_dumps(); }
@@ -60,14 +62,7 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
                 duck_texture_hash_words_le(r.palette.data() + key.palette_min, key.palette_max - key.palette_min + 1u);
     }
     const std::string stem = duck_texture_stem(key);
-    if (stem.empty()) return;
-    const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
-    if (!r.written.empty() && r.written != path) { // draws have shown more of it since
-        std::error_code error;
-        std::filesystem::remove(r.written, error);
-    }
-    r.written = path;
-    if (history_.names.count(stem)) return;
+    if (stem.empty() || history_.names.count(stem)) return;
 
     TextureImage image = {width, height, {}};
     image.pixels.reserve(size_t(width) * height * 4);
@@ -78,7 +73,12 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
             for (u8 channel : {widen(color & 31), widen(color >> 5 & 31), widen(color >> 10 & 31), alpha})
                 image.pixels.push_back(channel);
         }
+    const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
+    if (r.outgrown) // somebody may have painted the other file already
+        log_plain_error("psxtovel: texture pack: the game draws more of a texture now: %s.png has it all, and what was written "
+                        "before stays",
+                        stem.c_str());
     if (history_.order.size() == NAMES_KEPT) {
         history_.names.erase(history_.order.front());
         history_.order.pop_front();
@@ -86,10 +86,6 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
     history_.names.insert(stem);
     history_.order.push_back(stem);
     dumps_queued_++;
-}
-
-void DuckTexturePack::dump_source(const UploadTracker::Source& source) {
-    for (const UploadTracker::PaletteRecord& record : source.records) dump_record(source, record);
 }
 
 void DuckTexturePack::flush_dumps() {

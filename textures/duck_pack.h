@@ -95,7 +95,6 @@ private:
     void match_uploads(Matching& m);
     void match_pages(Matching& m);
 
-    void dump_source(const UploadTracker::Source& source);
     void dump_record(const UploadTracker::Source& source, const UploadTracker::PaletteRecord& record);
 
     std::string root_, notes_;
@@ -113,7 +112,7 @@ private:
     // Hashes of the palettes that pictures of pages are for, by the first and the last colour that count.
     std::map<std::pair<u8, u8>, std::unordered_set<u64>> page_palettes_[3];
 
-    UploadTracker uploads_{options_, [this](const UploadTracker::Source& source) { dump_source(source); }};
+    UploadTracker uploads_{options_, std::bind_front(&DuckTexturePack::dump_record, this)};
     UploadPlaces places_{4096, 4 * u64(VRAM_PIXELS)};
     TextureSearch search_;
     bool search_due_ = false; // when a draw shows something that nobody knows

@@ -2,16 +2,16 @@
 
 namespace {
 constexpr size_t SOURCES_MAX = 8192, PIECES_MAX = 8192, RECORDS_MAX = 8192;
+constexpr u8 LOOKS = 2;
 } // namespace
 
 // --- Sources ---
 
 void UploadTracker::finish_records(Source& source) {
-    if (source.records.empty()) return;
-    write_(source);
+    for (const PaletteRecord& record : source.records)
+        if (record.looks) write_(source, record);
     held_.records -= source.records.size();
     source.records.clear();
-    source.dirty = false;
 }
 
 void UploadTracker::remove(Sources::iterator at) {
@@ -166,6 +166,7 @@ bool UploadTracker::record(Source& source, const VramRect& area, const HdTexture
     record.clut_x = q.clut_x;
     record.clut_y = q.clut_y;
     record.semi = semi;
+    record.looks = LOOKS;
     if (q.mode < 2) {
         record.palette_count = u16(palette.width());
         std::copy_n(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width(), record.palette.begin());
@@ -179,21 +180,21 @@ bool UploadTracker::record(Source& source, const VramRect& area, const HdTexture
         const bool changed = !(grown == known.region) || (semi && !known.semi);
         known.region = grown;
         known.semi |= semi;
-        source.dirty |= changed;
-        return changed;
+        if (!changed) return false;
+        known.outgrown |= !known.looks;
+        known.looks = LOOKS;
+        return true;
     }
     for (auto oldest = held_.sources.begin(); held_.records >= RECORDS_MAX; ++oldest) finish_records(oldest->second);
     source.records.push_back(record);
-    source.dirty = true;
     held_.records++;
     return true;
 }
 
 void UploadTracker::write_due() {
-    for (auto& [number, source] : held_.sources) {
-        if (source.dirty) write_(source);
-        source.dirty = false;
-    }
+    for (auto& [number, source] : held_.sources)
+        for (PaletteRecord& record : source.records)
+            if (record.looks && --record.looks == 0) write_(source, record);
 }
 
 void UploadTracker::write_all() {
@@ -201,13 +202,12 @@ void UploadTracker::write_all() {
 }
 
 void UploadTracker::forget_records() {
-    for (auto& [number, source] : held_.sources) {
-        source.records.clear();
-        source.dirty = false;
-    }
+    for (auto& [number, source] : held_.sources) source.records.clear();
     held_.records = 0;
 }
 
 u64 UploadTracker::due() const {
-    return u64(std::ranges::count_if(held_.sources, [](const auto& entry) { return entry.second.dirty; }));
+    return u64(std::ranges::count_if(held_.sources, [](const auto& entry) {
+        return std::ranges::any_of(entry.second.records, [](const PaletteRecord& record) { return record.looks; });
+    }));
 }

@@ -17,7 +17,8 @@ public:
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
-        mutable std::string written; // the file it was last written to
+        u8 looks;      // until it is written, unless draws show more of it meanwhile; 0: it is
+        bool outgrown; // draws have shown more since it was
     };
     struct Piece {
         VramRect area;
@@ -30,13 +31,13 @@ public:
         std::vector<u16> pixels;
         std::vector<Piece> pieces; // where an upload's words still are
         std::vector<PaletteRecord> records;
-        bool is_page, used, dirty;
+        bool is_page, used;
         u8 mode; // a page's, as its palette
         VramRect palette;
     };
 
-    // `write` gets sources whose records are about to be forgotten, or come due.
-    UploadTracker(const DuckTextureOptions& options, std::function<void(const Source&)> write)
+    // `write` gets records that are about to be forgotten, or come due.
+    UploadTracker(const DuckTextureOptions& options, std::function<void(const Source&, const PaletteRecord&)> write)
         : options_(options), write_(std::move(write)) {}
 
     const VramClock& clock() const { return clock_; }
@@ -67,7 +68,7 @@ public:
     // True: something new was seen.
     bool record(Source& source, const VramRect& area, const HdTextureDrawQuery& query, bool semi);
 
-    void write_due(); // and keep the records, which may still grow
+    void write_due(); // what draws show no more of than at the last look; it may still grow
     void write_all();
     void forget_records();
     u64 due() const; // sources
@@ -92,7 +93,7 @@ private:
     void cut(const VramRect& area);
 
     const DuckTextureOptions& options_;
-    std::function<void(const Source&)> write_;
+    std::function<void(const Source&, const PaletteRecord&)> write_;
     VramClock clock_;
     Held held_;
     std::optional<CopyCarry> carry_;
