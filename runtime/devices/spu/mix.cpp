@@ -77,8 +77,7 @@ static const i16* mix_voice(int number, int frames, const i16* before, bool fine
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
     const bool sweeps = (regs[VOLUME_LEFT] | regs[VOLUME_RIGHT]) & SWEEP_MODE;
-    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
-    if (!voice.active) spu_voice_read_on(number, modulator, frames);
+    if (!voice.active && spu_reads_unheard(number)) spu_voice_read_on(number, before, frames);
     if (!voice.active && !sweeps) return nullptr;
 
     i16 volumes[2][MIX_RUN];
@@ -88,6 +87,7 @@ static const i16* mix_voice(int number, int frames, const i16* before, bool fine
     static i16 s_outputs[2][MIX_RUN];
     i16* const samples = s_outputs[number % 2];
     float fine[MIX_RUN];
+    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
     spu_voice_render(number, s_noise, modulator, samples, finely ? fine : nullptr, frames);
     for (int side = 0; side < 2; ++side) add_scaled(s_dry[side], samples, volumes[side], frames);
     for (int side = 0; side < 2 && finely; ++side)

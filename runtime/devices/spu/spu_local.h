@@ -142,9 +142,9 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
 
 // Voices that nobody hears go on reading their samples. Only the interrupt tells, so they do it while that is on.
 inline bool spu_reads_unheard(int voice) {
-    return voice < GUEST_VOICES && g_spu.voices[voice].bank == 0 && spu_reg(REG_CONTROL) & CONTROL_IRQ;
+    return spu_reg(REG_CONTROL) & CONTROL_IRQ && voice < GUEST_VOICES && g_spu.voices[voice].bank == 0;
 }
-void spu_voice_read_on(int voice, const i16* modulator, int frames);
+void spu_voice_read_on(int voice, const i16* before, int frames); // `before` is the output of the voice before it
 
 // Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
 // it, when that counts. `fine`, when not null, gets the same in floating point with cubic interpolation.

@@ -108,9 +108,9 @@ static int frames_in_block(const SpuVoice& voice, u32 pitch, const i16* modulato
     return pitch ? std::min<int>(frames, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch) : frames;
 }
 
-void spu_voice_read_on(int number, const i16* modulator, int frames) {
-    if (!spu_reads_unheard(number)) return;
+void spu_voice_read_on(int number, const i16* before, int frames) {
     SpuVoice& voice = g_spu.voices[number];
+    const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
     for (int done = 0; done < frames;) {
         if (voice.position >= BLOCK_LENGTH) follow_sample(voice);
         const u32 pitch = spu_voice_step(spu_voice_regs(number)[PITCH], modulator ? modulator[done] : 0);
@@ -164,7 +164,8 @@ void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* o
         voice.position += count * pitch;
         done += count;
     }
-    if (done < frames) spu_voice_read_on(number, modulator ? modulator + done : nullptr, frames - done);
+    if (done < frames && spu_reads_unheard(number))
+        spu_voice_read_on(number, modulator ? modulator + done : nullptr, frames - done);
     for (int i = 0; i < done; ++i) out[i] = static_cast<i16>(out[i] * levels[i] >> 15);
     std::fill_n(out + done, frames - done, i16{0});
     if (!fine) return;
