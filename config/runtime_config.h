@@ -86,7 +86,7 @@ struct RuntimeConfig {
 
     // --- [video]: resolutions are lines, or a row of k_psx_ir_presets ---
     u32 supersampling = 1;
-    u32 depth24_trailing_margin = 8;
+    u32 depth24_trailing_margin = 0;
     i32 internal_resolution = 0; // 0: not given
     bool dynamic_resolution = false;
     i32 dynamic_resolution_min = 720;

@@ -141,7 +141,7 @@ static void describe_players(const UserSettings& s, const PSXTovelV4::RuntimeCon
 static PresentSettings describe_presentation(const UserSettings& s, const PSXTovelV4::GameConfig& title) {
     PresentSettings present;
     present.vsync = env_number("PSX_VSYNC", s.vsync);
-    if (!title.config_path.empty()) present.depth24_trailing_margin = int(title.runtime.depth24_trailing_margin);
+    present.depth24_trailing_margin = int(title.runtime.depth24_trailing_margin);
     present.smooth_60fps = env_number("PSX_SMOOTH_60FPS", 0) != 0;
     present.interpolation = env_number("PSX_FRAME_INTERPOLATION", 0) != 0;
     constexpr int SLOWEST = 90;
