@@ -347,6 +347,11 @@ TEST_F(Gpu, ANewMovieHeightIsHeldBackForThreeFrames) {
         gpu_vblank_tick();
         EXPECT_EQ(gpu_depth24_present_hold_tick(), held);
     }
+    for (u32 end = 199; end > 180; end--) { // it closes
+        gpu_write_gp1(0x07000000 | range(16, end, 10));
+        gpu_vblank_tick();
+        EXPECT_EQ(gpu_depth24_present_hold_tick(), 0) << end;
+    }
 }
 
 TEST_F(Gpu, VerticalBlankTurnsTheField) {

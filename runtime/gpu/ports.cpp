@@ -118,11 +118,14 @@ u32 gpu_read_gpuread() {
 static void set_vertical_range(u32 y1, u32 y2) {
     GpuState& g = g_gpu;
     const bool visible = y1 < y2;
-    // A movie's picture changes its height: what is in VRAM belongs to the old one for a few frames. One that grows or shrinks
-    // all the time is shown.
+    // A movie's picture changes its height: what is in VRAM belongs to the old one for a few frames. One that opens or closes
+    // does so all the time, and is shown.
     if (g.display_depth && g.d24_prev_disp_h && (!visible || y2 - y1 != g.d24_prev_disp_h)) {
         gpu_depth24_upload_span_reset();
-        if (g.d24_present_hold <= 0) g.d24_present_hold = g.d24_present_hold ? D24_CHANGED_LATELY : 3;
+        if (g.d24_present_hold == 0)
+            g.d24_present_hold = 3;
+        else if (g.d24_present_hold < 0)
+            g.d24_present_hold = D24_CHANGED_LATELY;
     }
     g.v_display_y1 = y1;
     g.v_display_y2 = y2;

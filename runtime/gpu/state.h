@@ -7,7 +7,6 @@
 #include "runtime/render/shape.h"
 
 constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
-
 constexpr i32 D24_CHANGED_LATELY = -10;
 
 // What the next word on the drawing port is.
@@ -62,7 +61,7 @@ struct GpuState {
 
     // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
     u32 d24_upload_x1;    // right edge in VRAM columns, exclusive
-    i32 d24_present_hold; // frames to go; below 0: until another height may be held back
+    i32 d24_present_hold; // frames to go; below 0: until another height is a new movie's
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 
