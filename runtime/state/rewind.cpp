@@ -3,9 +3,9 @@
 #include "common/log.h"
 #include "common/overlay_picture.h"
 #include "config/host_keymap.h"
-#include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/core/timers.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/gpu/display.h"
 #include "runtime/include/console.h"
@@ -26,13 +26,14 @@ namespace {
 struct Thumbnail {
     static constexpr int WIDTH = 64, HEIGHT = 48;
     std::array<u32, WIDTH * HEIGHT> pixels;
-    u64 cycle; // the guest's time: while it saves, none is taken
+    u64 played; // when it was taken: there is none while the guest saves
 };
 
 struct {
     u32 bios_checksum, entry_pc;
     int interval = 15;
     int frames; // since the last state
+    u64 played; // in cycles; savestates set the guest's own clock
     StateHistory states;
     std::deque<Thumbnail> film; // of the same states
     bool blocked;
@@ -64,7 +65,7 @@ void record(const CPUState& cpu, u32 pc) {
     s_recorder.states.end();
     Thumbnail& thumbnail = s_recorder.film.emplace_back();
     gpu_display_thumbnail(thumbnail.pixels.data(), thumbnail.WIDTH, thumbnail.HEIGHT);
-    thumbnail.cycle = psx_cycle_count;
+    thumbnail.played = s_recorder.played;
     while (s_recorder.film.size() > s_recorder.states.count()) s_recorder.film.pop_front();
 }
 
@@ -79,6 +80,7 @@ bool restore(CPUState& cpu) {
     s_recorder.states.forget_newer_than(steps);
     s_recorder.film.resize(s_recorder.states.count());
     s_recorder.frames = 0;
+    s_recorder.played = s_recorder.film.back().played;
     cdrom_accelerate_after_savestate();
     if (g_state_hooks) g_state_hooks->rb_snap_loaded();
     return true;
@@ -110,12 +112,9 @@ void draw_browser(OverlayPicture& picture) {
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 
-    // Loading a savestate sets the guest's clock back: what was played before counts up to there.
-    u64 back = 0, later = psx_cycle_count;
-    for (int i = count - 1; i >= chosen; later = s_recorder.film[size_t(i--)].cycle)
-        back += later - std::min(later, s_recorder.film[size_t(i)].cycle);
     char position[64];
-    snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count, double(back) / CYCLES_A_SECOND);
+    snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count,
+             double(s_recorder.played - s_recorder.film[size_t(chosen)].played) / CYCLES_A_SECOND);
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
@@ -147,6 +146,7 @@ void psx_rewind_shutdown() { psx_rewind_set_enabled(false); }
 
 void psx_rewind_note_frame() {
     if (!g_rewind_enabled || s_recorder.blocked) return;
+    s_recorder.played += g_psx_vblank_cycles;
     if (++s_recorder.frames >= s_recorder.interval) psx_poll_soon();
 }
 
