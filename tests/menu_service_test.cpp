@@ -13,7 +13,7 @@ namespace {
 
 const PsxMenuHost* s_host;
 
-TEST(MenuHost, SpeaksTheLaunchersRecords) {
+TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     const TempFolder folder;
@@ -52,6 +52,13 @@ TEST(MenuHost, SpeaksTheLaunchersRecords) {
     EXPECT_EQ(s_host->launcher_settings_apply(&settings), u32(VIDEO_RESTART_RENDERER));
     host_pause_service();
     EXPECT_NE(read_all(options.settings.common).find("\"opengl\""), std::string::npos); // for the next start
+
+    s_host->request_exit(MENU_EXIT_FRONT_END);
+    host_pause_service();
+    EXPECT_FALSE(session_quit_requested()) << "this display has no OpenGL for a launcher";
+    s_host->request_exit(MENU_EXIT_QUIT);
+    host_pause_service();
+    EXPECT_TRUE(session_quit_requested());
     session_end();
 }
 
