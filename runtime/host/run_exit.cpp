@@ -14,6 +14,7 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/menu/menu.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/overlay/overlay.h"
@@ -76,6 +77,7 @@ void shutdown_runtime() {
     game_options_save_now();
     native_overlays_end();
     gpu_hd_textures_shutdown(); // writes what waits
+    menu_detach();              // keeps the volume
     psx_exit_needs_only_devices();
     session_end();
 }
