@@ -182,6 +182,7 @@ static bool host_frame(bool& hurried) {
     if (!shown) return false;
     latency_ring_mark(LATENCY_PACED);
     input_sample_again();
+    if (session_quit_requested()) return false; // without its X server a window can't be drawn: drivers crash
     if (gpu_depth24_present_hold_tick()) return false;
     const u64 start = host_span_begin();
     present_frame();
