@@ -27,7 +27,12 @@ static bool is_as_known(const SharedFile& file, const struct stat& info) {
            file.changed_ns == in_ns(info.st_ctim) && file.written_ns == in_ns(info.st_mtim);
 }
 
-static u64 drive_of_folder(const std::string& path) { return drive_of(std::filesystem::path(path).parent_path()); }
+static struct stat folder_of(const std::string& path) {
+    const std::string folder = std::filesystem::path(path).parent_path();
+    struct stat info = {};
+    stat(folder.empty() ? "." : folder.c_str(), &info);
+    return info;
+}
 
 // To be called before the content is read: what is written meanwhile will show.
 static void remember(SharedFile& file, const struct stat& info) {
@@ -35,7 +40,9 @@ static void remember(SharedFile& file, const struct stat& info) {
     file.device = info.st_dev;
     file.inode = info.st_ino;
     file.size = S_ISREG(info.st_mode) ? info.st_size : -1;
-    file.folder = drive_of_folder(file.path);
+    const struct stat folder = folder_of(file.path);
+    file.folder_device = folder.st_dev;
+    file.folder_inode = folder.st_ino;
     file.changed_ns = in_ns(info.st_ctim);
     file.written_ns = in_ns(info.st_mtim);
     file.settled = now_ns() - std::max(file.changed_ns, file.written_ns) > COARSEST;
@@ -126,9 +133,12 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
         if (error) *error = "another program holds " + file.path;
         return SharedWrite::failed;
     }
-    // A drive that was unmounted may leave its folder, and covers it when it is back, with all that was written there.
-    if (descriptor < 0 && file.size >= 0 && drive_of_folder(file.path) != file.folder) {
-        if (error) *error = "the drive of " + file.path + " is gone";
+    // A drive that was unmounted may leave an empty folder, and covers it when it is back. In place of one that was renamed there
+    // may be a new one. Nobody would look for the file in these.
+    const struct stat folder = folder_of(file.path);
+    const bool is_there = folder.st_dev == file.folder_device && folder.st_ino == file.folder_inode;
+    if (descriptor < 0 && file.size >= 0 && !is_there) {
+        if (error) *error = "the folder of " + file.path + " is gone";
         return SharedWrite::failed;
     }
     const SharedWrite result = write_locked(file, descriptor, content, error);

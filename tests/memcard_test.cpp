@@ -145,11 +145,14 @@ TEST_F(CardFiles, AreWrittenLaterWhenItFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
+    fs::create_directory(folder); // by whoever keeps something else there
+    EXPECT_EQ(save(100, 2), CARD_FLUSH_FAILED);
+    EXPECT_TRUE(fs::is_empty(folder));
     fs::rename(folder + "_away", folder);
     EXPECT_EQ(content()[100 * 128], 0xFF);
     memcard_flush_all();
     EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
-    EXPECT_EQ(content()[100 * 128], 1);
+    EXPECT_EQ(content()[100 * 128], 2);
 }
 
 TEST_F(CardFiles, SurviveAPowerCut) {

@@ -90,7 +90,7 @@ private:
             return;
         }
         if (!home_.empty() && !std::filesystem::exists(home_, ignored)) {
-            error_ = home_ + ": its folder is gone"; // made anew, it would also get what games save from now on
+            error_ = home_ + ": its folder is gone"; // and nobody would look into a new one
             return;
         }
         std::filesystem::create_directories(folder, problem); // anew, if deleted
