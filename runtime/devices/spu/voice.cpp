@@ -76,7 +76,7 @@ static const u8* fetch_block(const SpuVoice& voice) {
 }
 
 // Goes on to the block that is due.
-static const u8* follow_sample(SpuVoice& voice) {
+[[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice) {
     if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
     const u8* block = fetch_block(voice);
     voice.block_flags = block[1];
