@@ -1,4 +1,5 @@
 // Movie decoder: registers, codes to pixels, and whole pictures against their originals.
+#include "common/bytes.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/mdec/mdec_local.h"
@@ -194,6 +195,27 @@ TEST(MdecPictures, ComeBackAlmostAsTheyWere) {
             const Picture decoded = arrange(receive(), c.command, picture.width, picture.height);
             EXPECT_GT(psnr(picture, decoded), c.least_db) << std::hex << c.command;
         }
+    }
+}
+
+TEST(MdecPictures, ReachTheProcessorInBlocksOfEightByEight) {
+    const std::vector<u16> codes = encode(test_picture(32, 32), 1);
+    for (const u32 command : {DECODE_24, DECODE_15}) {
+        const size_t line = command == DECODE_24 ? 8 * 3 : 8 * 2;
+        set_up();
+        send(command, codes);
+        const std::vector<u8> rows = receive();
+        std::vector<u8> blocks;
+        for (size_t macroblock = 0; macroblock < rows.size(); macroblock += 32 * line)
+            for (const size_t corner : {size_t{0}, line, 16 * line, 17 * line})
+                for (size_t y = 0; y < 8; y++)
+                    blocks.insert(blocks.end(), &rows[macroblock + corner + 2 * y * line],
+                                  &rows[macroblock + corner + 2 * y * line] + line);
+        send(command, codes);
+        std::vector<u8> fetched(blocks.size());
+        for (size_t at = 0; at < fetched.size(); at += 4) store_le32(&fetched[at], mdec_read(DATA));
+        EXPECT_TRUE(fetched == blocks) << std::hex << command;
+        EXPECT_FALSE(mdec_dma_read_ready());
     }
 }
 
