@@ -168,7 +168,7 @@ typedef struct TovelLauncherCGameInfo {
     i32 codegen_ready;
     i32 generates_before_build; /* what prepares the disc writes sources: a rebuild follows */
     i32 rebuild_relaunches;     /* the launcher ends, and what was built starts */
-    const char *prepare_label, *prepare_status, *prepare_done;
+    const char *prepare_status, *prepare_done;
     LauncherMakeFn rebuild, pgo_optimize, fmv_timing;
     const char *rebuild_status, *rebuild_done;
     const char *pgo_status, *pgo_done;

@@ -209,7 +209,7 @@ static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
     if (!model->info.rom_patch_offered) return;
     const std::string path = model->settings.rom_patch_path;
     begin_panel("##rom_patch");
-    eyebrow_tracked("ROM PATCH");
+    eyebrow_tracked(text_or(model->info.rom_patch_label, "ROM PATCH"));
     bool apply = model->settings.rom_patch_apply;
     if (ImGui::Checkbox(tr("Enable ROM patch"), &apply)) launcher_model_toggle_rom_patch(model);
     ImGui::SameLine();

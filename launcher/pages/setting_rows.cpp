@@ -15,9 +15,14 @@ float settings_fit_w(const char* label, const LauncherTheme& theme, float conten
 
 bool SettingRow::button(const char* label, float widest, const std::string& text, const char* help) const {
     const float width = settings_fit_w(label, theme, widest, false);
-    row_label_right(label, theme, width);
+    constexpr float GAP = 8;
+    row_label_right(label, theme, width + (mark ? GAP + ImGui::CalcTextSize(tr(mark)).x : 0));
     const bool pressed = ImGui::Button((std::string(tr(text.c_str())) + "###" + label).c_str(), {width, 30});
     tooltip(help);
+    if (mark) {
+        ImGui::SameLine(0, GAP);
+        ImGui::TextColored(color(theme.warning), "%s", tr(mark));
+    }
     return pressed;
 }
 
@@ -53,14 +58,16 @@ void SettingRow::toggle(const char* label, i32 value, const std::function<void(L
     tooltip(help);
 }
 
-void SettingRow::choose(const char* label, const ChoiceSetting& setting, const char* help) const {
-    const std::string shown = setting_label(model, setting);
+std::vector<SettingRow::Choice> SettingRow::choices_of(const LauncherModel* model, const ChoiceSetting& setting) {
     std::vector<Choice> choices;
-    i32 value = 0;
-    for (const SettingChoice& choice : setting_choices(model, setting)) {
-        choices.push_back({choice.value, choice.label});
-        if (choice.label == shown) value = choice.value;
-    }
+    for (const SettingChoice& choice : setting_choices(model, setting)) choices.push_back({choice.value, choice.label});
+    return choices;
+}
+
+void SettingRow::choose(const char* label, const ChoiceSetting& setting, const char* help) const {
+    const std::vector<Choice> choices = choices_of(model, setting);
+    const auto shown = std::ranges::find(choices, setting_label(model, setting), &Choice::label);
+    const i32 value = shown == choices.end() ? 0 : shown->value;
     choose(
         label, choices, value, [&](LauncherModel* m, int chosen) { m->settings.*setting.setting = chosen; }, help);
 }

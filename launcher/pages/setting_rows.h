@@ -11,6 +11,7 @@
 struct SettingRow { // where a row's control goes and what it says
     LauncherModel* model;
     const LauncherTheme& theme;
+    const char* mark = nullptr; // a word of warning behind its button
 
     void toggle(const char* label, i32 TovelLauncherCSettings::*setting, const char* help = nullptr) const;
     void toggle(const char* label, i32 value, const std::function<void(LauncherModel*)>& flip,
@@ -29,6 +30,8 @@ struct SettingRow { // where a row's control goes and what it says
     };
     void choose(const char* label, std::span<const Choice> choices, int value,
                 const std::function<void(LauncherModel*, int)>& set, const char* help = nullptr) const;
+
+    static std::vector<Choice> choices_of(const LauncherModel* model, const ChoiceSetting& setting);
 
 private:
     bool button(const char* label, float widest, const std::string& text, const char* help) const; // true: pressed

@@ -94,19 +94,23 @@ void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme) {
 
 // --- Controllers in general -------------------------------------------------------------------------------------------
 
+static bool offers_multitap(const LauncherModel* model) {
+    return model->info.multitap_offered && launcher_model_multitap_available(model);
+}
+
 bool avail_input(const LauncherModel* model) {
-    return launcher_model_multitap_available(model) || launcher_model_virtual_stylus_available(model);
+    return offers_multitap(model) || launcher_model_virtual_stylus_available(model);
 }
 
 void panel_input_draw(LauncherModel* model, const LauncherTheme* theme) {
     const SettingRow row = {model, *theme};
     begin_panel("input");
     eyebrow_tracked("INPUT");
-    if (launcher_model_multitap_available(model))
+    if (offers_multitap(model))
         row.toggle("Multitap", launcher_model_multitap_enabled(model), launcher_model_toggle_multitap,
                    "Enable SCPH-1070 multitap for 3+ player seats. Off limits Play Local to two native controller ports. "
                    "Netplay lobbies with 3 or more players always use multitap.");
-    if (launcher_model_multitap_analog_available(model))
+    if (model->info.multitap_offered && launcher_model_multitap_analog_available(model))
         row.toggle("Multitap analog (hack)", &TovelLauncherCSettings::multitap_analog,
                    "Allow DualShock sticks on multitap tap seats (not faithful — many titles expect digital taps). Saved to "
                    "game.toml / settings. Netplay hosts can enforce this for the lobby.");

@@ -220,7 +220,7 @@ void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int) {
         ImGui::SliderInt("##assist_fast_forward_speed", &s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max,
                          "%dx", ImGuiSliderFlags_AlwaysClamp);
     }
-    if (info.host_shortcut_count) {
+    if (info.host_shortcuts_offered && info.host_shortcut_count) {
         eyebrow_tracked("ASSIST CONTROLS");
         muted_text("Global controls; they only operate while Assist Tools is enabled.");
         draw_shortcut_table(model, theme);

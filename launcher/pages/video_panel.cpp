@@ -124,11 +124,10 @@ static void draw_resolution(const SettingRow& row) {
 }
 
 static void draw_vsync(const SettingRow& row) {
-    static const Choice modes[] = {
-        {LAUNCHER_VSYNC_OFF, "Off"}, {LAUNCHER_VSYNC_ON, "On"}, {LAUNCHER_VSYNC_ADAPTIVE, "Adaptive"}};
     const std::string mod = launcher_model_vsync_forced_off_by(row.model);
     ImGui::BeginDisabled(!mod.empty());
-    row.choose("VSync", modes, mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF, launcher_model_set_vsync,
+    row.choose("VSync", row.choices_of(row.model, VSYNC_MODES), mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF,
+               launcher_model_set_vsync,
                "On: the swap waits for the panel — no tearing.\nOff: swap immediately — lowest display latency, may "
                "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh rate.\n\nThe runtime "
                "still paces frames to the console's own rate either way, so Off does not run the game fast.");
@@ -225,8 +224,9 @@ static void draw_size_rows(const SettingRow& row) {
         row.choose("Fullscreen", FULLSCREEN_MODES);
     if (info.display_layouts.count) row.cycle("Screen layout", DISPLAY_LAYOUTS);
     if (info.aspects.count || model->profile->aspects)
-        row.cycle(text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect, launcher_model_aspect_label,
-                  info.aspect_note);
+        SettingRow{model, row.theme, info.aspect_experimental ? "EXPERIMENTAL" : nullptr}.cycle(
+            text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect, launcher_model_aspect_label,
+            info.aspect_note);
 }
 
 static void draw_filter_rows(const SettingRow& row) {

@@ -96,7 +96,6 @@ static void offer_generate(TovelLauncherCGameInfo& info) {
     info.prepare_disc_with_progress = host_prepare_generate;
     info.prepare_done = "Sources ready — building…";
     info.prepare_status = "Generating BIOS + game sources…";
-    info.prepare_label = "Generate BIOS + game C & rebuild";
     offer_rebuild(info);
 }
 
