@@ -1,4 +1,5 @@
 // PSX_PGXP_TRI_LOG=FILE: a line for each triangle and each clear of the depths, as long as there is a file FILE.on.
+#include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 
@@ -10,9 +11,14 @@ const bool g_logs_triangles = *env_text("PSX_PGXP_TRI_LOG") != 0;
 
 static FILE* open_log() {
     static FILE* s_file;
+    static bool s_failed;
     static const std::string s_path = env_text("PSX_PGXP_TRI_LOG"), s_switch = s_path + ".on";
     const bool is_on = access(s_switch.c_str(), F_OK) == 0;
-    if (is_on && !s_file) s_file = fopen(s_path.c_str(), "a");
+    if (is_on && !s_file && !s_failed) {
+        s_file = fopen(s_path.c_str(), "a");
+        s_failed = !s_file;
+        if (s_failed) log_error("PSX_PGXP_TRI_LOG: can't write %s", s_path.c_str());
+    }
     if (!is_on && s_file) {
         fclose(s_file);
         s_file = nullptr;

@@ -73,7 +73,8 @@ void open_trace() {
     if (!*path) return;
     g_dynres.trace = fopen(path, "wb");
     g_dynres.trace_start = monotonic_ns();
-    if (g_dynres.trace) fputs("t_s,level,load,late,vblank_hz,decision\n", g_dynres.trace);
+    if (!g_dynres.trace) return log_error("PSX_DYNRES_TRACE: can't write %s", path);
+    fputs("t_s,level,load,late,vblank_hz,decision\n", g_dynres.trace);
 }
 
 double trace_time() { return seconds(monotonic_ns() - g_dynres.trace_start); }
