@@ -283,7 +283,6 @@ void write_images(const fs::path& folder) {
 // --- The player -----------------------------------------------------------------------------------------------
 
 fs::path g_folder;
-std::string g_cards; // their folder
 char* g_fault;       // shared with the program that tells the story
 const Event* g_event;
 u64 g_last_heard;
@@ -340,7 +339,7 @@ void save(const Event& event) {
         const bool is_saved = answers.back() == 'G';
         std::vector<u8> card;
         t_is_story = false; // it is the test that looks
-        read_file(g_cards + "/card1.mcd", card, CARD_BYTES);
+        read_file(g_drive + "/card1.mcd", card, CARD_BYTES);
         t_is_story = true;
         const bool is_there = card.size() == CARD_BYTES && card[frame * CARD_FRAME_BYTES + 5] == u8(event.count);
         if (is_saved && !is_there) fail(fmt::format("frame {} was told to be saved, but isn't", frame));
@@ -399,9 +398,9 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     cdrom_disc_roster_set(paths, 2, 1);
     Bytes card(CARD_BYTES);
     memcard_format(card.data());
-    write_file_fast(g_cards + "/card1.mcd", card.data(), card.size());
+    write_file_fast(g_drive + "/card1.mcd", card.data(), card.size());
     const MemcardChoice cards[] = {{nullptr, true}, {nullptr, false}};
-    memcard_init_slots(g_cards.c_str(), cards);
+    memcard_init_slots(g_drive.c_str(), cards);
     gpu_set_vblank_callback([] {
         hear_keys();
         pass_time(g_now + SECOND / 60);
@@ -429,6 +428,7 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     drives_must_answer();
     g_headless = true;
     g_cdrom_wait_for_file = host_pause_loops;
+    g_memcard_wait_for_drive = host_wait_for_card;
     g_host_pause_round = hear_keys;
     const Heard late = play(story, story.naps), in_time = play(story, {});
     for (size_t i = 0; i < std::max(late.size(), in_time.size()); i++)
@@ -454,7 +454,6 @@ TEST(Drives, MayAnswerWhenTheyLike) {
     const TempFolder folder;
     g_folder = fs::canonical(folder.path);
     g_drive = g_folder / "drive";
-    g_cards = g_folder / "here";
     g_fault = static_cast<char*>(mmap(nullptr, 400, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     write_images(g_folder);
     for (int seed = g_first; seed <= g_last; seed++) {

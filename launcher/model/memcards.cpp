@@ -1,5 +1,6 @@
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
+#include "platform/drives.h"
 #include "runtime/devices/memcard/memcard.h"
 
 #include <filesystem>
@@ -38,7 +39,8 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path) {
     if (!is_slot(slot) || !has_text(path)) return;
     if (!path_fits(path, model->cards[slot].error) || is_in_other_slot(model, slot, path)) return;
-    const bool is_written = memcard_format_file(path) == 0;
+    bool is_written = false;
+    ask_drive(path, is_written, [file = std::string(path)](bool& done) { done = memcard_format_file(file.c_str()) == 0; });
     model->cards[slot].error = is_written ? "" : "The new memory card could not be written there.";
     if (is_written) launcher_model_set_memcard_path(model, slot, path);
 }

@@ -4,6 +4,7 @@
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/memcard/memcard.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
@@ -69,7 +70,9 @@ bool session_start(const SessionOptions& options) {
     s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
-    g_cdrom_wait_for_file = g_headless || options.window.hidden ? nullptr : host_pause_loops; // nobody would help
+    const bool is_unattended = g_headless || options.window.hidden; // nobody would help
+    g_cdrom_wait_for_file = is_unattended ? nullptr : host_pause_loops;
+    g_memcard_wait_for_drive = is_unattended ? nullptr : host_wait_for_card;
     if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1"); // they make an event of Ctrl+C, and nobody reads events then
     if (has_window && !session_start_sdl()) return false;
     if (has_window && is_unseen(options)) {
@@ -89,6 +92,7 @@ bool session_start(const SessionOptions& options) {
 }
 
 void session_end() {
+    g_memcard_wait_for_drive = nullptr; // cards are still written then
     gpu_set_vblank_callback(nullptr);
     menu_detach();
     input_end();

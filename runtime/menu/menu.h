@@ -21,6 +21,7 @@ void menu_detach(); // before the window closes
 void host_pause_service(); // does what the menu asked for
 // Holds the guest for as long as a menu or something else wants that. False: the player wants the run to end.
 bool host_pause_loops();
+void host_wait_for_card(); // whose drive doesn't answer
 // For an open menu while something else holds the guest. False: there is none.
 bool host_pause_event(const SDL_Event& event);
 extern void (*g_host_pause_round)(); // again and again meanwhile, for development tools; null: there is none

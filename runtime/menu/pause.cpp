@@ -4,11 +4,13 @@
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
+#include "runtime/host/window.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/players.h"
@@ -88,26 +90,40 @@ static void disc_menu_event(const SDL_Event& event) {
     if (is_key && is_menu_key(event.key, true)) psx_runtime_menu_close();
 }
 
-// --- A disc that has gone ---------------------------------------------------------------------------------------------
+// --- A disc that has gone, and a card whose drive doesn't answer ---------------------------------------------------------
 
+constexpr u64 LOOK_EVERY_MS = 500;
 static bool disc_is_missed() { return *cdrom_missing_file(); }
+static bool card_is_missed() { return *memcard_awaited_file(); }
 
 // States are loaded and saved between two instructions, and the guest is in the middle of one.
-static void disc_wait_event(const SDL_Event& event) {
+static void file_wait_event(const SDL_Event& event) {
     if (!psx_host_input_sink_dispatch(&event) && event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key, true);
 }
 
-static void look_for_disc() {
-    constexpr u64 EVERY_MS = 500;
+static bool is_time_to_look() {
     static u64 s_last_look;
-    host_pause_service();
     const u64 now = psx_host_mono_ms();
-    if (now - s_last_look < EVERY_MS) return;
+    if (now - s_last_look < LOOK_EVERY_MS) return false;
     s_last_look = now;
+    return true;
+}
+
+static void tell_of_missing(const char* what, const char* file) {
+    if (!*file || host_is_paused()) return; // the menu stands where messages do
+    host_osd_push((what + std::filesystem::path(file).filename().string()).c_str(), 2 * LOOK_EVERY_MS);
+}
+
+static void look_for_disc() {
+    host_pause_service();
+    if (!is_time_to_look()) return;
     cdrom_look_for_file();
-    if (!disc_is_missed() || host_is_paused()) return; // the menu stands where messages do
-    const std::string name = std::filesystem::path(cdrom_missing_file()).filename();
-    host_osd_push(("The disc has gone. Waiting for\n" + name).c_str(), 2 * EVERY_MS);
+    tell_of_missing("The disc has gone. Waiting for\n", cdrom_missing_file());
+}
+
+static void look_for_card() {
+    host_pause_service();
+    if (is_time_to_look()) tell_of_missing("Waiting for the drive with\n", memcard_awaited_file());
 }
 
 // --- The loops --------------------------------------------------------------------------------------------------------
@@ -119,11 +135,11 @@ struct PauseLoop {
 };
 
 // In this order: one may end in another.
-static const PauseLoop LOOPS[] = {{psx_runtime_menu_is_open, disc_menu_event, nullptr},
-                                  {slots_are_open, slots_event, slots_work},
-                                  {psx_rewind_is_open, rewind_event, rewind_poll_nav},
-                                  {host_is_paused, offer_to_menu, host_pause_service},
-                                  {disc_is_missed, disc_wait_event, look_for_disc}};
+static const PauseLoop LOOPS[] = {
+    {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
+    {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
+    {disc_is_missed, file_wait_event, look_for_disc},     {card_is_missed, file_wait_event, look_for_card},
+};
 
 // While a key, a gamepad's button or its stick is held, a menu moves on without further events.
 static bool s_is_held;
@@ -203,4 +219,13 @@ bool host_pause_loops() {
         freeze_heartbeat_set_paused(false);
     }
     return !session_quit_requested();
+}
+
+// Whoever closes the program while a disk wakes up gets his save all the same, and sees no window that stands still.
+void host_wait_for_card() {
+    constexpr int LONGEST_MS = 15000, STEP_MS = 50;
+    static int s_waited_ms; // for all cards together
+    host_pause_loops();
+    if (card_is_missed()) window_hide();
+    for (; card_is_missed() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }

@@ -9,10 +9,32 @@
 #include <cstring>
 
 Card g_cards[CARD_SLOTS];
-static std::vector<u8> s_content; // of the file that is written, kept for the next
 
 static bool is_slot(int slot) { return slot >= 0 && slot < i32(CARD_SLOTS); }
 static bool has_card(int slot) { return is_slot(slot) && g_cards[slot].present; }
+
+// --- The drive ------------------------------------------------------------------------------------------------------
+
+void (*g_memcard_wait_for_drive)();
+static const Card* s_awaited;
+
+const char* memcard_awaited_file() { return s_awaited && s_awaited->question.is_open() ? s_awaited->file.path.c_str() : ""; }
+
+bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work) {
+    if (card.question.is_open()) return false; // nobody waits for it any more
+    const auto file = std::make_shared<SharedFile>(std::move(card.file));
+    card.file = {};
+    card.file.path = file->path;
+    if (!card.question.ask([file, work] { work(*file); }) && g_memcard_wait_for_drive) {
+        s_awaited = &card;
+        g_memcard_wait_for_drive();
+        s_awaited = nullptr;
+    }
+    if (!card.question.is_open()) return card.file = std::move(*file), true;
+    card_take_out(card);
+    card.last_flush = CARD_FLUSH_FAILED;
+    return false;
+}
 
 // --- Reading and making files ---------------------------------------------------------------------------------------
 
@@ -32,15 +54,25 @@ void card_take(Card& card, const u8 content[CARD_BYTES]) {
 }
 
 FileRead card_load(int slot) {
+    struct Found {
+        SharedFile file;
+        FileRead result = FileRead::failed;
+        std::string error;
+    };
     Card& card = g_cards[slot];
-    SharedFile file;
-    file.path = card.file.path;
-    std::string error;
-    const FileRead result = read_shared_file(file, CARD_FILE_BYTES_MOST, &error);
+    const auto read = [](const SharedFile& known) {
+        Found found;
+        found.file.path = known.path;
+        found.result = read_shared_file(found.file, CARD_FILE_BYTES_MOST, &found.error);
+        return found;
+    };
+    Found found = card_ask_drive(card, Found(), read);
+    const auto& [file, result, error] = found;
     if (result == FileRead::missing) return result;
-    card.problem = result == FileRead::ok ? card_problem(file.content) : CARD_UNREADABLE;
+    const bool answers = !file.path.empty();
+    card.problem = !answers ? CARD_DRIVE_IS_SILENT : result == FileRead::ok ? card_problem(file.content) : CARD_UNREADABLE;
     if (!card.problem) card_take(card, file.content.data());
-    card.file = std::move(file);
+    if (answers) card.file = std::move(found.file);
     if (!card.problem) {
         card_read_extension(slot);
         return result;
@@ -53,16 +85,23 @@ FileRead card_load(int slot) {
 std::string card_path(const std::string& folder, int slot) { return folder + "/card" + std::to_string(slot + 1) + ".mcd"; }
 
 void card_make_folder(const std::filesystem::path& folder) {
-    std::error_code ignored; // the cards in it will say what is wrong
-    if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
+    if (folder.empty()) return;
+    drive_lets_finish(folder, [folder] {
+        std::error_code ignored; // the cards in it will say what is wrong
+        std::filesystem::create_directories(folder, ignored);
+    });
 }
 
 static bool make_card(int slot) {
     Card& card = g_cards[slot];
-    std::vector<u8> content(CARD_BYTES);
-    memcard_format(content.data());
-    std::string error;
-    create_file_atomic(card.file.path, content.data(), content.size(), &error); // or another program was faster
+    const auto make = [](const SharedFile& file) {
+        std::vector<u8> content(CARD_BYTES);
+        memcard_format(content.data());
+        std::string error;
+        create_file_atomic(file.path, content.data(), content.size(), &error); // or another program was faster
+        return error;
+    };
+    const std::string error = card_ask_drive(card, std::string(), make);
     const FileRead result = card_load(slot);
     if (result != FileRead::missing) return result == FileRead::ok;
     card.problem = missing_card_problem(card.file.path);
@@ -109,7 +148,7 @@ static void load_again(int slot) {
 bool memcard_take_exchanged(int slot) {
     if (!is_slot(slot)) return false;
     Card& card = g_cards[slot];
-    if (is_shared_file_changed(card.file)) load_again(slot);
+    if (!card.file.path.empty() && card_ask_drive(card, false, is_shared_file_changed)) load_again(slot);
     if (!card.guest_knows.is_wrong) return false;
     card.guest_knows.is_wrong = false;
     card.guest_knows.frames.reset();
@@ -159,7 +198,8 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     Card& card = g_cards[slot];
     u8* const old = card.image + frame * CARD_FRAME_BYTES;
     card.guest_knows.frames.set(frame);
-    if (!memcmp(old, in, CARD_FRAME_BYTES) && file_exists(card.file.path)) return 0;
+    const auto is_there = [](const SharedFile& file) { return file_exists(file.path); };
+    if (!memcmp(old, in, CARD_FRAME_BYTES) && card_ask_drive(card, false, is_there)) return 0;
     memcpy(old, in, CARD_FRAME_BYTES);
     card.guest_knows.name = 0;
     card.dirty = true;
@@ -167,6 +207,11 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
 }
 
 // --- Writing back ---------------------------------------------------------------------------------------------------
+
+struct Written {
+    SharedWrite result = SharedWrite::failed;
+    std::string error = CARD_DRIVE_IS_SILENT;
+};
 
 static i32 write_back(int slot, std::string* error) {
     constexpr int MOST_TRIES = 16;
@@ -176,9 +221,15 @@ static i32 write_back(int slot, std::string* error) {
             *error = "what lies behind the card in its file isn't understood";
             return CARD_FLUSH_REFUSED;
         }
-        s_content.resize(CARD_BYTES + card.extension.size());
-        std::ranges::copy(card.extension, std::copy_n(card.image, CARD_BYTES, s_content.begin()));
-        const SharedWrite result = write_shared_file(card.file, s_content, error);
+        const auto content = std::make_shared<std::vector<u8>>(CARD_BYTES + card.extension.size());
+        std::ranges::copy(card.extension, std::copy_n(card.image, CARD_BYTES, content->begin()));
+        const auto write = [content](SharedFile& file) {
+            Written written;
+            written.result = write_shared_file(file, *content, &written.error);
+            return written;
+        };
+        const auto [result, failure] = card_ask_drive(card, Written(), write);
+        *error = failure;
         if (result != SharedWrite::changed) return result == SharedWrite::ok ? CARD_FLUSH_OK : CARD_FLUSH_FAILED;
         load_again(slot);
         if (card.guest_knows.is_wrong) {

@@ -27,6 +27,12 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); //
 void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
 
+// --- A card on a drive that doesn't answer ------------------------------------------------------------------------------
+// Called in any of these, once a second has passed: holds the guest until the drive answers or nobody waits any more. What it
+// saves then has failed. Null: nobody would help.
+extern void (*g_memcard_wait_for_drive)();
+const char* memcard_awaited_file(); // while that lasts; "": nobody has to wait
+
 // --- Exchanged cards --------------------------------------------------------------------------------------------------
 // Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one
 // that it knows: another file was bound, somebody else wrote the file (a second program, or the other slot), or a savestate

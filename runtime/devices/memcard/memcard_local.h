@@ -1,6 +1,7 @@
 // What the files of this folder share.
 #pragma once
 
+#include "platform/drives.h"
 #include "platform/shared_files.h"
 #include "runtime/devices/memcard/memcard.h"
 
@@ -14,6 +15,7 @@ struct Card {
     i32 last_flush;
 
     SharedFile file;                               // the card and what lies behind it, as last seen
+    DriveQuestion question;                        // open: the file's drive hasn't answered yet
     std::vector<u8> extension;                     // the latter, as it will be written
     bool extension_is_too_long, extension_refused; // the file is left alone
 
@@ -31,6 +33,17 @@ std::string card_path(const std::string& folder, int slot);
 void card_make_folder(const std::filesystem::path& folder);
 const char* card_problem(const std::vector<u8>& file);     // why it is no card; null: it is one
 const char* missing_card_problem(const std::string& path); // why it can't be made, as far as one sees; null: it can
+
+// --- The drive, which may take long to answer, or never do ---
+// `work` on the card's file, while the guest waits. False: the player has closed the program meanwhile, and the card is out.
+// `work` may go on all the same, so what else it touches must be its own.
+bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work);
+template <class Found, class Work> Found card_ask_drive(Card& card, Found without_answer, Work work) {
+    const auto found = std::make_shared<Found>();
+    const bool answers = card_drive_lets_finish(card, [=](SharedFile& file) { *found = work(file); });
+    return answers ? std::move(*found) : without_answer;
+}
+inline constexpr char CARD_DRIVE_IS_SILENT[] = "Its drive doesn't answer";
 
 // --- Content ---
 FileRead card_load(int slot);                             // says why it failed; a card that is missing is left as it was

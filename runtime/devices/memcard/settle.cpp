@@ -23,32 +23,40 @@ void settle(const std::string& path) {
 
 class Settler {
 public:
-    ~Settler() { finish(); }
-
     void add(const std::string& path) {
         std::lock_guard guard(lock_);
-        if (!thread_.joinable() && !start_thread(thread_, [this] { run(); })) return settle(path);
+        if (!runs_ && !start()) return settle(path);
         written_.insert(path);
         due_ = Clock::now() + QUIET;
         changed_.notify_all();
     }
 
+    // What a dead drive doesn't take was written all the same: the system has it.
     void finish() {
-        {
-            std::lock_guard guard(lock_);
-            ends_ = true;
-            changed_.notify_all();
-        }
-        if (thread_.joinable()) thread_.join();
+        constexpr auto LONGEST = std::chrono::seconds(5);
+        std::unique_lock lock(lock_);
+        ends_ = true;
+        changed_.notify_all();
+        changed_.wait_for(lock, LONGEST, [this] { return !runs_; });
         ends_ = false;
     }
 
 private:
+    bool start() {
+        std::thread thread;
+        runs_ = start_thread(thread, [this] { run(); });
+        if (runs_) thread.detach();
+        return runs_;
+    }
+
     void run() {
         std::unique_lock lock(lock_);
         while (true) {
             changed_.wait(lock, [this] { return ends_ || !written_.empty(); });
-            if (written_.empty()) return;
+            if (written_.empty()) {
+                runs_ = false;
+                return changed_.notify_all();
+            }
             while (!ends_ && Clock::now() < due_) changed_.wait_until(lock, due_);
             const std::set<std::string> paths = std::exchange(written_, {});
             lock.unlock();
@@ -57,13 +65,14 @@ private:
         }
     }
 
-    std::thread thread_;
     std::mutex lock_;
     std::condition_variable changed_;
     std::set<std::string> written_;
     Clock::time_point due_;
-    bool ends_ = false;
-} s_settler;
+    bool ends_ = false, runs_ = false;
+};
+
+Settler& s_settler = *new Settler; // its thread may outlive everything else
 
 } // namespace
 

@@ -24,8 +24,10 @@ int choose_state_folder(Start& start) {
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
     if (is_asked_for) start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    std::error_code error;
-    fs::create_directories(start.state_folder, error); // the launcher tells which cards can't be made
+    std::error_code error = std::make_error_code(std::errc::timed_out);
+    ask_drive(start.state_folder, error, [folder = start.state_folder](std::error_code& found) {
+        fs::create_directories(folder, found); // the launcher tells which cards can't be made
+    });
     if (!is_asked_for) return GO_ON;
     if (error) {
         log_error("cannot create --memcard-dir %s: %s", start.state_folder.c_str(), error.message().c_str());
@@ -125,20 +127,20 @@ fs::path card_file(const Start& start, int slot) {
 }
 
 static bool is_gone(const fs::path& chosen_card) {
-    std::error_code ignored;
-    return !chosen_card.empty() && !fs::exists(chosen_card, ignored);
+    return !chosen_card.empty() && drive_answers(chosen_card) && !can_be_reached(chosen_card);
 }
 
 // A game that finds no card lets the player go on without one, or on a new one without his saves.
-static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool are_silent[CARD_SLOTS],
-                                  const bool were_gone[CARD_SLOTS], const fs::path& state_folder) {
+static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
+                                  const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;
     std::string text;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
-        const char* problem = are_silent[slot] ? "Its drive doesn't answer" : memcard_problem(slot);
+        const char* problem = memcard_problem(slot);
         if (!problem && were_gone[slot] && memcard_is_present(slot)) problem = "It was gone. This one is new";
         if (!problem) continue;
-        if (files[slot].parent_path() == state_folder && !folder_is_writable(state_folder))
+        const bool is_own = files[slot].parent_path() == state_folder && drive_answers(files[slot]);
+        if (is_own && !folder_is_writable(state_folder))
             return host_osd_warn("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
         text += (text.empty() ? "" : "\n") + files[slot].filename().string() + ": " + problem;
     }
@@ -148,14 +150,13 @@ static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool a
 int plug_in_pads_and_cards(Start& start) {
     sio_set_pad_connected(0, true);
     const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
-    const bool enabled[CARD_SLOTS] = {start.settings.memcard_enable1, start.settings.memcard_enable2};
-    const bool are_silent[CARD_SLOTS] = {enabled[0] && !drive_wakes_up(files[0]), enabled[1] && !drive_wakes_up(files[1])};
-    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), enabled[0] && !are_silent[0]},
-                                             {files[1].c_str(), enabled[1] && !are_silent[1]}};
-    const bool were_gone[CARD_SLOTS] = {cards[0].enabled && is_gone(start.settings.memcard_card1),
-                                        cards[1].enabled && is_gone(start.settings.memcard_card2)};
+    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
+                                             {files[1].c_str(), start.settings.memcard_enable2}};
+    for (const MemcardChoice& card : cards)
+        if (card.enabled) drive_wakes_up(card.path);
+    const bool were_gone[CARD_SLOTS] = {is_gone(start.settings.memcard_card1), is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    tell_of_missing_cards(files, are_silent, were_gone, start.state_folder);
+    tell_of_missing_cards(files, were_gone, start.state_folder);
     atexit(memcard_flush_all);
     return GO_ON;
 }
