@@ -12,6 +12,10 @@ static std::atomic<bool> s_must_answer;
 void drives_must_answer() { s_must_answer = true; }
 bool drives_are_waited_for() { return !s_must_answer; }
 
+static std::atomic<int> s_tenths_to_wake_up; // of a second
+void drives_may_sleep(bool they_may) { s_tenths_to_wake_up = they_may ? 150 : 0; }
+static bool has_time(int tenths) { return (s_tenths_to_wake_up -= tenths) >= 0; }
+
 // --- Files that lead to another drive, as a cue sheet to its tracks: nobody waits for them until that one answers ---
 
 static std::mutex s_given_up_mutex;
@@ -30,7 +34,7 @@ static bool is_given_up(const std::string& path) {
 
 // --- By folder, which is nearer than a drive and costs nothing to find out ---
 
-bool drive_answers(const std::string& path) {
+static bool answers_at_once(const std::string& path) {
     constexpr u64 STILL_TRUE_MS = 1000;
     struct Folder {
         DriveQuestion question;
@@ -49,11 +53,10 @@ bool drive_answers(const std::string& path) {
     return answers;
 }
 
-bool drive_wakes_up(const std::string& path) {
+bool drive_answers(const std::string& path) {
     constexpr u64 A_TENTH_NS = 100'000'000;
-    static std::atomic<int> s_naps = 150; // for all together: several files may lie on one drive
-    while (!drive_answers(path)) {
-        if (s_naps-- <= 0) return false;
+    while (!answers_at_once(path)) {
+        if (!has_time(1)) return false;
         sleep_ns(A_TENTH_NS);
     }
     return true;
@@ -64,7 +67,7 @@ bool drive_lets_finish(const std::string& path, std::function<void()> work) {
     DriveQuestion question;
     for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait()) {
         if (!drive_answers(path)) return false;
-        if (question.stands_still()) return give_up(path, std::move(question)), false;
+        if (question.stands_still() && !has_time(10)) return give_up(path, std::move(question)), false;
     }
     return true;
 }

@@ -13,12 +13,12 @@
 // all wait for it.
 void drives_must_answer();
 bool drives_are_waited_for();
+// While there is no window, disks that sleep have time to wake up: 15 seconds for all together, from each call on.
+void drives_may_sleep(bool they_may);
 
 // Whether the drive does on which `path` lies. What it has answered just now is still true, and while it doesn't answer, nobody
 // waits for it again.
 bool drive_answers(const std::string& path);
-// The same with patience, 15 seconds in all, for start-up before there is a window: a disk that sleeps needs some.
-bool drive_wakes_up(const std::string& path);
 bool can_be_reached(const std::string& path); // it exists, on a drive that answers
 
 // `work` on what a drive holds, for as long as the drive answers. False: it doesn't, and `found` is as it was. `work` may go on all

@@ -345,7 +345,9 @@ TEST(Drives, AreGivenUpWhereAFileLeadsToASilentOne) {
     EXPECT_FALSE(drive_answers("/a.cue"));
     EXPECT_TRUE(drive_answers("/b.cue"));
     wakes_up.set_value();
-    EXPECT_TRUE(drive_wakes_up("/a.cue"));
+    drives_may_sleep(true);
+    EXPECT_TRUE(drive_answers("/a.cue"));
+    drives_may_sleep(false);
 }
 
 TEST(Libraries, GiveTheirSymbols) {

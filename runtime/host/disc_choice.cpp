@@ -169,7 +169,6 @@ fs::path wanted_disc(const fs::path& configured, const std::string& named, const
 
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const GameConfig& title,
                                   const char* argv0) {
-    drive_wakes_up(cli_disc.empty() ? anchor_on_exe_dir(argv0, configured) : fs::path(cli_disc)); // else a sheet isn't found
     const fs::path disc = wanted_disc(configured, cli_disc, argv0);
     const bool is_gone = !disc.empty() && !can_be_reached(disc);
     if (is_gone && cli_disc.empty())

@@ -7,6 +7,7 @@
 #include "config/remembered.h"
 #include "launcher/netplay_layer.h"
 #include "launcher/text.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/disc/disc_identity.h"
@@ -48,10 +49,19 @@ static bool may_show_launcher(const Start& start) {
     return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
 }
 
+bool skips_launcher(const Start& start) {
+    return !may_show_launcher(start) || (!start.args.force_launcher && start.settings.skip_launcher);
+}
+
 // Whose disc is gone, or only its cue sheet is left, needs it, even if he always skips it.
 static bool wants_launcher(const Start& start) {
-    const bool lacks_disc = !start.title.config_path.empty() && !PS1::ISOReader().Open(disc_so_far(start));
-    return may_show_launcher(start) && (start.args.force_launcher || !start.settings.skip_launcher || lacks_disc);
+    if (!may_show_launcher(start)) return false;
+    if (!skips_launcher(start)) return true;
+    if (start.title.config_path.empty()) return false;
+    const fs::path disc = disc_so_far(start);
+    bool can_be_played = false;
+    ask_drive(disc, can_be_played, [disc](bool& opens) { opens = PS1::ISOReader().Open(disc); });
+    return !can_be_played;
 }
 
 // In front of a television there is a pad and no mouse.
@@ -354,7 +364,10 @@ int show_launcher(Start& start) {
     launcher_boot_timing_mark("host:after_sdl_init");
     if (!session_has_screen() && !start.args.force_launcher) return GO_ON;
     tovel_launcher_set_preserve_sdl(1);
-    switch (run_launcher(start)) {
+    drives_may_sleep(false);
+    const int result = run_launcher(start);
+    drives_may_sleep(true);
+    switch (result) {
     case LAUNCHER_CLOSED:
         log_info("launcher closed; exiting.");
         SDL_Quit();

@@ -60,19 +60,18 @@ int choose_disc(Start& start) {
         if (!wanted.empty() && validate_disc_for_launch(wanted, start.title)) start.disc = wanted;
         return GO_ON;
     }
-    const bool had_disc = !disc_so_far(start).empty();
     start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title, start.argv[0]);
     if (start.disc.empty()) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
     }
-    if (!had_disc) { // it was picked just now, or its drive has woken up
-        const bool was_picked = start.disc != disc_so_far(start);
+    const bool was_picked = start.disc != disc_so_far(start);
+    if (owner_of(start.title, start.disc).name != start.owner.name) { // nobody could know so far whose it is
         take_game_settings(start, start.disc);
         take_player_settings(start);
-        const std::string unsaved = was_picked ? keep_disc_choice(start, start.disc) : "";
-        if (!unsaved.empty()) tell_unsaved(unsaved);
     }
+    const std::string unsaved = was_picked ? keep_disc_choice(start, start.disc) : "";
+    if (!unsaved.empty()) tell_unsaved(unsaved);
     start_anew_with_disc(start.disc);
     return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
 }
@@ -153,8 +152,9 @@ int plug_in_pads_and_cards(Start& start) {
     const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
                                              {files[1].c_str(), start.settings.memcard_enable2}};
     for (const MemcardChoice& card : cards)
-        if (card.enabled) drive_wakes_up(card.path);
-    const bool were_gone[CARD_SLOTS] = {is_gone(start.settings.memcard_card1), is_gone(start.settings.memcard_card2)};
+        if (card.enabled) drive_answers(card.path); // disks have time to wake up
+    const bool were_gone[CARD_SLOTS] = {cards[0].enabled && is_gone(start.settings.memcard_card1),
+                                        cards[1].enabled && is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);
     tell_of_missing_cards(files, were_gone, start.state_folder);
     atexit(memcard_flush_all);

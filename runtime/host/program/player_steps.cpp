@@ -96,9 +96,10 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
 int read_player_settings(Start& start) {
     if (const char* disc = env_text("PSX_DISC"); *disc) start.args.disc = disc;
     unsetenv("PSX_DISC"); // told once
-    find_remembered_disc(start);
     start.usual = start.settings;
     start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
+    drives_may_sleep(skips_launcher(start)); // in the launcher the player sees what isn't there yet
+    find_remembered_disc(start);
     take_game_settings(start, disc_so_far(start));
     refuse_nonsense(start.usual, start.title.runtime, start.settings);
     find_disc(start.settings, start);

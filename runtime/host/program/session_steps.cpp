@@ -3,6 +3,7 @@
 
 #include "config/host_paths.h"
 #include "config/keybinds.h"
+#include "platform/drives.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/mod_video.h"
@@ -34,6 +35,7 @@ int open_session(Start& start) {
     if (start.fullscreen) options.fullscreen = FULLSCREEN_DESKTOP;
     options.headless = start.args.headless;
     options.draws_hidden = start.args.headless_opengl;
+    drives_may_sleep(false);
     return session_start(options) ? GO_ON : EXIT_FAILURE;
 }
 

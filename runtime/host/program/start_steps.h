@@ -104,6 +104,7 @@ BootProgram program_on(const Start& start, const std::filesystem::path& disc);
 void use_mods_for(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 std::filesystem::path own_card(const Start& start, int slot);  // that one, while the player has chosen none
+bool skips_launcher(const Start& start);                       // unless something is amiss
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path disc_so_far(const Start& start); // empty unless it is there
