@@ -42,16 +42,30 @@ bool names(const CueSheet& sheet, const fs::path& track) {
                        [&](const CueFileRef& f) { return same_file_path(f.path, track); });
 }
 
-// The cue sheet of the same name, else any in the folder. `usable`: one that can be mounted, or one that can't.
-fs::path find_owning_cue(const fs::path& track, bool usable) {
+// Looking for the files of a collection's sheets would take long. One that was renamed with its files is called like them.
+bool may_name(const fs::path& cue, const fs::path& track) {
+    constexpr u64 LONGEST = 1 << 20;
+    const std::string name = lowered(track.filename().string());
+    std::string text;
+    if (name.starts_with(lowered(cue.stem().string()))) return true;
+    if (read_text_file(cue, text, LONGEST) != FileRead::ok) return false;
+    text = lowered(text);
+    return text.find(name) != text.npos || as_utf8(text).find(name) != text.npos;
+}
+
+// The cue sheet of the same name, else any in the folder. One that can't be mounted is only remembered.
+fs::path find_owning_cue(const fs::path& track, fs::path& broken) {
     const auto owns = [&](const fs::path& cue) {
         const CueSheet sheet = parse_cue_sheet(cue);
-        return sheet.usable() == usable && names(sheet, track);
+        const bool is_named = names(sheet, track);
+        if (is_named && !sheet.usable() && broken.empty()) broken = cue;
+        return is_named && sheet.usable();
     };
     const fs::path namesake = fs::path(track).replace_extension(".cue");
     if (owns(namesake)) return namesake;
     return find_in_folder(track.parent_path(), [&](const fs::path& entry) {
-        return path_has_extension_ci(entry, ".cue") && !same_file_path(entry, namesake) && owns(entry);
+        return path_has_extension_ci(entry, ".cue") && !same_file_path(entry, namesake) && may_name(entry, track) &&
+               owns(entry);
     });
 }
 
@@ -108,9 +122,9 @@ void resolve_cue(DiscPathResolution& r) {
 }
 
 void resolve_image(DiscPathResolution& r) {
-    const fs::path cue = find_owning_cue(r.requested, true);
+    fs::path broken;
+    const fs::path cue = find_owning_cue(r.requested, broken);
     if (cue.empty()) {
-        const fs::path broken = find_owning_cue(r.requested, false);
         if (!broken.empty()) r.cue_problem = why_unusable(parse_cue_sheet(broken), broken);
         return;
     }
