@@ -149,6 +149,16 @@ TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
     EXPECT_EQ(identify_disc(folder.path / "a.bin").missing, "");
     EXPECT_EQ(identify_disc(folder.path / "without sheet.bin").missing,
               "This disc has music, but there is no .cue that tells where it is.");
+
+    Disc data = small_disc();
+    data.tracks.resize(1);
+    write_iso(data, folder.path / "data.iso");
+    std::string image = read_all(folder.path / "data.iso");
+    EXPECT_EQ(identify_disc(folder.path / "data.iso").missing, "");
+    const size_t name = image.find("NOISE.BIN;1"), attributes = name + 11 + 4; // in the directory
+    image[attributes] = 0x45;                                                  // a file that stands for an audio track
+    EXPECT_NE(identify_disc(folder.write("track 1.iso", image)).missing, "");
+
     fs::resize_file(folder.path / "a.bin", u64(disc.TrackPregapLBA(2)) * 2352);
     EXPECT_NE(identify_disc(folder.path / "a.cue").cut, "");
 }

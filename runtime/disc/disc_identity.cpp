@@ -272,7 +272,9 @@ bool lacks_streams(PS1::ISOReader& disc) {
 // Only a cue sheet tells where the music begins, in this file or in others.
 bool lacks_tracks(PS1::ISOReader& disc, const DiscPathResolution& resolution) {
     constexpr u32 SHORTEST_TRACK = 4 * 75; // what ends the data, or fills up the file, has fewer sectors
-    if (!disc.IsOpen() || disc.TrackCount() > 1 || !disc.HasRawSector(DESCRIPTOR_LBA)) return false;
+    if (!disc.IsOpen() || disc.TrackCount() > 1) return false;
+    if (std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::cd_audio)) return true;
+    if (!disc.HasRawSector(DESCRIPTOR_LBA)) return false;
     const bool is_one_of_several = uppered(resolution.mount_path.stem().string()).find("(TRACK ") != std::string::npos;
     const u32 count = disc.GetSectorCount();
     u8 sector[RAW_SECTOR_SIZE];

@@ -28,10 +28,11 @@ bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     entry.lba = Read733(record + 2);
     entry.size = Read733(record + 10);
     entry.directory = record[25] & 2;
-    constexpr u32 XA_SIZE = 14, XA_FORM2 = 0x10, XA_INTERLEAVED = 0x20;
+    constexpr u32 XA_SIZE = 14, XA_FORM2 = 0x10, XA_INTERLEAVED = 0x20, XA_CD_AUDIO = 0x40;
     const u32 xa = (RECORD_HEADER + record[32] + 1) / 2 * 2;
     const bool has_xa = xa + XA_SIZE <= record[0] && record[xa + 6] == 'X' && record[xa + 7] == 'A';
     entry.stream = has_xa && record[xa + 4] & (XA_FORM2 | XA_INTERLEAVED);
+    entry.cd_audio = has_xa && record[xa + 4] & XA_CD_AUDIO;
     return true;
 }
 

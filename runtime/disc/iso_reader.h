@@ -33,7 +33,8 @@ struct ISOFileEntry {
     u32 lba;
     u32 size;
     bool directory;
-    bool stream = false; // sound in it lies beyond the 2048 bytes of user data
+    bool stream = false;   // sound in it lies beyond the 2048 bytes of user data
+    bool cd_audio = false; // it stands for an audio track
 };
 
 struct ISOExtent {
