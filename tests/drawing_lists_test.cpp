@@ -9,7 +9,6 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/session.h"
 #include "runtime/opengl/gl_renderer.h"
-#include "runtime/render/software.h"
 #include "runtime/render/wide_rules.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
@@ -66,14 +65,24 @@ State g_state;
 
 // --- Lists ---
 
+struct Contents {
+    // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
+    bool slants = false;
+    // Nothing that was drawn becomes a texture or is read. Where a texture is stretched, finer pixels than the console's show other
+    // texels than it does, and the guest only gets the first of them.
+    bool only_seen = false;
+    bool stretches = true;
+};
+
 class ListMaker {
 public:
-    // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
-    ListMaker(int seed, bool slants, Wideness wideness) : m_random(u32(seed)), m_slants(slants), m_wideness(wideness) {}
+    ListMaker(int seed, const Contents& contents, Wideness wideness)
+        : m_random(u32(seed)), m_contents(contents), m_wideness(wideness) {}
 
     List make() {
         List list = {upload_step(0, 0, VRAM_W, VRAM_H), {"keep state", [] { g_state.keep(); }}};
-        for (int i = 0; i < 60; i++) list.push_back(step());
+        if (m_contents.only_seen) list.push_back(area({0, 0, VRAM_W - 1, VRAM_H / 2 - 1}));
+        for (int i = 0; i < 60; i++) list.push_back(m_contents.only_seen ? drawing() : step());
         list.push_back({"white wherever the upper half has no mask bit", [] {
                             draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
                             draw_offset(0, 0);
@@ -85,9 +94,9 @@ public:
 
 private:
     std::mt19937 m_random;
-    bool m_slants;
+    Contents m_contents;
     Wideness m_wideness;
-    struct {
+    struct Area {
         int x0 = 0, y0 = 0, x1 = VRAM_W - 1, y1 = VRAM_H - 1, offset_x = 0, offset_y = 0;
     } m_area;
 
@@ -115,10 +124,18 @@ private:
                 }};
     }
 
+    Step drawing() {
+        const u32 semi = chance(30) ? u32(SEMI) : 0;
+        if (chance(20)) return setting();
+        if (!m_contents.slants || chance(50)) return quad(semi);
+        const int x = at_x();
+        return slanting(semi, x, at_y(), size(400) + 1, size(300) + 1);
+    }
+
     Step step() {
         const u32 semi = chance(30) ? u32(SEMI) : 0;
         const int w = size(1023), h = size(511), x = at_x(), y = at_y();
-        switch (below(m_slants ? 21 : 18)) {
+        switch (below(m_contents.slants ? 21 : 18)) {
         case 0: return upload_step(x, y, w, h);
         case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // palettes
         case 2: return words("fill", {command(0x02, color()), xy(x, y), xy(w, h)});
@@ -181,6 +198,7 @@ private:
     // One that isn't drawn over: how much of itself a primitive has drawn when it looks there differs.
     Texture texture(int x, int y, int w, int h) {
         constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
+        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // nor over another one
         const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
         const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
@@ -213,7 +231,8 @@ private:
     // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
     Step quad(u32 semi) {
         const int w = size(256), h = size(256), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
-        const bool stretched = chance(60), turned = chance(25), shaded = chance(50), back_u = chance(50), back_v = chance(50);
+        const bool stretched = chance(60) && m_contents.stretches, turned = chance(25), shaded = chance(50),
+                   back_u = chance(50), back_v = chance(50);
         const int columns = stretched ? size(255) : std::min(turned ? h : w, 255);
         const int rows = stretched ? size(255) : std::min(turned ? w : h, 255);
         const int u = below(256 - columns), v = below(256 - rows);
@@ -265,11 +284,15 @@ private:
     }
 
     Step area() {
-        m_area = {};
         const int kind = below(4), top = kind == 1 ? 0 : SECOND_BUFFER;
-        if (kind == 1 || kind == 2) m_area = {0, top, WIDTH - 1, top + HEIGHT - 1, 0, top};
+        if (kind == 1 || kind == 2) return area({0, top, WIDTH - 1, top + HEIGHT - 1, 0, top});
         if (kind == 3)
-            m_area = {below(512), below(256), 512 + below(512), 256 + below(256), below(200) - 100, below(200) - 100};
+            return area({below(512), below(256), 512 + below(512), 256 + below(256), below(200) - 100, below(200) - 100});
+        return area({});
+    }
+
+    Step area(const Area& area) {
+        m_area = area;
         return words("area",
                      {0xE3000000u | u32(m_area.y0) << 10 | u32(m_area.x0), 0xE4000000u | u32(m_area.y1) << 10 | u32(m_area.x1),
                       0xE5000000 | (u32(m_area.offset_y) & 0x7FF) << 11 | (u32(m_area.offset_x) & 0x7FF)});
@@ -310,15 +333,16 @@ struct Pictures {
     std::vector<u32> seen; // VRAM, and both buffers in their wide pictures
 };
 
-// The first of the pixels that stand for one of the console's.
-void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width, int scale) {
-    const size_t row = size_t(width * scale), step = size_t(scale);
+// Every so many pixels and rows.
+void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width, int every) {
+    const size_t row = size_t(width * gr_scale()), step = size_t(every);
     for (size_t y = 0; y < large.size() / row; y += step)
         for (size_t x = 0; x < row; x += step) out.push_back(large[y * row + x] & 0xF8F8F8);
 }
 
-Pictures draw(int backend, const List& list, Wideness wideness) {
+Pictures draw(int backend, int scale, const List& list, Wideness wideness, int every) {
     gr_set_backend(backend);
+    gr_set_scale(scale);
     gpu_init();
     draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
     g_state = {};
@@ -336,15 +360,14 @@ Pictures draw(int backend, const List& list, Wideness wideness) {
 
     Pictures p;
     p.read.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
-    const int scale = gr_scale();
     std::vector<u32> large(VRAM_PIXELS * size_t(scale * scale));
     gr_render_display_hires(large.data(), VRAM_W * u32(scale) * 4, 0, 0, VRAM_W, VRAM_H);
-    add_picture(p.seen, large, VRAM_W, scale);
+    add_picture(p.seen, large, VRAM_W, every);
     large.resize(size_t(WIDE * HEIGHT * scale * scale));
     for (const int top : {0, SECOND_BUFFER}) {
         if (wideness == NARROW) break;
         EXPECT_EQ(gr_render_wide_display(large.data(), u32(WIDE * scale) * 4, 0, top, HEIGHT), large.size());
-        add_picture(p.seen, large, WIDE, scale);
+        add_picture(p.seen, large, WIDE, every);
     }
     gr_wide_disable_target();
     gr_wide_configure(0, 0);
@@ -397,7 +420,6 @@ protected:
         const Renderer& renderer = GetParam();
         gr_set_backend(renderer.backend);
         gr_set_scale(renderer.scale);
-        sw_set_texel_scale(renderer.scale);
         gpu_init();
         SessionOptions options;
         options.window.title = renderer.name;
@@ -411,7 +433,6 @@ protected:
         session_end();
         gr_set_backend(GR_SOFTWARE);
         gr_set_scale(1);
-        sw_set_texel_scale(1);
     }
 };
 
@@ -420,19 +441,23 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
     const int last = g_last ? g_last : 36 / renderer.scale;
     for (int seed = g_first; seed <= last && !HasFailure(); seed++) {
         const Wideness wideness = Wideness(seed % 3);
-        const bool slants = seed % 4 == 0;
+        const bool is_fine = renderer.scale > 1;
+        const Contents contents = {
+            .slants = seed % 4 == 0, .only_seen = is_fine && seed % 2 == 0, .stretches = !is_fine || seed % 2 == 0};
+        const int every = contents.slants ? renderer.scale : 1; // finer lines are squares in software, and smooth on cards
         const auto fails = [&](const List& list) {
-            const Pictures expected = draw(GR_SOFTWARE, list, wideness);
+            const Pictures expected = draw(GR_SOFTWARE, renderer.scale, list, wideness, every);
             gr_set_backend(renderer.backend);
             gr_set_texture_filter(renderer.filter);
             send_quads_as_triangles(renderer.moves_smoothly);
-            const Pictures drawn = draw(renderer.backend, list, wideness);
+            const Pictures drawn = draw(renderer.backend, renderer.scale, list, wideness, every);
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
-            const int wrong = count_differences(expected.read, drawn.read) + count_differences(expected.seen, drawn.seen);
-            return wrong > (slants ? 100 : 0);
+            const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read);
+            const int wrong = read + count_differences(expected.seen, drawn.seen);
+            return wrong > (contents.slants ? 100 : 0);
         };
-        const List list = ListMaker(seed, slants, wideness).make();
+        const List list = ListMaker(seed, contents, wideness).make();
         if (!fails(list)) continue;
         std::string steps;
         for (const Step& step : shortened(list, fails)) steps += step.name + "\n";

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "runtime/opengl/gl_renderer.h"
-#include "runtime/render/software.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 
@@ -23,7 +22,6 @@ struct Renderer {
     explicit Renderer(int scale) {
         gr_set_backend(GR_OPENGL);
         gr_set_scale(scale);
-        sw_set_texel_scale(scale);
         gr_set_texture_filter(0);
         gpu_init();
         gl_renderer_set_dithering(GL_DITHER_OFF); // the software renderer has its own for finer pixels
@@ -32,7 +30,6 @@ struct Renderer {
     ~Renderer() {
         gl_renderer_shutdown();
         gr_set_backend(GR_SOFTWARE);
-        sw_set_texel_scale(1);
     }
 };
 

@@ -145,18 +145,17 @@ static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int 
 
     const double right = double(axis.right) / double(axis.area), down = double(axis.down) / double(axis.area);
     const double corner = right * CORNER_X + down * CORNER_Y;
-    const double moved = axis.moved(scale) - corner;
+    const double moved = axis.moved(scale);
     // The bilinear filter goes to the middle of its own pixel by itself. The edge-directed one has nothing to do at scale 1.
     if (filter != NO_FILTER)
         return {scale == 1 && filter == EDGE_DIRECTED ? axis.shown() : axis.filtered(),
-                float(moved - (filter == BILINEAR ? 0.5 / scale : 0))};
+                float(moved - corner - (filter == BILINEAR ? 0.5 / scale : 0))};
+    if (shape.exact || (axis.right && axis.down)) return {axis.shown(), float(moved - corner + HAIR)};
 
-    // At the corners of the surface's pixels texels may just change. There a coordinate is a multiple of `part` / `scale`, or lies
-    // halfway between two of those; cards get a little more.
-    const bool may_lie_anywhere = shape.exact || (axis.right && axis.down);
-    const double part =
-        may_lie_anywhere ? 0 : double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area));
-    return {axis.shown(), float(moved + std::max(part / 4 / scale, HAIR))};
+    // At the corners of the surface's pixels a coordinate is a multiple of `part`. So texels change either just there, or halfway
+    // between two corners: cards get what is farthest from both.
+    const double part = double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area) * scale);
+    return {axis.shown(), float((std::floor(moved / part + HAIR) + 0.5) * part - corner)};
 }
 
 ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter) {

@@ -19,7 +19,7 @@ constexpr size_t CACHE_LINE = 64;
 struct alignas(CACHE_LINE) SoftRenderer {
     u16* vram;
     u16* hires; // VRAM at the internal scale, only while that is above 1
-    int scale = 1, texel_scale = 1;
+    int scale = 1;
     bool filter_wanted, filter, faithful;
 };
 extern SoftRenderer g_soft;
@@ -161,9 +161,9 @@ struct Texture {
 };
 Texture soft_texture(const GpuShape& shape);
 inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
-    const int scale = std::max(canvas.scale, g_soft.texel_scale);
-    if (scale == 1) return Pair{} + 0.5;
-    return Pair{sw_texel_axis(shape, &GpuCorner::u).moved(scale), sw_texel_axis(shape, &GpuCorner::v).moved(scale)};
+    if (canvas.scale == 1) return Pair{} + 0.5;
+    return Pair{sw_texel_axis(shape, &GpuCorner::u).moved(canvas.scale),
+                sw_texel_axis(shape, &GpuCorner::v).moved(canvas.scale)};
 }
 // Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
 // go one at a time: each shows what the one before it left.

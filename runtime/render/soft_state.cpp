@@ -33,8 +33,6 @@ void sw_set_faithful_authority(int on) {
 
 int sw_faithful_authority() { return g_soft.faithful; }
 
-void sw_set_texel_scale(int scale) { g_soft.texel_scale = scale; }
-
 int sw_set_texture_filter(int mode) {
     g_soft.filter_wanted = mode != 0;
     g_soft.filter = g_soft.filter_wanted && !g_soft.faithful;

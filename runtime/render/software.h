@@ -15,7 +15,6 @@ int sw_set_avx2(int on); // only where the processor has it; answers what is in 
 // must leave exactly what the console would.
 void sw_set_faithful_authority(int on);
 int sw_faithful_authority();
-void sw_set_texel_scale(int scale);  // texels as cards show them with the first of so many pixels: for comparison
 int sw_set_texture_filter(int mode); // answers what is in effect
 int sw_texture_filter();
 
