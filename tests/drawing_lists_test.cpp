@@ -72,6 +72,7 @@ struct Contents {
     // texels than it does, and the guest only gets the first of them.
     bool only_seen = false;
     bool stretches = true;
+    bool dithers = false; // Vulkan keeps finer shades instead, and finer pixels have patterns of their own
 };
 
 class ListMaker {
@@ -217,9 +218,9 @@ private:
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
         const Texture t = texture(x, y, w, h);
-        const u32 flips = chance(40) ? u32(below(4)) << 12 : 0;
-        return words("sprite",
-                     {0xE1000000 | flips | t.page(), textured(RECTANGLE | semi), xy(x, y), uv(u, v, t.clut()), xy(w, h)});
+        const u32 flips = chance(40) ? u32(below(4)) << 12 : 0, dithering = u32(m_contents.dithers && chance(50)) << 9;
+        return words("sprite", {0xE1000000 | flips | dithering | t.page(), textured(RECTANGLE | semi), xy(x, y),
+                                uv(u, v, t.clut()), xy(w, h)});
     }
 
     // Around a window, in one go.
@@ -230,7 +231,8 @@ private:
 
     // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
     Step quad(u32 semi) {
-        const int w = size(256), h = size(256), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
+        const int most = m_contents.stretches ? 256 : 255; // there are no 256 texels between two corners
+        const int w = size(most), h = size(most), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const bool stretched = chance(60) && m_contents.stretches, turned = chance(25), shaded = chance(50),
                    back_u = chance(50), back_v = chance(50);
         const int columns = stretched ? size(255) : std::min(turned ? h : w, 255);
@@ -329,7 +331,7 @@ private:
 // --- Pictures ---
 
 struct Pictures {
-    Pixels read;           // by the guest
+    std::vector<u32> read; // by the guest; bit 31 is the mask bit
     std::vector<u32> seen; // VRAM, and both buffers in their wide pictures
 };
 
@@ -359,7 +361,8 @@ Pictures draw(int backend, int scale, const List& list, Wideness wideness, int e
     display(0, false);
 
     Pictures p;
-    p.read.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
+    for (const u16* pixel = gpu_get_vram(); p.read.size() < VRAM_PIXELS; pixel++)
+        p.read.push_back(color24(*pixel) | u32(*pixel >> 15) << 31);
     std::vector<u32> large(VRAM_PIXELS * size_t(scale * scale));
     gr_render_display_hires(large.data(), VRAM_W * u32(scale) * 4, 0, 0, VRAM_W, VRAM_H);
     add_picture(p.seen, large, VRAM_W, every);
@@ -376,10 +379,16 @@ Pictures draw(int backend, int scale, const List& list, Wideness wideness, int e
     return p;
 }
 
-template <typename Picture> int count_differences(const Picture& a, const Picture& b) {
+// Of more than so many shades.
+int count_differences(const std::vector<u32>& a, const std::vector<u32>& b, int shades) {
     EXPECT_EQ(a.size(), b.size());
     int count = 0;
-    for (size_t i = 0; i < a.size(); i++) count += a[i] != b[i];
+    for (size_t i = 0; i < a.size(); i++) {
+        if (a[i] == b[i]) continue;
+        int apart = 0;
+        for (int shift : {0, 8, 16, 24}) apart = std::max(apart, std::abs(int(a[i] >> shift & 255) - int(b[i] >> shift & 255)));
+        count += apart > 8 * shades;
+    }
     return count;
 }
 
@@ -442,8 +451,10 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
     for (int seed = g_first; seed <= last && !HasFailure(); seed++) {
         const Wideness wideness = Wideness(seed % 3);
         const bool is_fine = renderer.scale > 1;
-        const Contents contents = {
-            .slants = seed % 4 == 0, .only_seen = is_fine && seed % 2 == 0, .stretches = !is_fine || seed % 2 == 0};
+        const Contents contents = {.slants = seed % 4 == 0,
+                                   .only_seen = is_fine && seed % 2 == 0,
+                                   .stretches = !is_fine || seed % 2 == 0,
+                                   .dithers = !is_fine && renderer.backend == GR_OPENGL};
         const int every = contents.slants ? renderer.scale : 1; // finer lines are squares in software, and smooth on cards
         const auto fails = [&](const List& list) {
             const Pictures expected = draw(GR_SOFTWARE, renderer.scale, list, wideness, every);
@@ -453,8 +464,10 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
             const Pictures drawn = draw(renderer.backend, renderer.scale, list, wideness, every);
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
-            const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read);
-            const int wrong = read + count_differences(expected.seen, drawn.seen);
+            // Colours of narrow triangles change much within a pixel.
+            const int shades = contents.slants;
+            const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read, shades);
+            const int wrong = read + count_differences(expected.seen, drawn.seen, shades);
             return wrong > (contents.slants ? 100 : 0);
         };
         const List list = ListMaker(seed, contents, wideness).make();

@@ -198,6 +198,33 @@ TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
     }
 }
 
+TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
+    constexpr u32 BETWEEN = 0x0F0F0F; // two shades
+    const u32 texpage = page(640, 0, 2), u0 = uv(0, 0), u1 = uv(0, 0, texpage);
+    upload(640, 0, 8, 1, std::vector<u16>(8, 1));
+    draw_mode(texpage | 1 << 9);
+    const struct {
+        const char* name;
+        bool dithered;
+        std::vector<u32> words;
+    } cases[] = {
+        {"line", true, {command(LINE, BETWEEN), xy(0, 0), xy(7, 0)}},
+        {"rectangle", false, {command(RECTANGLE, BETWEEN), xy(0, 0), xy(8, 8)}},
+        {"sprite", false, {command(RECTANGLE | TEXTURED, WHITE), xy(0, 0), u0, xy(8, 1)}},
+        {"triangle", false, {command(POLYGON, BETWEEN), xy(0, 0), xy(8, 0), xy(0, 8)}},
+        {"shaded", true, {command(POLYGON | SHADED, BETWEEN), xy(0, 0), BETWEEN, xy(8, 0), BETWEEN, xy(0, 8)}},
+        {"textured", true, {command(POLYGON | TEXTURED, WHITE), xy(0, 0), u0, xy(8, 0), u1, xy(0, 8), u0}},
+        {"raw", false, {command(POLYGON | TEXTURED | RAW, WHITE), xy(0, 0), u0, xy(8, 0), u1, xy(0, 8), u0}},
+        {"upright", true, {command(POLYGON | QUAD | TEXTURED, WHITE), xy(0, 0), u0, xy(8, 0), u1, xy(0, 8), u0, xy(8, 8), u0}},
+    };
+    for (const auto& [name, dithered, words] : cases) {
+        fill(0, 0, 16, 16, 0);
+        for (const u32 word : words) gp0_word(word);
+        EXPECT_NE(pixel(0, 0), 0) << name;
+        EXPECT_EQ(pixel(0, 0) != pixel(3, 0), dithered) << name;
+    }
+}
+
 // However a quad is cut, its triangles leave no gap and share no pixel.
 TEST_F(Gpu, BlendsQuadsOnce) {
     const struct {

@@ -36,7 +36,8 @@ GpuShape gpu_shape(GpuShape::Kind kind, const u32* words) {
         shape.texture = {u16(g.texpage()), u16((words[2] >> 16 & 63) * 16), u16(words[2] >> 22 & 511)};
     shape.rules.blending = command >> 25 & 1 ? int(g.semi_transparency) : -1;
     shape.rules.mask = g.mask_bits();
-    shape.rules.dither = g.dither_enabled && kind != GpuShape::RECTANGLE;
+    const bool has_shades = shape.textured ? !shape.raw : shape.shaded; // between the 5 bits of a channel
+    shape.rules.dither = g.dither_enabled && (kind == GpuShape::LINE || (kind == GpuShape::TRIANGLE && has_shades));
     shape.rules.texture_window = g.texture_window_value;
     const auto row = [](u32 y) { return std::min(int(y), VRAM_H - 1); };
     shape.rules.area = {int(g.draw_area_left), row(g.draw_area_top), int(g.draw_area_right), row(g.draw_area_bottom)};

@@ -4,9 +4,9 @@
 static FlatVertex vertex_at(const GpuShape& shape, float x, float y, int corner = 0) {
     const u32 color = shape.color(corner);
     const auto channel = [&](int shift) {
-        return u8(shape.shaded ? color >> shift : surface_channel(color >> shift >> 3 & 31));
+        return u8(shape.shaded || shape.rules.dither ? color >> shift : surface_channel(color >> shift >> 3 & 31));
     };
-    const u16 flags = shape.shaded && shape.rules.dither && g_draw.dither_mode != GL_DITHER_OFF ? VERTEX_DITHERED : 0;
+    const u16 flags = shape.rules.dither && g_draw.dither_mode != GL_DITHER_OFF ? VERTEX_DITHERED : 0;
     const u8 mask = shape.rules.mask.set ? 255 : 0;
     return {x, y, 0, channel(0), channel(8), channel(16), mask, flags, u16(shape.rules.blending + 1)};
 }

@@ -64,7 +64,7 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
     const GpuTexture& texture = shape.texture;
     const GpuRules& rules = shape.rules;
     const int filter = filter_of(shape), semi = rules.blending;
-    const bool dithered = rules.dither && g_draw.dither_mode != GL_DITHER_OFF && !shape.raw;
+    const bool dithered = rules.dither && g_draw.dither_mode != GL_DITHER_OFF;
     for (int i = 0; i < 3; i++) {
         const CardCorner& c = corners[i];
         const u32 color = shape.color(i);

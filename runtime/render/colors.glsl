@@ -14,7 +14,8 @@ vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
 vec3 dithered(vec3 color, ivec2 pixel, bool accurate) {
     int other = pixel.x ^ pixel.y;
     float more = float((other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1) - 4); // the console's table of 4 x 4
-    return steps(clamp(floor((color * 255.0 + more) / 8.0), 0.0, 31.0), accurate);
+    // Modulated texels lie a 128th of a step apart. Sums that should be whole may err.
+    return steps(clamp(floor((color * 255.0 + more) / 8.0 + 0.002), 0.0, 31.0), accurate);
 }
 
 // A texel in the colour of its vertices, of which 128 is neutral.

@@ -45,7 +45,7 @@ struct GpuMaskBits {
 struct GpuRules {
     int blending = -1; // with what lies beneath, 0 to 3 as the console counts; -1: covers it
     GpuMaskBits mask = {};
-    bool dither = false;
+    bool dither = false;    // asked for, and the chip does it here
     u32 texture_window = 0; // as the console's command has it, 20 bits
     VramRect area = ALL_VRAM;
 };

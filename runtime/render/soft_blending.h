@@ -18,10 +18,7 @@ template <typename T> inline T subtract_channels(T back, T front) {
 }
 
 // What the console adds to 8 bits a channel there before it cuts them to 5.
-template <typename T> inline T dithering(T x, i16 y) {
-    const T other = x ^ y;
-    return (other & 1) * 4 + (other >> 1 & 1) + i16((y & 1) * 2 - 4);
-}
+constexpr int dithering(int x, int y) { return ((x ^ y) & 1) * 4 + ((x ^ y) >> 1 & 1) + (y & 1) * 2 - 4; }
 
 // Both without their mask bits.
 template <typename T> inline T blend_colors(int mode, T back, T front) {

@@ -54,7 +54,7 @@ void soft_line(const GpuShape& shape) {
     const int steps = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
     const auto color_at = [&](Point at, int number) {
         if (first == last && !shape.rules.dither) return color15(first);
-        const int dither = shape.rules.dither ? dithering(at.x, i16(at.y)) : 0;
+        const int dither = shape.rules.dither ? dithering(at.x, at.y) : 0;
         const auto channel = [&](int i) {
             const int a = first >> 8 * i & 255, b = last >> 8 * i & 255;
             const int value = (2 * (a * (steps - number) + b * number) + steps) / (2 * steps) + dither;

@@ -43,7 +43,6 @@ struct Canvas {
     }
     int map_y(int y) const { return y * scale; }
     u16* row(int y) const { return pixels + size_t(y) * stride; }
-    int y_of(const u16* row) const { return int((row - pixels) / stride); }
 };
 struct Canvases {
     Canvas list[3];
@@ -106,7 +105,7 @@ struct Walk {
 // Pixels x0 to x1 - 1 of a canvas row; at least one.
 struct Span {
     u16* row;
-    int x0, x1;
+    int y, x0, x1;
     u32 start; // where they lie in the buffers
     Walk walks[WALKS];
 };
@@ -129,9 +128,10 @@ struct alignas(CACHE_LINE) Spans {
     const Span* end() const { return list + count; }
     bool full() const { return count == MOST || pixels >= MOST_PIXELS; }
     void clear() { count = pixels = 0; }
-    Span& add(u16* row, int x0, int x1) {
+    Span& add(u16* row, int y, int x0, int x1) {
         Span& span = list[count++];
         span.row = row;
+        span.y = y;
         span.x0 = x0;
         span.x1 = x1;
         span.start = pixels;

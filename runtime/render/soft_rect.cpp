@@ -24,7 +24,7 @@ static void draw_area(const Canvas& canvas, const Area& area, Painter& painter, 
     painter.canvas = &canvas;
     for (int y = y0; y < y1; y++) {
         if (painter.spans.full()) soft_paint_spans(painter);
-        complete(painter.spans.add(canvas.row(y), x0, x1), y - area.y);
+        complete(painter.spans.add(canvas.row(y), y, x0, x1), y - area.y);
     }
     soft_paint_spans(painter);
     if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rows(y0, y1 - y0);

@@ -54,7 +54,7 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
         const int x0 = std::max(now[0].column(), clip_left), x1 = std::min(now[1].column(), clip_right);
         if (x0 < x1) {
             if (painter.spans.full()) soft_paint_spans(painter);
-            Span& span = painter.spans.add(row, x0, x1);
+            Span& span = painter.spans.add(row, y, x0, x1);
             for (int i = FIRST; i < END; i++) span.walks[i] = {to_fixed(planes.at(i, x0, y) + NUDGE), steps[i]};
         }
         now[0].advance(1);
@@ -105,9 +105,8 @@ template <int COLORS> static void locate_in_perspective(const Painter& painter) 
     for (u32 i = 0; i < LANES; i++) lane[i] = i;
     u32* out = nullptr;
     for (const Span& span : painter.spans) {
-        const int y = painter.canvas->y_of(span.row);
-        const Pair uv = planes.at(WEIGHTED_UV, span.x0, y);
-        const double weight = planes.at(WEIGHT, span.x0, y)[0];
+        const Pair uv = planes.at(WEIGHTED_UV, span.x0, span.y);
+        const double weight = planes.at(WEIGHT, span.x0, span.y)[0];
         out = painter.spans.positions + span.start;
         Reals at = lane;
         for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
@@ -202,6 +201,14 @@ static void shade(const Painter& painter) {
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
 
+// What dithering adds to the pixels of four rows, times 16, and from any of four columns on.
+static constexpr auto DITHERING = [] {
+    std::array<std::array<i16, PIXELS + 3>, 4> rows{};
+    for (int y = 0; y < 4; y++)
+        for (int x = 0; x < int(rows[y].size()); x++) rows[y][x] = i16(dithering(x, y) * 16);
+    return rows;
+}();
+
 // From 8 bits a channel, times 16, to 5.
 static inline Pixels cut_off(const Pixels color[3], Signed dither) {
     const auto channel = [&](int i) {
@@ -219,6 +226,8 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
     const Pixels set_mask = Pixels{} + painter.set_mask;
     Pixels color[3];
     for (int i = 0; i < 3; i++) color[i] = Pixels{} + u8(painter.color >> 8 * i);
+    const bool dithers = SOURCE != ONE_COLOR && SOURCE != RAW_TEXELS && painter.dithers;
+    const int dither_column = -painter.canvas->shift * painter.canvas->scale & 3;
 
     for (const Span& span : painter.spans) {
         const u32 start = u32(span.x0), end = u32(span.x1) - 1, skip = start % PIXELS;
@@ -227,8 +236,7 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
         const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors[0] + span.start - skip);
 
         Signed dither{};
-        if (SOURCE != ONE_COLOR && SOURCE != RAW_TEXELS && painter.dithers)
-            dither = dithering(lane, i16(painter.canvas->y_of(span.row))) * 16;
+        if (dithers) dither = Signed(*reinterpret_cast<const PixelsAt*>(&DITHERING[span.y & 3][dither_column]));
 
         const auto paint_block = [&](Pixels keep) __attribute__((always_inline)) {
             const Pixels back = *canvas;

@@ -1,5 +1,6 @@
 // How spans are drawn: picks the stages for a primitive, from those for this kind of processor.
 #include <algorithm>
+#include <array>
 
 #ifdef __x86_64__
 #include <immintrin.h>
@@ -118,7 +119,7 @@ static void run_stages_for_each_pixel(const Painter& painter) {
     for (const Span* span = all; span < end; span++)
         for (int x = span->x0; x < span->x1; x++) {
             spans.clear();
-            Span& pixel = spans.add(span->row, x, x + 1);
+            Span& pixel = spans.add(span->row, span->y, x, x + 1);
             for (int i = 0; i < WALKS; i++) pixel.walks[i].at = span->walks[i].at + span->walks[i].step * u64(x - span->x0);
             run_stages(painter);
         }

@@ -155,11 +155,10 @@ void soft_sample_filtered(const Painter& painter) {
     const Planes& planes = painter.planes;
     constexpr float ASIDE = 1.0f / 64; // a texel keeps its own colour at its middle pixel
     for (const Span& span : painter.spans) {
-        const int y = painter.canvas->y_of(span.row);
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
-            const Pair weight = painter.perspective ? planes.at(WEIGHT, x, y) : Pair{};
-            const Pair uv = weight[0] > 1e-12 ? planes.at(WEIGHTED_UV, x, y) / weight : planes.at(UV, x, y);
+            const Pair weight = painter.perspective ? planes.at(WEIGHT, x, span.y) : Pair{};
+            const Pair uv = weight[0] > 1e-12 ? planes.at(WEIGHTED_UV, x, span.y) / weight : planes.at(UV, x, span.y);
             *out++ = filtered_texel(painter.texture, float(uv[0]) - ASIDE, float(uv[1]) - ASIDE);
         }
     }

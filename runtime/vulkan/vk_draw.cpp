@@ -130,13 +130,14 @@ Key key_of(const GpuShape& shape) {
 VulkanFlatVertex flat_vertex(const GpuShape& shape, float x, float y, int corner = 0) {
     const u32 color = shape.color(corner);
     const auto channel = [&](int shift) {
-        return shape.shaded ? float(color >> shift & 255) / 255 : float(color >> shift >> 3 & 31) * color_step();
+        return shape.shaded || shape.rules.dither ? float(color >> shift & 255) / 255
+                                                  : float(color >> shift >> 3 & 31) * color_step();
     };
     return {x,
             y,
             {channel(0), channel(8), channel(16), shape.rules.mask.set ? 1.0f : 0},
             u16(shape.rules.blending + 1),
-            shape.shaded && shape.rules.dither};
+            shape.rules.dither};
 }
 
 void add_flat(const GpuShape& shape, const VulkanFlatVertex* vertices, u32 count, Reach reach = EVERYWHERE) {
@@ -185,7 +186,7 @@ void add_textured(const GpuShape& shape) {
     const GpuTexture& t = shape.texture;
     const GpuRules& rules = shape.rules;
     const TexelsMoved moved = refresh_textures(texels_shown(t, limits, rules.texture_window), palette_shown(t));
-    const bool dithered = rules.dither && !shape.raw, squeezed = shape.squeezed && !filter;
+    const bool squeezed = shape.squeezed && !filter;
     const auto vertex = [&](GpuShape::Place at, int u, int v, int corner) -> VulkanTexturedVertex {
         const u32 color = shape.color(corner);
         return {at.x,
@@ -196,7 +197,7 @@ void add_textured(const GpuShape& shape) {
                 {u16(t.page_x() + moved.texels.right), u16(t.page_y() + moved.texels.down), u16(t.clut_x + moved.palette.right),
                  u16(t.clut_y + moved.palette.down)},
                 {i16(limits.u_min), i16(limits.v_min), i16(limits.u_max), i16(limits.v_max)},
-                {u8(t.colors()), shape.raw, u8(rules.blending + 1), u8(dithered | squeezed << 1)},
+                {u8(t.colors()), shape.raw, u8(rules.blending + 1), u8(rules.dither | squeezed << 1)},
                 rules.texture_window,
                 shape.perspective ? shape.corner[corner].weight : 0};
     };
