@@ -457,6 +457,19 @@ TEST_F(Widescreen, FramesStayWithTheirDisplay) {
     }
 }
 
+// The title names their packets. Each corner alone would go to the edge that is next to it.
+TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_nw_left_hud_packet_range(PACKET, PACKET + 64);
+    put_packet({0x48FFFFFF, 10 << 16 | 8, 10 << 16 | 140, 30 << 16 | 140, 0x55555555});
+    for (i32 corner : {8, 140}) {
+        i32 x[] = {corner, corner}, y[] = {10, 10};
+        ws_place_line(x, y);
+        EXPECT_EQ(g_wide_rules.shift, -53) << corner;
+    }
+    gpu_ws_set_nw_left_hud_packet_range(0, 0);
+}
+
 // The world stays where it is, whatever third of the screen it is in.
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);

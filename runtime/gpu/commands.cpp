@@ -167,8 +167,6 @@ void gp0_abort() {
 
 // --- polylines ---
 
-static bool is_terminator(u32 word) { return (word & 0xF000F000) == 0x50005000; }
-
 static void start_polyline(u32 word) {
     GpuState& g = g_gpu;
     const u32 opcode = word >> 24;
@@ -176,11 +174,7 @@ static void start_polyline(u32 word) {
     g.polyline_color = g.polyline_prev_c = color15(word);
     g.polyline_semi_trans = word >> 25 & 1;
     g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
-    gpu_note_command(&word, 1, g.gp0_next_source_addr);
-    g.gp0_cmd_buf[0] = word; // all that a wide picture knows of it
-    g.gp0_cmd_source_addr = g.gp0_next_source_addr;
-    g.gp0_words_needed = 1;
-    if (g_ws_on) ws_command_begins();
+    gp0_command_begins();
 }
 
 // Draws from the previous vertex, if there is one, and makes this one the previous.
@@ -210,7 +204,7 @@ static void polyline_vertex(u32 word, bool draw) {
 // The first two words are vertices whatever they look like.
 static void flat_polyline_word(u32 word) {
     GpuState& g = g_gpu;
-    if (g.polyline_has_prev > 1 && is_terminator(word)) {
+    if (g.polyline_has_prev > 1 && gpu_ends_polyline(word)) {
         g.gp0_state = GP0_COMMAND;
         return;
     }
@@ -231,7 +225,7 @@ static void shaded_polyline_word(u32 word) {
         g.polyline_has_prev = 3;
         break;
     default:
-        if (g.polyline_has_prev == 3 && is_terminator(word)) {
+        if (g.polyline_has_prev == 3 && gpu_ends_polyline(word)) {
             g.gp0_state = GP0_COMMAND;
             break;
         }
@@ -247,12 +241,13 @@ static void start_command(u32 word) {
     const u32 opcode = word >> 24;
     const int words = WORD_COUNTS[opcode];
     if (words == 0) gpu_unknown_command("GP0 unknown", opcode, word);
-    if (words == POLYLINE) return start_polyline(word);
     g.gp0_cmd_buf[0] = word;
     g.gp0_cmd_source_addr = g.gp0_next_source_addr;
     g.gp0_words_collected = 1;
-    g.gp0_words_needed = words;
-    if (words == 1)
+    g.gp0_words_needed = std::max(words, 1); // a polyline's corners are drawn as they come
+    if (words == POLYLINE)
+        start_polyline(word);
+    else if (words == 1)
         gp0_execute_command();
     else
         g.gp0_state = GP0_PARAMETER;

@@ -229,11 +229,15 @@ static void draw_copies(void (*draw)(const u32* words)) {
     if (copies > 1) ws_choose_ui_copy(-1);
 }
 
+void gp0_command_begins() {
+    gpu_note_command(g_gpu.gp0_cmd_buf, g_gpu.gp0_words_collected, g_gpu.gp0_cmd_source_addr);
+    if (g_ws_on || g_ws_census_on || g_ws_host_packets) ws_command_begins();
+}
+
 void gp0_execute_command() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 opcode = words[0] >> 24;
-    gpu_note_command(words, g_gpu.gp0_words_collected, g_gpu.gp0_cmd_source_addr);
-    if (g_ws_on || g_ws_census_on || g_ws_host_packets) ws_command_begins();
+    gp0_command_begins();
     switch (opcode >> 5) {
     case 0:
         if (opcode == 0x02) fill(words);

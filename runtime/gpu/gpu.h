@@ -25,6 +25,7 @@ u32 gpu_read_gpuread();
 void gpu_set_gp0_source(u32 addr);
 // Words of a command by its opcode: -1 for the open-ended polylines, 0 for what is no command.
 int gpu_gp0_command_word_count(u8 opcode);
+inline bool gpu_ends_polyline(u32 word) { return (word & 0xF000F000) == 0x50005000; }
 
 // --- vertical blank ---
 void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it

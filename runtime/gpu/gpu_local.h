@@ -47,6 +47,7 @@ void gp0_resume_upload();       // after another state was loaded
 void gp0_add_upload(u16* vram); // what the open one has brought so far
 
 // --- execute.cpp, polygons.cpp ---
+void gp0_command_begins(); // for those who follow what is drawn
 void gp0_execute_command();
 void gp0_draw_polygon();
 bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given); // false: whole pixels will do

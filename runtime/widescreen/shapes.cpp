@@ -16,12 +16,14 @@ static WidescreenShape rectangle(const u32* words) {
     return s;
 }
 
+bool ws_is_polyline(const u32* words) { return gpu_gp0_command_word_count(u8(words[0] >> 24)) < 0; }
+
 int ws_command_length(const u32* words, u32 count) {
     const int length = gpu_gp0_command_word_count(u8(words[0] >> 24));
     if (length >= 0) return length;
     const u32 stride = 1 + (words[0] >> 28 & 1);
     for (u32 i = 2 + stride; i < count; i += stride)
-        if ((words[i] & 0xF000F000) == 0x50005000) return int(i) + 1;
+        if (gpu_ends_polyline(words[i])) return int(i) + 1;
     return 0;
 }
 

@@ -1,6 +1,7 @@
 // The wide surface: what the renderer is told of it, and where the guest's primitives go on it.
 #include "runtime/widescreen/surface.h"
 
+#include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
@@ -95,6 +96,18 @@ bool ws_nw_has_own_middle() {
 
 // --- The display moves to the new edges ---
 
+// A polyline's corners come one by one, and all have to go to the same edge.
+static i32 side_of_left_hud(i32 x, i32 width) {
+    if (ws_is_polyline(g_gpu.gp0_cmd_buf)) {
+        u32 words[256];
+        for (u32 i = 0; i < std::size(words); i++) words[i] = psx_guest_read_word(g_gpu.gp0_cmd_source_addr + 4 * i);
+        WidescreenShape shape = ws_shape_of(words);
+        ws_add_polyline(shape, words, ws_command_length(words, std::size(words)));
+        x = shape.x, width = shape.width;
+    }
+    return ws_ui_side(x - ws_disp_x(), width, ws_disp_w());
+}
+
 i32 ws_nw_hud_shift(i32 x, i32 width) {
     if (!ws_native_wide_active()) return 0;
     const WidescreenPrimRole* role = ws_role();
@@ -105,7 +118,7 @@ i32 ws_nw_hud_shift(i32 x, i32 width) {
     i32 anchor;
     if (ws_explicit_hud_anchor(&anchor)) return offset * anchor;
     if (g_ws.anchor_addr && !s_hud_tag_rects && psx_ws_prim_is_tagged()) return 0;
-    if (ws_is_left_hud()) return offset * ws_ui_side(x - ws_disp_x(), width, ws_disp_w());
+    if (ws_is_left_hud()) return offset * side_of_left_hud(x, width);
     const WidescreenUiItem* item = ws_auto_ui_item();
     return item ? offset * item->side : 0;
 }

@@ -11,6 +11,7 @@ struct WidescreenShape {
     u32 places[4];
 };
 WidescreenShape ws_shape_of(const u32* words); // of a polyline, its first part
+bool ws_is_polyline(const u32* words);
 void ws_add_polyline(WidescreenShape& shape, const u32* words, int length);
 int ws_command_length(const u32* words, u32 count); // polylines have an end of their own; 0: it isn't there
 

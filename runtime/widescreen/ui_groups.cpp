@@ -71,11 +71,9 @@ struct Walk {
     i32 rank = -1, highest = -1;
 };
 
-bool is_polyline(const u32* words) { return gpu_gp0_command_word_count(u8(words[0] >> 24)) < 0; }
-
 bool read_box(const u32* words, u32 count, WidescreenUiItem& item) {
     WidescreenShape shape = ws_shape_of(words);
-    if (is_polyline(words)) ws_add_polyline(shape, words, int(count));
+    if (ws_is_polyline(words)) ws_add_polyline(shape, words, int(count));
     item.x = shape.x, item.width = shape.width, item.y = shape.y, item.height = shape.height;
     item.is_projected = shape.corners && ws_is_projected(shape.places, shape.corners);
     item.is_slanted = !shape.is_upright || item.is_projected;
@@ -125,7 +123,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     item.group_key = group_key(words, item);
     item.x -= left;
     item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
-    const u32 known = is_polyline(words) ? 1 : count; // when it is drawn
+    const u32 known = ws_is_polyline(words) ? 1 : count; // when it is drawn
     item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
     item.rank = u16(walk.rank);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
