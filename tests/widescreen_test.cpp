@@ -584,7 +584,7 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
     put_packet({0x64808080, 0, 0, 1 << 16 | 1});
     ws_command_begins();
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 1);
-    put_packet({0x30808080, 0, 0, 320, 0, 240 << 16});
+    put_packet({0x30808080, 0, 0, 319, 0, 240 << 16});
     ws_command_begins();
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 1) << "half a sky whose colours run into each other";
     gpu_pass_checkpoint_save();

@@ -176,12 +176,13 @@ int ask_gate() {
     return 1;
 }
 
-} // namespace
-
 // Some skies are two triangles from edge to edge, with colours that run into each other.
-static bool is_shaded_sky() {
-    return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= ws_disp_w();
+bool is_shaded_sky() {
+    const i32 width = ws_disp_w(), slack = width / 64;
+    return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= width - slack;
 }
+
+} // namespace
 
 bool ws_looks_for_scene() { return s_by_phase || g_ws.gte_game_mode_cfg; }
 
