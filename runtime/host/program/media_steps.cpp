@@ -53,10 +53,12 @@ fs::path disc_so_far(const Start& start) {
     return can_be_reached(disc) ? disc : fs::path();
 }
 
+// A console runs without a disc; only a title, or who names a disc, needs it.
+static bool needs_disc(const Start& start) { return !start.title.config_path.empty() || !start.args.disc.empty(); }
+
 int choose_disc(Start& start) {
     const fs::path& wanted = start.choices.disc;
-    // A console runs without a disc; only a title, or who names a disc, needs it.
-    if (start.title.config_path.empty() && start.args.disc.empty()) {
+    if (!needs_disc(start)) {
         if (!wanted.empty() && validate_disc_for_launch(wanted, start.title)) start.disc = wanted;
         return GO_ON;
     }
@@ -65,15 +67,20 @@ int choose_disc(Start& start) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
     }
-    const bool was_picked = start.disc != disc_so_far(start);
-    if (owner_of(start.title, start.disc).name != start.owner.name) { // nobody could know so far whose it is
+    start_anew_with_disc(start.disc);
+    return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
+}
+
+int follow_disc(Start& start) {
+    if (!needs_disc(start)) return GO_ON;
+    if (owner_of(start.title, start.disc).name != start.owner.name) {
         take_game_settings(start, start.disc);
         take_player_settings(start);
     }
+    const bool was_picked = start.disc != disc_so_far(start);
     const std::string unsaved = was_picked ? keep_disc_choice(start, start.disc) : "";
     if (!unsaved.empty()) tell_unsaved(unsaved);
-    start_anew_with_disc(start.disc);
-    return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
+    return GO_ON;
 }
 
 int choose_bios(Start& start) {

@@ -72,6 +72,7 @@ int choose_state_folder(Start& start);
 int use_mods_of_game(Start& start);
 int show_launcher(Start& start);
 int choose_disc(Start& start);
+int follow_disc(Start& start); // its drive slept, or it was picked just now: nobody could know so far whose it is
 int apply_choices(Start& start);
 int keep_game_options(Start& start);
 int translate_texts(Start& start);

@@ -23,6 +23,7 @@ static constexpr StartStep STEPS[] = {
     use_mods_of_game,
     show_launcher,
     choose_disc,
+    follow_disc,
     use_mods_of_game,
     apply_choices,
     keep_game_options,
