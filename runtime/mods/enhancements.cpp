@@ -1,5 +1,6 @@
 #include "runtime/mods/enhancements.h"
 
+#include "common/log.h"
 #include "config/runtime_config.h"
 #include "runtime/include/plugin_api.h"
 
@@ -63,10 +64,16 @@ struct Word {
 
 } // namespace
 
+// A package may offer what its plugin doesn't know.
+static int not_known(const char* text, int otherwise) {
+    if (text && *text) log_warn("a mod's option is \"%s\", which means nothing to its plugin", text);
+    return otherwise;
+}
+
 template <size_t N> static int look_up(const char* text, const Word (&words)[N], int otherwise) {
     for (const Word& word : words)
         if (text && !strcmp(text, word.text)) return word.value;
-    return otherwise;
+    return not_known(text, otherwise);
 }
 
 int psx_host_enh_parse_screen_kind(const char* text) {
@@ -84,7 +91,7 @@ int psx_host_enh_parse_rewind_depth(const char* text) {
     return look_up(text, {{"50", 50}, {"100", 100}, {"150", 150}, {"200", 200}}, 50);
 }
 int psx_host_enh_parse_rewind_interval(const char* text) {
-    return look_up(text, {{"1", 1}, {"4", 4}, {"8", 8}, {"12", 12}}, 15);
+    return look_up(text, {{"1", 1}, {"4", 4}, {"8", 8}, {"12", 12}, {"15", 15}}, 15);
 }
 int psx_host_enh_parse_strength(const char* text) {
     constexpr int USUAL = 50;
@@ -98,7 +105,7 @@ int psx_host_enh_parse_strength(const char* text) {
 int psx_host_enh_parse_internal_resolution(const char* text) {
     for (const PsxIrPreset& preset : k_psx_ir_presets)
         if (text && !strcmp(text, preset.token)) return preset.lines;
-    return 0;
+    return text && !strcmp(text, "default") ? 0 : not_known(text, 0);
 }
 
 // --- For titles ---
