@@ -21,11 +21,13 @@ inline bool env_on(const char* name, bool usual = false) {
 }
 inline bool env_is_1(const char* name) { return *env_text(name) == '1'; }
 
-// A number, decimal or with 0x, brought into its limits; what isn't one counts as 0. Whoever wrote something else is told what it counts as.
+// A number, decimal or with 0x, brought into its limits; what isn't one counts as 0. Whoever wrote something else is told what
+// it counts as.
 int env_number(const char* name, int usual, int low = INT_MIN, int high = INT_MAX);
 double env_real(const char* name, double usual);
 
-// Guest addresses: hexadecimal, with or without 0x, between commas, dashes, blanks and the like. What isn't one is told and left out.
+// Guest addresses: hexadecimal, with or without 0x, and commas, dashes or blanks between them. What isn't one is told and left
+// out.
 std::vector<u32> env_addresses(const char* name);
 u32 env_address(const char* name, u32 usual); // the first
 

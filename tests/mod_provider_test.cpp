@@ -118,6 +118,11 @@ TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
         EXPECT_EQ(resource.path, (folder.path / "mods/texture-packs" / game).string());
         EXPECT_TRUE(std::filesystem::is_directory(folder.path / "mods/texture-packs" / game / "replacements"));
     }
+    setenv("PSXTOVEL_HD_TEXTURE_ROOT", "/packs", 1);
+    ASSERT_TRUE(mod_runtime_set_game(described_game("THIRD"), "", &error)) << error;
+    unsetenv("PSXTOVEL_HD_TEXTURE_ROOT");
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
+    EXPECT_STREQ(resource.path, "/packs");
 }
 
 TEST_F(ModProviderTest, RefusedEditsSayWhy) {
