@@ -26,6 +26,13 @@ static i64 number_of(const Row& row, const char* key, i64 otherwise = 0) {
     return row.contains(key) && row.at(key).is_integer() ? row.at(key).as_integer() : otherwise;
 }
 
+// Who forgets the 0x in front names a place far from all memory.
+static bool is_address(const Row& value) { return value.is_integer() && is_text_address(u32(value.as_integer())); }
+
+static u32 address_of(const Row& row, const char* key) { // 0: there is none
+    return row.contains(key) && is_address(row.at(key)) ? u32(row.at(key).as_integer()) : 0;
+}
+
 static int digit(char c) {
     return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
 }
@@ -64,7 +71,7 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
     tables.entries[text_hash(source)] = {text, term, byte_order < 0};
     tables.beginnings.set(source[0]);
     tables.has_wide_letters |= sj_has_wide_letters(source);
-    if (const u32 address = u32(number_of(row, "ram_addr"))) {
+    if (const u32 address = address_of(row, "ram_addr")) {
         tables.messages.push_back({address, source, text, term, false});
         tables.byte_order += byte_order;
     }
@@ -72,7 +79,7 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
 }
 
 static bool read_label(const Row& row, const std::string& language, TextTables& tables) {
-    GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
+    GlyphLabel label = {address_of(row, "addr"), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
     constexpr u32 WIDEST = 512;
     if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
@@ -96,7 +103,7 @@ static bool read_vram_patch(const Row& row, const std::string& language, TextTab
 }
 
 static bool read_separator(const Row& row, const std::string&, TextTables& tables) {
-    const u32 address = u32(number_of(row, "addr"));
+    const u32 address = address_of(row, "addr");
     if (address) tables.separators.push_back({address});
     return address != 0;
 }
@@ -112,7 +119,7 @@ static constexpr struct Doubtful {
     {"src_hex", [](const Row& value) { return text_of(value).size() % 2 == 0; }, "two digits a byte"},
     {"term", [](const Row& value) { return text_of(value) == "nul" || term_of(text_of(value)) != Term::nul; },
      "\"nul\", \"ffff\" or \"none\""},
-    {"ram_addr", [](const Row& value) { return value.is_integer(); }, "a number, such as 0x80012340"},
+    {"ram_addr", is_address, "an address, such as 0x80012340"},
 };
 
 static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once a file
