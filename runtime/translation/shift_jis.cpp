@@ -2,7 +2,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
-#include <algorithm>
+#include <utility>
 
 u8 text_byte(u32 address) {
     return is_text_address(address) ? memory_get_ram_ptr()[physical_address(address) & g_psx_ram_mask] : 0;
@@ -16,14 +16,14 @@ u64 text_hash(std::span<const u8> bytes) {
 
 // --- Reading ---
 
-static bool is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
+bool sj_is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
 static bool is_trail(u8 c) { return (c >= 0x40 && c <= 0x7E) || (c >= 0x80 && c <= 0xFC); }
 static bool is_single(u8 c) { return (c >= 0x20 && c <= 0x7E) || (c >= 0xA1 && c <= 0xDF); }
 
 bool sj_read_record(u32 address, TextRecord& record) {
     constexpr u32 LONGEST = 511, ENOUGH_WIDE = 2, ENOUGH = 3;
     const u8 first = text_byte(address);
-    if (!is_single(first) && !is_lead(first)) return false;
+    if (!is_single(first) && !sj_is_lead(first)) return false;
     record.length = 0;
     record.term = Term::nul;
     u32 characters = 0, wide = 0;
@@ -35,7 +35,7 @@ bool sj_read_record(u32 address, TextRecord& record) {
             record.term = Term::ffff;
             break;
         }
-        const bool is_wide = is_lead(c) && is_trail(next);
+        const bool is_wide = sj_is_lead(c) && is_trail(next);
         if (record.length + 1 + is_wide > sizeof record.bytes) return false;
         record.bytes[record.length++] = c;
         if (is_wide) {
@@ -58,7 +58,7 @@ static WideLetters wide_letters(std::span<const u8> bytes) {
     WideLetters found = {};
     for (size_t i = 0; i + 1 < bytes.size(); i++) {
         const u8 c = bytes[i], next = bytes[i + 1];
-        if (!is_lead(c) || !is_trail(next)) continue;
+        if (!sj_is_lead(c) || !is_trail(next)) continue;
         i++;
         found.all++;
         found.common += c <= 0x83 || (c >= 0x88 && c <= 0xEA);
@@ -71,8 +71,6 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
     const WideLetters found = wide_letters(bytes);
     return bytes.size() > 3 && found.kana >= 2 && 5 * found.common >= 4 * found.all && 4 * found.common >= int(bytes.size());
 }
-
-bool sj_has_wide_letters(std::span<const u8> bytes) { return std::ranges::any_of(bytes, is_lead); }
 
 int sj_byte_order(std::span<const u8> bytes) {
     std::vector<u8> swapped(bytes.begin(), bytes.end());

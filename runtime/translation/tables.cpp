@@ -70,7 +70,7 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
     const int byte_order = sj_byte_order(source);
     tables.entries[text_hash(source)] = {text, term, byte_order < 0};
     tables.beginnings.set(source[0]);
-    tables.has_wide_letters |= sj_has_wide_letters(source);
+    tables.has_wide_letters |= std::ranges::any_of(source, sj_is_lead);
     if (const u32 address = address_of(row, "ram_addr")) {
         tables.messages.push_back({address, source, text, term, false});
         tables.byte_order += byte_order;
@@ -85,7 +85,7 @@ static bool read_label(const Row& row, const std::string& language, TextTables& 
     if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
         label.text.empty())
         return false;
-    tables.has_wide_letters |= sj_has_wide_letters(label.source);
+    tables.has_wide_letters |= std::ranges::any_of(label.source, sj_is_lead);
     tables.byte_order += sj_byte_order(label.source);
     tables.labels.push_back(std::move(label));
     return true;

@@ -57,7 +57,7 @@ static bool is_plain(const TextRecord& record) {
     if (all_are || record.term == Term::ffff) return true;
     for (u32 i = 0; i < record.length; i++) {
         const u8 c = record.bytes[i];
-        if ((c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC))
+        if (sj_is_lead(c))
             i++;
         else if (c < 0x20 && c != 0x0A && c != 0x10)
             return false;

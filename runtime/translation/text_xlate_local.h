@@ -21,7 +21,7 @@ struct TextRecord {
 bool sj_read_record(u32 address, TextRecord& record);
 // Whether it is Japanese rather than some other bytes.
 bool sj_capture_worthy(std::span<const u8> bytes);
-bool sj_has_wide_letters(std::span<const u8> bytes);
+bool sj_is_lead(u8 c); // the first byte of a wide letter
 // Games keep the two bytes of a letter either way round. Above 0: the high one comes first; 0: it could be either.
 int sj_byte_order(std::span<const u8> bytes);
 u64 text_hash(std::span<const u8> bytes);
