@@ -234,6 +234,10 @@ TEST_F(Effects, ABezelFillsTheBars) {
     EXPECT_EQ(low.at(400, 470)[0] + low.at(400, 470)[1] + low.at(400, 470)[2], 0);
     gpu_write_gp1(0x07000000 | 96 | 256 << 10); // nothing else changed
     EXPECT_GT(shoot().at(400, 470)[0], 0);
+    gpu_write_gp1(0x03000001); // the display is off
+    const Shot off = shoot();
+    EXPECT_EQ(off.at(10, 240)[0], 255);
+    EXPECT_EQ(off.at(400, 300)[0], 0);
 }
 
 TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {

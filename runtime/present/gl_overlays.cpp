@@ -137,13 +137,14 @@ bool gl_renderer_load_bezel(const char* path) {
 }
 
 // It fills the window in its own shape; what hangs over is cut off.
-void draw_bezel() {
-    if (!s_bezel.tex) return;
+bool draw_bezel() {
+    if (!s_bezel.tex) return false;
     const WindowSize window = window_size();
     const float scale = std::max(float(window.w) / float(s_bezel.w), float(window.h) / float(s_bezel.h));
     const int w = int(std::ceil(float(s_bezel.w) * scale)), h = int(std::ceil(float(s_bezel.h) * scale));
     draw_picture(whole_texture(s_bezel.tex, s_bezel.w, s_bezel.h), {(window.w - w) / 2, (window.h - h) / 2, w, h},
                  {.linear = true, .plain = true});
+    return true;
 }
 
 void overlays_end() {

@@ -15,6 +15,7 @@ static struct {
     PresentPath last = PATH_NONE; // what the window shows
     VramRect last_rect;
     ScreenPart last_part;
+    bool last_is_43 = true;
     int forced; // pictures to draw even if they look the same
     PresentCounts counts;
 } s_present;
@@ -123,18 +124,23 @@ WindowRect fit_window_picture(bool is_43, ScreenPart part) {
     return display_fit_part(display_fit(size.w, size.h, num, den), part);
 }
 
-WindowRect begin_picture(bool is_43, ScreenPart part) {
-    const WindowSize size = window_size();
-    const WindowRect screen = fit_window_picture(is_43, {}), fit = fit_window_picture(is_43, part);
-    gl_rest();
-    if (!leaves_bars(fit, size.w, size.h)) return fit;
+// Black, and the bezel around it.
+static void clear_screen() {
+    const WindowRect screen = fit_window_picture(s_present.last_is_43, {});
     clear_window();
-    draw_bezel();
-    if (fit.w == screen.w && fit.h == screen.h) return fit;
+    if (!draw_bezel()) return;
     p_glEnable(GL_SCISSOR_TEST);
     p_glScissor(screen.x, screen.y, screen.w, screen.h);
     clear_window();
     p_glDisable(GL_SCISSOR_TEST);
+}
+
+WindowRect begin_picture(bool is_43, ScreenPart part) {
+    const WindowSize size = window_size();
+    const WindowRect fit = fit_window_picture(is_43, part);
+    s_present.last_is_43 = is_43;
+    gl_rest();
+    if (leaves_bars(fit, size.w, size.h)) clear_screen();
     return fit;
 }
 
@@ -181,7 +187,7 @@ void gl_renderer_present_blank() {
     use_overlays(collect_overlays());
     interpolation_reset();
     gl_rest();
-    clear_window();
+    clear_screen();
     finish_picture(PATH_BLANK, {}, whole(window_size()));
     note_shown(PATH_BLANK, {}, {});
 }

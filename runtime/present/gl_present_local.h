@@ -78,7 +78,7 @@ Overlays collect_overlays();
 void use_overlays(const Overlays& overlays); // for the next picture
 bool overlays_wanted();
 void draw_overlays();
-void draw_bezel();      // over the whole window, before the picture
+bool draw_bezel();      // over the whole window, before the picture; false: there is none
 void take_screenshot(); // gl_screenshots.cpp
 void overlays_end();
 
