@@ -1,6 +1,7 @@
 #include "launcher/pages/mod_commit.h"
 
 #include "launcher/text.h"
+#include "platform/clock.h"
 #include "platform/threads.h"
 
 static constexpr char USUAL_ERROR[] = "The mod operation failed.";
@@ -53,9 +54,12 @@ void LauncherModCommitJob::start() {
         }
         done = true;
     };
-    if (start_thread(thread, commit)) return;
-    error_text = USUAL_ERROR;
-    done = true;
+    if (!start_thread(thread, commit)) {
+        error_text = USUAL_ERROR;
+        done = true;
+    }
+    constexpr u32 MOMENT_MS = 200, STEP_MS = 5; // mostly it takes no longer, and nobody shall see a message flash by
+    for (u32 waited_ms = 0; !done && waited_ms < MOMENT_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }
 
 // --- Ahead of PLAY ----------------------------------------------------------------------------------------------------

@@ -1,7 +1,9 @@
 // From the selection to the committed plan. Until the last step the plan from before stays in force.
 #include "common/launch_timing.h"
 #include "common/log.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
+#include "runtime/disc/disc_path.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
@@ -179,6 +181,10 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     if (!preparation_continues(-1, "Checking selected content", error)) return false;
     const bool shared = use == PLAN_SHARED;
     if (shared || disc != state.measured_disc) measure_disc(disc, shared, nullptr);
+    if (!disc.empty() && !drive_answers(disc)) {
+        state.measured_disc.clear(); // what was found is worth nothing
+        return set_error(error, DRIVE_IS_SILENT);
+    }
     if (!mod_runtime_prepare_resources(disc, error)) return false;
     ModResolution plan;
     {

@@ -1,6 +1,7 @@
 // What the game's media are, by SHA-256.
 #include "common/launch_timing.h"
 #include "common/text.h"
+#include "platform/drives.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
@@ -73,8 +74,14 @@ std::string sha256_program(const BootProgram& program) {
 bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::disc_hash);
     if (!disc.empty()) psx_mod_counter_add("startup.disc_hash", 1);
-    timing.ok = sha256_image(disc, digest, error);
-    return timing.ok;
+    struct Found {
+        bool is_read = false;
+        std::string digest, error = DRIVE_IS_SILENT;
+    } found;
+    ask_drive(disc, found, [disc](Found& of) { of.is_read = sha256_image(disc, of.digest, &of.error); });
+    digest = found.digest;
+    timing.ok = found.is_read;
+    return timing.ok || set_error(error, found.error);
 }
 
 // --- A range of the stock disc, as an overlay expects it ---

@@ -1,6 +1,7 @@
 // Changes that the player makes to the selection. Each is made at once or not at all; the plan that the pages show
 // follows, the committed one doesn't.
 #include "common/launch_timing.h"
+#include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/launcher_provider_local.h"
@@ -133,7 +134,10 @@ int provider_feature_set_quick(void*, const char* package, const char* feature, 
 
 int provider_commit(void*, const char* game) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::provider_commit);
-    return timing.ok = attempt([&](std::string& error) { return mod_runtime_commit(game ? game : "", &error, true); });
+    drives_may_sleep(true);
+    timing.ok = attempt([&](std::string& error) { return mod_runtime_commit(game ? game : "", &error, true); });
+    drives_may_sleep(false);
+    return timing.ok;
 }
 
 int provider_commit_netplay(void*, const char* game) {
