@@ -8,7 +8,10 @@
 using namespace std::chrono_literals;
 
 void DriveQuestion::begin(std::function<void()> work) {
-    std::packaged_task<void()> task(work);
+    std::packaged_task<void()> task([work] {
+        const DriveWait wait;
+        work();
+    });
     answer_ = task.get_future();
     std::thread thread;
     if (!start_thread(thread, std::move(task))) {

@@ -3,6 +3,7 @@
 
 #include "common/types.h"
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
@@ -30,6 +31,13 @@ template <class Found, class Work> bool ask_drive(const std::string& path, Found
     if (answers) found = std::move(*own);
     return answers;
 }
+
+// Lives on a thread while that may hang on a drive. The program can't become another one then: the system waits for the thread.
+struct DriveWait {
+    static inline std::atomic<int> count;
+    DriveWait() { count++; }
+    ~DriveWait() { count--; }
+};
 
 // Something that a drive is asked, on a thread of its own.
 class DriveQuestion {

@@ -1,5 +1,6 @@
 #include "platform/process.h"
 #include "platform/clock.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include <algorithm>
@@ -94,6 +95,7 @@ static std::string become(const std::string& program, char** arguments) {
     sigset_t none;
     sigemptyset(&none);
     reset_signals(none);
+    if (DriveWait::count && fork() > 0) _exit(0); // only a thread that is alone becomes another program at once
     execv(program.c_str(), arguments);
     return strerror(errno);
 }

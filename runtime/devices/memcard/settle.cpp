@@ -60,7 +60,10 @@ private:
             while (!ends_ && Clock::now() < due_) changed_.wait_until(lock, due_);
             const std::set<std::string> paths = std::exchange(written_, {});
             lock.unlock();
-            std::ranges::for_each(paths, settle);
+            {
+                const DriveWait wait;
+                std::ranges::for_each(paths, settle);
+            }
             lock.lock();
         }
     }
