@@ -12,10 +12,12 @@ static bool is_slot(int slot) { return slot == 0 || slot == 1; }
 static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     namespace fs = std::filesystem;
     const char* other = model->settings.memcard_path[1 - slot];
-    std::error_code error;
-    const bool is_same =
-        has_text(path) && has_text(other) &&
-        (fs::equivalent(path, other, error) || fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error));
+    bool is_same = has_text(path) && !strcmp(path, text_or(other, ""));
+    if (has_text(path) && has_text(other) && drive_answers(path) && drive_answers(other)) {
+        std::error_code error;
+        is_same |=
+            fs::equivalent(path, other, error) || fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error);
+    }
     model->cards[slot].error = is_same ? fmt::format("That memory card is in slot {} already.", 2 - slot) : "";
     return is_same;
 }
@@ -30,10 +32,19 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
     TovelLauncherCMemcard found = {};
     if (!has_text(path) || !model->info.memcard_inspect || !model->info.memcard_inspect(path, &found)) return;
     card.inspected = true;
+    card.drive_is_silent = !drive_answers(path);
     card.formatted = found.formatted;
     card.problem = found.problem;
     for (u32 block = 0; block < std::size(found.block_used); block++)
         card.used_blocks |= u32(!!found.block_used[block]) << block;
+}
+
+void launcher_model_poll_memcards(LauncherModel* model) {
+    for (int slot : {0, 1}) {
+        const std::string path = model->settings.memcard_path[slot];
+        if (model->cards[slot].drive_is_silent && drive_answers(path))
+            launcher_model_set_memcard_path(model, slot, path.c_str());
+    }
 }
 
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path) {

@@ -64,7 +64,7 @@ struct LauncherBios {
 };
 
 struct LauncherMemcard {
-    bool inspected = false, formatted = false;
+    bool inspected = false, formatted = false, drive_is_silent = false;
     u32 used_blocks = 0; // bit n: block n + 1
     std::string error;   // why another card wasn't taken
     std::string problem; // why nothing can be saved there; "": it can
@@ -202,6 +202,7 @@ bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const cha
 
 // --- The game's file -------------------------------------------------------------------------------------------------
 void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined beside the window
+void launcher_model_poll_memcards(LauncherModel* model);                   // every frame: their drives may wake up
 void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
 const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use
 bool launcher_model_rom_verified(const LauncherModel* model);

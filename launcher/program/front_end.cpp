@@ -212,8 +212,9 @@ void follow_text_field(FrontEnd& f) {
     (f.writes ? SDL_StartTextInput : SDL_StopTextInput)(f.shell->window);
 }
 
-void follow_disc(FrontEnd& f) {
+void follow_files(FrontEnd& f) {
     launcher_model_poll_disc(f.model);
+    launcher_model_poll_memcards(f.model);
     const char* title = f.model->disc.window_title;
     if (!has_text(title) || f.title == title) return;
     f.title = title;
@@ -237,7 +238,7 @@ void run_frame(FrontEnd& f) {
         if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
     }
     if (!f.preparation.job.running) poll_gamepads(f);
-    follow_disc(f);
+    follow_files(f);
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
     follow_text_field(f);
