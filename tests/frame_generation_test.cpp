@@ -86,6 +86,14 @@ TEST(Camera, LeavesWhatMovesByItself) {
     now[10].id[2] = 0;
     Fit g(before, now);
     EXPECT_EQ(g.places[32].state, FG_NEIGHBOUR);
+
+    // A corner that was hidden, while its twin on another thing wasn't
+    FgPrimList twin = before;
+    std::swap(twin[20].id[0], twin[21].id[0]);
+    std::copy_n(before[20].seen[0], 3, twin[21].seen[0]);
+    twin[21].seen[0][0] += 0.2f * now[20].seen[0][2];
+    twin[20].id[0] = 0;
+    EXPECT_EQ(Fit(twin, now).places[60].state, FG_CAMERA);
 }
 
 TEST(Camera, RefusesWhatItCantTell) {

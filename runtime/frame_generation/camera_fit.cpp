@@ -230,15 +230,16 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
 }
 
 // A triangle that moves by itself takes corners along that nothing is known of. But where one corner stands, another doesn't go
-// far: then it was paired with another thing that looks the same, while its own was hidden.
+// far, and one alone tells nothing: then it was paired with another thing that looks the same, while its own was hidden.
 static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
     FgVec before[3] = {}, way = {}; // where the camera alone would have had it, and how it moved besides
     double size = 0;
-    int things = 0;
+    int known = 0, things = 0;
     bool stands = false;
     for (int k = 0; k < 3; k++) {
         const FgVec at = fg_vec(prim.seen[k]);
         size = std::max(size, (at - fg_vec(prim.seen[(k + 1) % 3])).square());
+        known += c[k].matched;
         stands |= c[k].state == FG_CAMERA && c[k].matched;
         if (c[k].view < 0) continue;
         const FgViewFit& view = fit.view[c[k].view];
@@ -247,7 +248,7 @@ static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* 
     for (int k = 0; k < 3; k++) {
         if (c[k].state != FG_OBJECT) continue;
         const FgVec own = fg_vec(c[k].seen) - before[k];
-        if (stands && 4 * own.square() > size)
+        if (known == 1 || (stands && own.square() > size / 16))
             c[k].state = FG_CAMERA;
         else
             way = way + own, things++;
