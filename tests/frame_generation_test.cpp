@@ -201,6 +201,21 @@ TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
     EXPECT_EQ(first_moves(signs({{85, 45, 20}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "as large as they are";
 }
 
+TEST(Flat, HalvesOfAQuadStayTogether) {
+    const auto fish = [](float left, float tail) { // which alone makes the second half look like another thing
+        FgPrimList halves(2);
+        halves[1].match_key = 1;
+        std::copy_n(std::array{left, left + 20, left}.begin(), 3, halves[0].x);
+        std::copy_n(std::array{0.f, 0.f, 20.f}.begin(), 3, halves[0].y);
+        std::copy_n(std::array{left, left + 20, left + tail}.begin(), 3, halves[1].x);
+        std::copy_n(std::array{20.f, 0.f, tail}.begin(), 3, halves[1].y);
+        return halves;
+    };
+    std::vector<float> x(6), y(6);
+    fg_hud_lerp(fish(0, 20), fish(8, 30), 0.5f, x.data(), y.data(), 24);
+    EXPECT_EQ(x, (std::vector<float>{4, 24, 4, 4, 24, 29})); // halfway
+}
+
 // --- Pacing ---
 
 TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {

@@ -133,13 +133,33 @@ static bool took_a_place(const FgPrim& prim, const FgPrimList& other, size_t aro
     return false;
 }
 
+// Of one quad.
+static bool are_halves(const FgPrim& a, const FgPrim& b) {
+    return a.is_flat() && b.is_flat() && a.x[1] == b.x[1] && a.y[1] == b.y[1] && a.x[2] == b.x[0] && a.y[2] == b.y[0];
+}
+
+// They go the same way, or stay.
+static void join_halves(const FgPrimList& list, const FgPrimList& other, std::vector<const FgPrim*>& matches) {
+    for (size_t i = 0; i + 1 < list.size(); i++) {
+        const FgPrim *&one = matches[i], *&two = matches[i + 1];
+        if ((!one && !two) || !are_halves(list[i], list[i + 1])) continue;
+        const size_t first = one ? size_t(one - other.data()) : size_t(two - other.data()) - 1;
+        const bool whole = first < other.size() - 1 && are_halves(other[first], other[first + 1]) &&
+                           other[first].match_key == list[i].match_key && other[first + 1].match_key == list[i + 1].match_key;
+        one = whole ? &other[first] : nullptr;
+        two = whole ? &other[first + 1] : nullptr;
+        i++;
+    }
+}
+
 // The same thing is the nearest of those that look alike, and has nobody nearer either. One of many doesn't go far, or it is
 // another one. What stands exactly where something else stood hasn't moved, but taken its place, like a digit of a score.
 //
 // All this doesn't hold for a text that slides, where the next "l" may be nearer. There different letters go the same way, one
 // after the other, and the more of them do, the less it matters how far.
-template <typename Found>
-static void match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance, Found found) {
+//
+// Returns what each is in the other frame, null where it stands or nobody knows.
+static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr float LETTER = 8; // pixels
     struct Best {
         float cost;
@@ -148,54 +168,40 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
     std::vector<Pair> pairs = find_pairs(list, other, tolerance);
     const std::vector<Row> rows = find_rows(list, other, pairs);
     const Best nobody = {INFINITY, nullptr};
-    std::vector<Best> matches(list.size(), nobody), takers(other.size(), nobody);
+    std::vector<Best> best(list.size(), nobody), takers(other.size(), nobody);
     for (const Pair& pair : pairs) {
         const Row& row = rows[pair.row];
         if (!row.is_text() && !pair.is_near) continue;
         const float letters = row.is_text() ? float(row.changes) / 2 : 1;
         const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024; // of equals, the longer row
-        for (Best* best : {&matches[pair.own], &takers[pair.other]})
-            if (cost < best->cost) *best = {cost, &pair};
+        for (Best* own : {&best[pair.own], &takers[pair.other]})
+            if (cost < own->cost) *own = {cost, &pair};
     }
-    for (const auto& [cost, pair] : matches) {
+    std::vector<const FgPrim*> matches(list.size());
+    for (const auto& [cost, pair] : best) {
         if (!pair || pair->way == 0 || takers[pair->other].pair != pair) continue;
         if (rows[pair->row].is_text() || !took_a_place(list[pair->own], other, pair->other))
-            found(pair->own, other[pair->other]);
+            matches[pair->own] = &other[pair->other];
     }
-}
-
-// Of one quad.
-static bool are_halves(const FgPrimList& list, size_t i) {
-    if (i + 1 >= list.size()) return false;
-    const FgPrim &a = list[i], &b = list[i + 1];
-    return a.is_flat() && b.is_flat() && a.x[1] == b.x[1] && a.y[1] == b.y[1] && a.x[2] == b.x[0] && a.y[2] == b.y[0];
+    join_halves(list, other, matches);
+    return matches;
 }
 
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
     if (t <= 0 || t >= 1) return;
-    std::vector<size_t> matches(list.size()); // places in the other list, from 1 on
-    match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) { matches[i] = size_t(&match - other.data()) + 1; });
-    for (size_t i = 0; i < list.size(); i++) { // both halves go the same way
-        if (!are_halves(list, i) || (!matches[i] && matches[i + 1] < 2)) continue;
-        const size_t first = matches[i] ? matches[i] : matches[i + 1] - 1;
-        const bool whole = are_halves(other, first - 1) && other[first].match_key == list[i + 1].match_key;
-        matches[i] = whole ? first : 0;
-        matches[i + 1] = whole ? first + 1 : 0;
-    }
+    const std::vector<const FgPrim*> matches = match_flat(list, other, tolerance);
     for (size_t i = 0; i < list.size(); i++)
         for (size_t c = 0; matches[i] && c < 3; c++) {
-            const FgPrim& match = other[matches[i] - 1];
-            x[3 * i + c] = list[i].x[c] + (match.x[c] - list[i].x[c]) * t;
-            y[3 * i + c] = list[i].y[c] + (match.y[c] - list[i].y[c]) * t;
+            x[3 * i + c] = list[i].x[c] + (matches[i]->x[c] - list[i].x[c]) * t;
+            y[3 * i + c] = list[i].y[c] + (matches[i]->y[c] - list[i].y[c]) * t;
         }
 }
 
 std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr float SMALL = 48;
+    const auto is_small = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}) <= SMALL; };
+    const std::vector<const FgPrim*> matches = match_flat(list, other, tolerance);
     std::vector<bool> flags(list.size());
-    match_flat(list, other, tolerance, [&](size_t i, const FgPrim&) {
-        const auto extent = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); };
-        flags[i] = extent(list[i].x) <= SMALL && extent(list[i].y) <= SMALL;
-    });
+    for (size_t i = 0; i < list.size(); i++) flags[i] = matches[i] && is_small(list[i].x) && is_small(list[i].y);
     return flags;
 }
