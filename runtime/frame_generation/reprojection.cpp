@@ -22,6 +22,7 @@ enum Kind { // the shaders know the numbers
     NEEDLE, // a small part of a display that moved: drawn again
     FAR,    // large, and so far away that nobody knows how far
     MOVES,  // by itself: drawn again
+    LIGHT,  // moves as well, but would shine twice: it bends with what it lies on
 };
 
 constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: as good as endless
@@ -155,10 +156,10 @@ public:
         m_most = frames.fit.largest_view() / 3;
         find_what_lies_on_them(prims, corners);
     }
-    Kind kind_of(const Corner& corner) const {
+    bool moves(const Corner& corner) const {
         constexpr float HARDLY = 2; // pixels from frame to frame
         const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner.name))].whole)];
-        return thing.moved <= HARDLY || thing.seen.area() > m_most || thing.hanging > thing.free ? STILL : MOVES;
+        return thing.moved > HARDLY && thing.seen.area() <= m_most && thing.hanging <= thing.free;
     }
     bool carry(const Corner corners[3]) const {
         return std::all_of(corners, corners + 3, [&](const Corner& corner) { return m_carried.contains(corner.name); });
@@ -203,7 +204,7 @@ private:
             const FgPrim& prim = prims[i];
             const Corner* const all = &corners[3 * i];
             const auto own = std::find_if(all, all + 3, [&](const Corner& corner) { return m_corners.contains(corner.name); });
-            if (own != all + 3 && !stands_partly(prim, all) && kind_of(*own) == MOVES) {
+            if (own != all + 3 && !stands_partly(prim, all) && moves(*own)) {
                 moving[m_things[size_t(m_corners.at(own->name))].whole].add(prim);
                 continue;
             }
@@ -241,10 +242,12 @@ private:
     float m_most;
 };
 
-static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3], const Things& things) {
+static Classified solid(const FgCamFit& fit, const FgList& list, const FgPrim& prim, const Corner corners[3],
+                        const Things& things) {
+    const Kind moves = list.commands[prim.command].blended ? LIGHT : MOVES;
     const int view = view_of(fit, prim);
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
-    if (things.carry(corners)) return {MOVES, 0, {}};
+    if (things.carry(corners)) return {moves, 0, {}};
     int standing = 0, own = -1;
     Classified c = {BENDS, view, {}};
     for (int i = 0; i < 3; i++) {
@@ -253,7 +256,7 @@ static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner co
         c.inverse_depth[i] = 1 / std::max(prim.seen[i][2], 1.0f);
     }
     if (standing == 3 && bends(fit, view)) return c;
-    if (own >= 0 && !standing) return {things.kind_of(corners[own]), 0, {}};
+    if (own >= 0 && !standing) return {things.moves(corners[own]) ? moves : STILL, 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
     // However it moved, it is where the geometry engine saw it, and may be nearer than all else.
     if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
@@ -268,7 +271,7 @@ static std::vector<Classified> classify_placed(const FgPair& frames, const std::
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++)
         all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, prims[i], &corners[3 * i], things));
+                                         : solid(frames.fit, frames.placed, prims[i], &corners[3 * i], things));
     return all;
 }
 
@@ -316,7 +319,7 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
         Corner own[3];
         for (int c = 0; c < 3; c++) own[c] = corners.nearest(prims[i].id[c], prims[i].seen[c]);
         all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, prims[i], own, things));
+                                         : solid(frames.fit, frames.reference, prims[i], own, things));
     }
     return all;
 }
@@ -345,9 +348,6 @@ static bool is_light(const FgList::Command& command, float w, float h) {
     return command.blended && std::max(w, h) > SMALLEST;
 }
 
-// The picture has it already: drawn once more, it would shine twice.
-static bool is_moving_light(const FgList::Command& command, const Classified& c) { return command.blended && c.kind == MOVES; }
-
 // What lies over the world belongs to displays, and begins behind its last triangle.
 static size_t first_element(const FgList& list, const FgCamFit& fit) {
     size_t i = list.prims.size();
@@ -362,7 +362,7 @@ static void add_shapes(const FgList& list, const std::vector<Classified>& classi
         if (command.prim >= 0) {
             const FgPrim& prim = list.prims[size_t(command.prim)];
             const Classified& c = classified[size_t(command.prim)];
-            const bool light = prim.is_flat() ? is_light(command, extent(prim.x), extent(prim.y)) : is_moving_light(command, c);
+            const bool light = prim.is_flat() ? is_light(command, extent(prim.x), extent(prim.y)) : c.kind == LIGHT;
             if (!light) add_triangle(list, prim, c);
         } else if (shape && shape->kind == GpuShape::RECTANGLE) {
             const VramRect r = shape->box();
@@ -497,10 +497,7 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
 
     const auto all_of = [&](Kind kind, std::vector<bool>& which) {
         which.clear();
-        for (const Classified& c : classified) {
-            const FgPrim& prim = frames.placed.prims[which.size()];
-            which.push_back(c.kind == kind && !is_moving_light(frames.placed.commands[prim.command], c));
-        }
+        for (const Classified& c : classified) which.push_back(c.kind == kind);
         return std::find(which.begin(), which.end(), true) != which.end();
     };
     s_pair.any_mover = all_of(MOVES, s_pair.movers);
