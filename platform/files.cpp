@@ -70,6 +70,12 @@ u64 drive_of(const std::string& path) {
     return drive_of(folder_of(path));
 }
 
+FolderId folder_id(const std::string& path) {
+    struct stat info;
+    if (stat(path.c_str(), &info) != 0) return {};
+    return {info.st_dev, info.st_ino};
+}
+
 // Reads into `out` from the open file. Gives the reason when that fails.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
     struct stat info;

@@ -18,6 +18,12 @@ i64 file_size_on_drive(const std::string& path);
 bool folder_is_writable(const std::string& path);
 // Names the drive on which the path lies, or would lie if it were made. An unmounted drive may leave an empty folder in its place.
 u64 drive_of(const std::string& path);
+// Tells a folder from another one that lies in its place by now.
+struct FolderId {
+    u64 device = 0, inode = 0; // there is none
+    bool operator==(const FolderId&) const = default;
+};
+FolderId folder_id(const std::string& path);
 
 // "missing" is told apart because a file that is there but couldn't be read must never be written over.
 enum class FileRead { ok, missing, failed };

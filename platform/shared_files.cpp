@@ -27,11 +27,9 @@ static bool is_as_known(const SharedFile& file, const struct stat& info) {
            file.changed_ns == in_ns(info.st_ctim) && file.written_ns == in_ns(info.st_mtim);
 }
 
-static struct stat folder_of(const std::string& path) {
+static FolderId folder_around(const std::string& path) {
     const std::string folder = std::filesystem::path(path).parent_path();
-    struct stat info = {};
-    stat(folder.empty() ? "." : folder.c_str(), &info);
-    return info;
+    return folder_id(folder.empty() ? "." : folder);
 }
 
 // To be called before the content is read: what is written meanwhile will show.
@@ -40,9 +38,7 @@ static void remember(SharedFile& file, const struct stat& info) {
     file.device = info.st_dev;
     file.inode = info.st_ino;
     file.size = S_ISREG(info.st_mode) ? info.st_size : -1;
-    const struct stat folder = folder_of(file.path);
-    file.folder_device = folder.st_dev;
-    file.folder_inode = folder.st_ino;
+    file.folder = folder_around(file.path);
     file.changed_ns = in_ns(info.st_ctim);
     file.written_ns = in_ns(info.st_mtim);
     file.settled = now_ns() - std::max(file.changed_ns, file.written_ns) > COARSEST;
@@ -135,9 +131,7 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
     }
     // A drive that was unmounted may leave an empty folder, and covers it when it is back. In place of one that was renamed there
     // may be a new one. Nobody would look for the file in these.
-    const struct stat folder = folder_of(file.path);
-    const bool is_there = folder.st_dev == file.folder_device && folder.st_ino == file.folder_inode;
-    if (descriptor < 0 && file.size >= 0 && !is_there) {
+    if (descriptor < 0 && file.size >= 0 && folder_around(file.path) != file.folder) {
         if (error) *error = "the folder of " + file.path + " is gone";
         return SharedWrite::failed;
     }

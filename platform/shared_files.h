@@ -8,8 +8,8 @@ struct SharedFile {
     std::string path;
     std::vector<u8> content;
     u64 device = 0, inode = 0;
-    i64 size = -1; // there was no regular file
-    u64 folder_device = 0, folder_inode = 0;
+    i64 size = -1;        // there was no regular file
+    FolderId folder = {}; // in which it lay
     i64 changed_ns = 0, written_ns = 0;
     bool settled = false;  // whoever writes it now changes its times, however coarse they are
     bool was_held = false; // by another program, when we last wanted to write

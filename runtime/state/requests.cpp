@@ -85,15 +85,14 @@ private:
         const StateBytes state = boot_state_compress(raw);
         const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
         std::error_code problem, ignored;
-        if (!std::filesystem::exists(folder, ignored) && drive_of(folder) != drive_) {
-            error_ = folder.string() + ": its drive is gone"; // and would hide the file when it is back
-            return;
+        if (!std::filesystem::exists(folder, ignored)) { // made anew, but not where nobody would look for the state
+            const bool has_drive = drive_of(folder) == drive_;
+            if (!has_drive || folder_id(home_.path) != home_.id) {
+                error_ = folder.string() + (has_drive ? ": its folder is gone" : ": its drive is gone");
+                return;
+            }
         }
-        if (!home_.empty() && !std::filesystem::exists(home_, ignored)) {
-            error_ = home_ + ": its folder is gone"; // and nobody would look into a new one
-            return;
-        }
-        std::filesystem::create_directories(folder, problem); // anew, if deleted
+        std::filesystem::create_directories(folder, problem);
         if (problem) {
             error_ = "can't make " + folder.string() + ": " + problem.message();
             return;
@@ -113,7 +112,8 @@ private:
     int slot_;
     u32 pc_;
     u64 drive_;
-    std::string home_, state_path_, thumbnail_path_, textures_path_, error_;
+    StateHome home_;
+    std::string state_path_, thumbnail_path_, textures_path_, error_;
 };
 Writer s_writer;
 

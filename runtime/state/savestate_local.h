@@ -1,16 +1,21 @@
 // Between the slots and the requests.
 #pragma once
 
+#include "platform/files.h"
 #include "runtime/state/savestate.h"
 
 struct StateIdentity { // what a state has to fit
     u32 bios_checksum, entry_pc;
 };
+struct StateHome { // the folder in which that of all states lies
+    std::string path;
+    FolderId id; // as it was at the start
+};
 bool state_slots_configured();
 bool state_slots_open(); // the set of mods is known
 StateIdentity state_identity();
-const std::string& state_home(); // the folder in which that of all states lies
-u64 state_drive();               // on which the slots lie
+const StateHome& state_home();
+u64 state_drive(); // on which the slots lie
 
 std::string state_thumbnail_path(int slot);
 std::string state_textures_path(int slot);

@@ -24,7 +24,7 @@ struct Slots {
     bool configured, open = true;
     StateIdentity identity;
     std::string folder, disc, content; // the last two are parts of the file names
-    std::string home;                  // holds the folder of all states
+    StateHome home;
     u64 drive;
 } s_slots;
 
@@ -48,7 +48,6 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     s_slots.folder = root;
     while (s_slots.folder.size() > 1 && s_slots.folder.ends_with('/')) s_slots.folder.pop_back();
     if (root.empty()) return;
-    s_slots.home = std::filesystem::path(s_slots.folder).parent_path();
     if (!bios_token.empty()) {
         move_old_states(s_slots.folder, openbios_wordsum);
         s_slots.folder += "/" + bios_token;
@@ -58,6 +57,8 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     std::filesystem::create_directories(s_slots.folder, error);
     if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
     s_slots.drive = drive_of(s_slots.folder);
+    const std::string home = std::filesystem::path(root).parent_path();
+    s_slots.home = {home, folder_id(home)};
     share_states_of_first_disc(s_slots.folder, !s_slots.disc.empty());
 }
 
@@ -78,7 +79,7 @@ bool savestate_set_content_scope(const std::string& digest) {
 bool state_slots_configured() { return s_slots.configured; }
 bool state_slots_open() { return s_slots.open; }
 StateIdentity state_identity() { return s_slots.identity; }
-const std::string& state_home() { return s_slots.home; }
+const StateHome& state_home() { return s_slots.home; }
 u64 state_drive() { return s_slots.drive; }
 
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
