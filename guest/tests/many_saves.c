@@ -2,7 +2,7 @@
  * gets. Every byte of a save is its number, and each way has a save of its own. */
 #include "guest/lib/saving.h"
 
-enum { READ = 1, WRITE = 2, CREATE = 1 << 9, FRAME = 128, FRAMES = 4, BLOCK = 0x2000, READY = 1, NOT_FOUND = 2 };
+enum { READ = 1, WRITE = 2, CREATE = 1 << 9, FRAME = 128, FRAMES = 4, BLOCK = 0x2000, READY = 1, NOT_FOUND = 2, EXISTS = 17 };
 enum { OTHERWISE, AT_ONCE, SLOWLY, TWO_BLOCKS, ANEW, ON_BOTH_CARDS, BY_FRAMES, WAYS, LOAD = 0x80 };
 
 static u8 s_save[FRAMES * FRAME];
@@ -33,9 +33,13 @@ static int write_file(const char* name, int blocks, int pause) {
     return written;
 }
 
-/* Its own name it gets last. If that was cut short, it gets it now. */
+/* Its own name it gets last. If that was cut short, it gets it now: without the older one it is the only save. */
 static int write_anew(void) {
-    if (!rename("bu00:NEW", "bu00:ANEW")) erase("bu00:NEW");
+    if (!rename("bu00:NEW", "bu00:ANEW")) {
+        int reason = errno();
+        if (reason == EXISTS) erase("bu00:NEW");
+        if (reason != EXISTS && reason != NOT_FOUND) return 0;
+    }
     if (!write_file("bu00:NEW", 1, 0)) return 0;
     erase("bu00:ANEW");
     return rename("bu00:NEW", "bu00:ANEW");
