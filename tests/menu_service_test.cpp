@@ -4,6 +4,7 @@
 #include "runtime/host/session.h"
 #include "runtime/menu/menu.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/menu/video_settings.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
 
@@ -53,6 +54,16 @@ TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
     host_pause_service();
     EXPECT_NE(read_all(options.settings.common).find("\"opengl\""), std::string::npos); // for the next start
 
+    PsxHostVideoSettings video;
+    bool is_fullscreen;
+    ASSERT_TRUE(video_toggle_fullscreen(&is_fullscreen) && is_fullscreen);
+    host_pause_service();
+    s_host->video_get(&video);
+    video.fullscreen = FULLSCREEN_OFF;
+    s_host->video_apply(&video);
+    host_pause_service();
+    ASSERT_TRUE(video_toggle_fullscreen(&is_fullscreen) && is_fullscreen);
+
     s_host->request_exit(MENU_EXIT_FRONT_END);
     host_pause_service();
     EXPECT_FALSE(session_quit_requested()) << "this display has no OpenGL for a launcher";
@@ -60,6 +71,7 @@ TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
     host_pause_service();
     EXPECT_TRUE(session_quit_requested());
     session_end();
+    EXPECT_NE(read_all(options.settings.common).find("fullscreen        = 1"), std::string::npos) << "as the game was left";
 }
 
 } // namespace

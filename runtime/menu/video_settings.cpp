@@ -17,15 +17,15 @@ using PSXTovelV4::UserSettings;
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
 static PSXTovelV4::SettingsFiles s_files;
-static int s_kept_volume;
+static int s_kept_volume, s_kept_fullscreen;
 static bool s_kept_pause_in_menu;
-static bool s_fullscreen_key;                      // the player switched with it, and not back
 static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
 
 void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4::SettingsFiles& files) {
     s_running = s_chosen = running;
     s_files = files;
     s_kept_volume = host_volume_get();
+    s_kept_fullscreen = g_window_fullscreen.mode;
     s_kept_pause_in_menu = g_pause_in_menu;
     if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
 }
@@ -55,9 +55,7 @@ static bool set_fullscreen(int mode) {
 
 bool video_toggle_fullscreen(bool* is_fullscreen) {
     *is_fullscreen = g_window_fullscreen.mode == FULLSCREEN_OFF;
-    const bool done = set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
-    s_fullscreen_key ^= done;
-    return done;
+    return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
 }
 
 // --- What is kept -----------------------------------------------------------------------------------------------------
@@ -97,9 +95,9 @@ void keep_volume() {
 }
 
 void keep_fullscreen() {
-    if (!s_fullscreen_key) return;
-    s_fullscreen_key = false;
-    keep([](UserSettings& settings) { settings.fullscreen.choose(g_window_fullscreen.mode); });
+    if (g_window_fullscreen.mode == s_kept_fullscreen) return;
+    s_kept_fullscreen = g_window_fullscreen.mode;
+    keep([](UserSettings& settings) { settings.fullscreen.choose(s_kept_fullscreen); });
 }
 
 void keep_pause_in_menu() {
@@ -134,6 +132,7 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
         video_resolution_apply_live(requested->resolution, requested->supersample);
     s_chosen.fullscreen = before.fullscreen;
     keep_video(s_chosen, now);
+    if (now.fullscreen != before.fullscreen) s_kept_fullscreen = now.fullscreen;
     s_chosen = now;
     const bool refused = playing_over_net && changes & ~u32(VIDEO_LIVE_FULLSCREEN);
     return video_restart_bits_for(*requested) | (refused ? u32(VIDEO_REFUSED_LIVE) : 0);
