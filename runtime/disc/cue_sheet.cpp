@@ -13,6 +13,7 @@ namespace PSXTovelV4 {
 namespace {
 
 constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a sheet takes a few KB
+constexpr size_t MAX_FILES = 99;            // each is looked for; a sheet that has more can't be mounted
 constexpr const char* BLANKS = " \t\v\f";
 
 // Takes the first word off the text.
@@ -197,7 +198,7 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
     if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
 
     parser.sheet.opened = true;
-    for (size_t begin = 0; begin < text.size();) {
+    for (size_t begin = 0; begin < text.size() && parser.sheet.files.size() <= MAX_FILES;) {
         const size_t end = std::min(text.find_first_of("\r\n", begin), text.size());
         parser.line(text.substr(begin, end - begin));
         begin = end + 1;
