@@ -95,6 +95,8 @@ static std::string become(const std::string& program, char** arguments) {
     sigset_t none;
     sigemptyset(&none);
     reset_signals(none);
+    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // whoever started the program sees it end when another takes its place
+    for (int waited_ms = 0; DriveWait::count && waited_ms < PATIENCE_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
     if (DriveWait::count && fork() > 0) _exit(0); // only a thread that is alone becomes another program at once
     execv(program.c_str(), arguments);
     return strerror(errno);
