@@ -53,7 +53,7 @@ void savestate_menu_move(int delta) {
 void savestate_menu_submit(bool save) {
     const int slot = savestate_menu_slot;
     if (savestate_title_blocked()) return host_osd_push("Save states are unavailable in this game mode", 1800);
-    if (!save && !savestate_slot_exists(slot) && !savestate_is_coming(slot)) {
+    if (!save && savestates_can_be_read() && !savestate_slot_exists(slot) && !savestate_is_coming(slot)) {
         const std::string elsewhere = savestate_slot_elsewhere(slot);
         const std::string text = "Slot " + std::to_string(slot + 1) + " is empty" + (elsewhere.empty() ? "" : ": " + elsewhere);
         return host_osd_push(text.c_str(), elsewhere.empty() ? 1200 : 2500);

@@ -278,6 +278,7 @@ bool is_allowed(bool is_load, int slot) {
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
         return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
+    if (is_load && !savestates_can_be_read()) return refuse(is_load, slot, "Cannot load: the drive doesn't answer");
     const SlotFault* fault = is_load ? find_fault(slot) : nullptr;
     return !fault || refuse(is_load, slot, fault->sentence);
 }

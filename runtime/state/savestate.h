@@ -53,6 +53,7 @@ u32 savestate_last_save_pc(); // where the last saved guest goes on; 0 after a f
 
 // --- Slots -------------------------------------------------------------------------------------------------
 std::string savestate_slot_path(int slot); // "": there is no such slot now
+bool savestates_can_be_read();             // their drive answers
 bool savestate_slot_exists(int slot);
 i64 savestate_slot_mtime(int slot); // seconds since 1970; 0 for an empty slot
 // Whether the state fits this machine; otherwise `reason` says what doesn't.

@@ -33,7 +33,7 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
     if (used && localtime_r(&saved, &when))
         strftime(label, sizeof label, "%d %b %H:%M", &when);
     else
-        snprintf(label, sizeof label, "EMPTY");
+        snprintf(label, sizeof label, savestates_can_be_read() ? "EMPTY" : "NO ANSWER");
     draw::text(picture, x + 36, y + HEIGHT + 6, 1, GRAY, label);
     const SlotFault* fault = used ? savestate_slot_fault(slot) : nullptr;
     const std::string note = fault ? fault->mark : used ? "" : savestate_slot_elsewhere(slot);
@@ -67,7 +67,7 @@ bool psx_savestate_menu_needs_present() { return s_menu.open; }
 bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height) {
     if (s_menu.open && s_menu.changed) {
         draw_menu(s_menu.picture);
-        s_menu.changed = false;
+        s_menu.changed = !savestates_can_be_read();
     }
     *pixels = s_menu.open ? s_menu.picture.pixels.data() : nullptr;
     *width = s_menu.open ? s_menu.picture.width : 0;

@@ -1,6 +1,7 @@
 // Which file is which slot, and what lies in it.
 #include "common/bytes.h"
 #include "common/log.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/gpu/display.h"
 #include "runtime/state/savestate_local.h"
@@ -88,11 +89,14 @@ std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
 // --- What --------------------------------------------------------------------------------------------------
 
-bool savestate_slot_exists(int slot) { return file_size(savestate_slot_path(slot)) > 0; }
+// The game goes on while their drive doesn't answer: then there is nothing to be seen.
+bool savestates_can_be_read() { return drive_answers(savestate_slot_path(0)); }
+
+bool savestate_slot_exists(int slot) { return savestates_can_be_read() && file_size(savestate_slot_path(slot)) > 0; }
 
 i64 savestate_slot_mtime(int slot) {
     struct stat info;
-    return stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
+    return savestates_can_be_read() && stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
 }
 
 std::vector<u8> state_file_start(const std::string& path) {
@@ -145,6 +149,7 @@ std::string savestate_slot_elsewhere(int slot) {
     snprintf(first, sizeof first, "state_%08X", s_slots.identity.entry_pc);
     snprintf(last, sizeof last, "_slot%02d.pst", slot);
     std::string found;
+    if (!savestates_can_be_read()) return "";
     std::error_code error;
     for (std::filesystem::directory_iterator at(s_slots.folder, error), end; !error && at != end; at.increment(error)) {
         const std::string name = at->path().filename();
