@@ -5,6 +5,7 @@
 #include "common/text.h"
 #include "config/host_paths.h"
 #include "config/remembered.h"
+#include "platform/drives.h"
 #include "runtime/host/messages.h"
 
 #include <fmt/format.h>
@@ -73,11 +74,6 @@ BiosModuleSource bios_module_source(const fs::path& p, const PsxBiosBackend* bac
 
 // --- Files ---
 
-static bool is_there(const fs::path& p) {
-    std::error_code error;
-    return fs::exists(p, error);
-}
-
 static fs::path absolute_or_self(const fs::path& p) {
     std::error_code error;
     const fs::path absolute = PSXTovelV4::host_absolute(p, error);
@@ -87,9 +83,9 @@ static fs::path absolute_or_self(const fs::path& p) {
 fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     if (name.empty()) return name;
     const fs::path here = resolve_bios_rom(name);
-    if (is_there(here) || PSXTovelV4::host_path_is_absolute(name)) return absolute_or_self(here);
+    if (can_be_reached(here) || PSXTovelV4::host_path_is_absolute(name)) return absolute_or_self(here);
     const fs::path beside = resolve_bios_rom(anchor_on_exe_dir(argv0, name));
-    return is_there(beside) ? beside : name;
+    return can_be_reached(beside) ? beside : name;
 }
 
 // The image that most titles were tried with.
@@ -114,9 +110,9 @@ static fs::path chosen_bios(const std::string& cli_bios, const char* argv0, bool
 fs::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
     if (const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given); !chosen.empty()) {
         std::error_code error;
-        return is_there(chosen) ? fs::weakly_canonical(chosen, error) : fs::path();
+        return can_be_reached(chosen) ? fs::weakly_canonical(chosen, error) : fs::path();
     }
-    if (is_there(program_folder() / fs::path("bios.cfg"))) return {};
+    if (can_be_reached(program_folder() / fs::path("bios.cfg"))) return {};
     const fs::path found = discover_retail_bios_near(argv0);
     if (found.empty()) return {};
     remember_paths("bios.cfg", {found});
@@ -127,7 +123,7 @@ fs::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_giv
 static fs::path use_own_bios(const char* argv0) {
     const PsxBiosBackend* own = psx_bios_bundled();
     fs::path image = anchor_on_exe_dir(argv0, OWN_BIOS); // the working folder may hold another build's
-    if (!is_there(image)) image = resolve_bios_path(OWN_BIOS, argv0);
+    if (!can_be_reached(image)) image = resolve_bios_path(OWN_BIOS, argv0);
     if (bios_backend_for_file(image) == own && psx_bios_activate(own)) return image;
     const std::string id = own->image->image_id;
     launcher_warning("Bundled BIOS Missing",
@@ -163,7 +159,7 @@ fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0
     const bool own_allowed = g_own_bios_allowed && psx_bios_bundled();
     if (psx_bios_has_selectable() || !own_allowed) {
         const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given);
-        if (is_there(chosen)) {
+        if (can_be_reached(chosen)) {
             if (validate_bios_for_launch(chosen)) return chosen;
             if (!own_allowed) return {};
         } else if (!chosen.empty()) {

@@ -159,7 +159,7 @@ static constexpr char BIOS_LABEL[] = "SCPH1001.BIN";
 static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answer) {
     constexpr i64 BIOS_BYTES = 524288;
     const std::string file = resolve_bios_path(path, g_launcher_adapter.argv0.c_str());
-    const i64 size = file_size(file);
+    const i64 size = drive_answers(file) ? file_size(file) : -1;
     if (size < 0) return "BIOS file not found.";
     if (size != BIOS_BYTES) return fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.", BIOS_BYTES, size, BIOS_LABEL);
     u32 crc = 0;
