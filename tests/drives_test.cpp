@@ -13,6 +13,7 @@
 #include "runtime/devices/spu/spu.h"
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/host/session.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu.h"
 #include "tests/cdrom_rig.h"
@@ -128,6 +129,7 @@ void DriveQuestion::begin(std::function<void()> work) {
     clock_ = asker->id;
     worked_ns_ = 0;
     g_askers.push_back(asker);
+    g_now += MS; // so that the drive may fall asleep between two questions
     go_on(asker);
 }
 bool DriveQuestion::is_open() const { return find_asker(clock_) != nullptr; }
@@ -283,7 +285,7 @@ void write_images(const fs::path& folder) {
 // --- The player -----------------------------------------------------------------------------------------------
 
 fs::path g_folder;
-char* g_fault;       // shared with the program that tells the story
+char* g_fault; // shared with the program that tells the story
 const Event* g_event;
 u64 g_last_heard;
 
@@ -294,7 +296,8 @@ u64 g_last_heard;
 
 void hear_keys() {
     constexpr u64 LONGEST = 2 * SECOND + SECOND / 10;
-    if (g_now - g_last_heard > LONGEST) fail(fmt::format("no key was heard for {} ms", (g_now - g_last_heard) / MS));
+    if (g_now - g_last_heard > LONGEST && !session_quit_requested())
+        fail(fmt::format("no key was heard for {} ms", (g_now - g_last_heard) / MS));
     g_last_heard = g_now;
 }
 
@@ -332,11 +335,13 @@ void play_music(const Event& event) {
     note(drive::listen());
 }
 
-void save(const Event& event) {
+bool save(const Event& event) {
+    bool is_whole = true;
     for (u32 frame = 64 + event.where; frame < 64 + event.where + event.count / 4; frame++) {
         const Bytes answers = port::exchange(port::write_command(frame, u8(event.count))).answers;
         note(answers);
         const bool is_saved = answers.back() == 'G';
+        is_whole &= is_saved;
         std::vector<u8> card;
         t_is_story = false; // it is the test that looks
         read_file(g_drive + "/card1.mcd", card, CARD_BYTES);
@@ -345,6 +350,7 @@ void save(const Event& event) {
         if (is_saved && !is_there) fail(fmt::format("frame {} was told to be saved, but isn't", frame));
         note(port::exchange(port::read_command(frame)).answers);
     }
+    return is_whole;
 }
 
 // He tries it some times. What the drive doesn't give then may fail, but nothing else comes of it.
@@ -374,7 +380,7 @@ void play(Event& event) {
     case PLAYS_FILM:
         tell_drive(drive::SET_FILTER, {1, 0});
         return load(event, drive::DOUBLE_SPEED | drive::SOUND | drive::FILTER, FILM_LBA + event.where, 2048);
-    case SAVES: return save(event);
+    case SAVES: save(event); return;
     default: return change_disc(event);
     }
 }
@@ -419,6 +425,20 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     return g_heard;
 }
 
+// While the game saves, and the drive sleeps. It has some time to wake up, then the program ends without it.
+void close_program(const Story& story) {
+    constexpr u64 PATIENCE = 15 * SECOND, REST = 2 * SECOND;
+    constexpr Event SAVE = {SAVES, 10, 24, true};
+    const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
+    g_event = &SAVE;
+    const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
+    g_naps = {{asleep, asleep + nap}};
+    session_quit("test");
+    const bool is_saved = save(SAVE);
+    if (nap < PATIENCE && !is_saved) fail("the program was closed and didn't wait for the drive");
+    if (g_now - begin > PATIENCE + REST) fail("the program was closed and didn't end");
+}
+
 [[noreturn]] void tell_here(Story story) {
     constexpr itimerval ENDLESS = {{}, {5, 0}}; // of the processor's time
     signal(SIGVTALRM, [](int) { fail("the program goes round in circles"); });
@@ -435,6 +455,7 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
         if (i >= late.size() || i >= in_time.size() || late[i] != in_time[i])
             fail(fmt::format("the game heard {} instead of {} ({} of {})", i < late.size() ? late[i] : "nothing",
                              i < in_time.size() ? in_time[i] : "nothing", i, in_time.size()));
+    close_program(story);
     _exit(0);
 }
 
