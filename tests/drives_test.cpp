@@ -431,6 +431,7 @@ void close_program(const Story& story) {
     constexpr Event SAVE = {SAVES, 10, 24, true};
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
+    port::exchange(port::read_command(0)); // games look first
     const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
     g_naps = {{asleep, asleep + nap}};
     session_quit("test");

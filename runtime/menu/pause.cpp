@@ -6,6 +6,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/devices/sio/sio.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
@@ -226,6 +227,7 @@ void host_wait_for_card() {
     constexpr int LONGEST_MS = 15000, STEP_MS = 50;
     static int s_waited_ms; // for all cards together
     host_pause_loops();
+    if (!sio_guest_is_saving()) return; // some look at their cards all the time
     if (card_is_missed()) window_hide();
     for (; card_is_missed() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }
