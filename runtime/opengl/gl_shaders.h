@@ -9,7 +9,8 @@
 
 extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
 extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
-extern const char* const ENHANCED_FRAGMENT;                         // the same with filters and replaced textures
+extern const char* const FILTERED_FRAGMENT;                         // the same with filters
+extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
 extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
 extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat
 extern const char PACK_FRAGMENT[];                                  // the colour surface back into 16-bit words

@@ -222,6 +222,7 @@ Texel distant(Texel near, vec2 uv, vec2 dx, vec2 dy) {
 
 static constexpr char REPLACED_TEXTURES[] = R"(
 uniform sampler2D u_hd_texture;
+uniform int u_aniso;
 
 vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
     vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
@@ -337,11 +338,14 @@ static constexpr char SAMPLE_NEAREST[] = R"(
 Texel sampled(vec2 uv) { return nearest(uv); }
 )";
 
-static constexpr char SAMPLE_ENHANCED[] = R"(
+static constexpr char SAMPLE_REPLACED[] = R"(
+Texel sampled(vec2 uv) { return replaced(v_draw.w >> 5, uv, dFdx(uv), dFdy(uv)); }
+)";
+
+static constexpr char SAMPLE_FILTERED[] = R"(
 Texel sampled(vec2 uv) {
     vec2 dx = dFdx(uv), dy = dFdy(uv);
-    uint filtering = v_draw.w & 15u, replacing = v_draw.w >> 5;
-    if (replacing != 0u) return replaced(replacing, uv, dx, dy);
+    uint filtering = v_draw.w & 15u;
     Texel texel;
     if (filtering == 0u) texel = nearest(uv);
     else if (filtering == 1u) texel = bilinear(uv);
@@ -354,7 +358,7 @@ Texel sampled(vec2 uv) {
 
 static constexpr auto s_textured_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, SAMPLE_NEAREST, FRAGMENT_MAIN);
 const char* const TEXTURED_FRAGMENT = s_textured_fragment.data();
-static constexpr auto s_enhanced_fragment =
-    joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, FILTERS, REPLACED_TEXTURES, SAMPLE_ENHANCED,
-           FRAGMENT_MAIN);
-const char* const ENHANCED_FRAGMENT = s_enhanced_fragment.data();
+static constexpr auto s_filtered_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, FILTERS, SAMPLE_FILTERED, FRAGMENT_MAIN);
+const char* const FILTERED_FRAGMENT = s_filtered_fragment.data();
+static constexpr auto s_replaced_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, REPLACED_TEXTURES, SAMPLE_REPLACED, FRAGMENT_MAIN);
+const char* const REPLACED_FRAGMENT = s_replaced_fragment.data();
