@@ -96,6 +96,10 @@ struct Planes {
 
 // --- spans ---
 
+// Added to attributes. Along a row their fractions are cut off, and no whole number may fall below itself. What isn't whole
+// keeps farther away from the next one.
+constexpr double NUDGE = 0x1p-22;
+
 // An attribute along a row, with all its whole part in the top byte: texture coordinates wrap at 256 by themselves.
 typedef u64 FixedPair __attribute__((vector_size(16)));
 struct Walk {
@@ -118,11 +122,11 @@ constexpr u32 BLOCK = 16;
 // with their settings in registers, and no stage waits for what the one before has only just written.
 struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
-    static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + BLOCK;
+    static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + 2 * BLOCK;
     u32 count, pixels;
     Span list[MOST];
-    u32 positions[SIZE];                              // of the texels
-    u16 before[BLOCK], texels[SIZE], colors[3][SIZE]; // red, green, blue
+    u32 positions[SIZE]; // of the texels
+    u16 before[BLOCK], texels[SIZE];
 
     const Span* begin() const { return list; }
     const Span* end() const { return list + count; }
@@ -189,7 +193,6 @@ struct Painter {
     // A triangle's rows from y to end - 1, between two sides that stand at y.
     void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
     void (*sample)(const Painter& painter); // texels
-    void (*shade)(const Painter& painter);  // colours that change along the row
     void (*paint)(const Painter& painter);
     u32 color; // as shapes have it
     u16 set_mask;

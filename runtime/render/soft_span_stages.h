@@ -4,10 +4,9 @@
 #include "runtime/render/soft_blending.h"
 
 typedef u16 Pixels __attribute__((vector_size(VECTOR)));
-typedef i16 Signed __attribute__((vector_size(VECTOR))); // the processor compares signed lanes faster
-typedef u64 Wide __attribute__((vector_size(VECTOR)));
+typedef i16 Signed __attribute__((vector_size(VECTOR)));                          // the processor compares signed lanes faster
 typedef u16 PixelsAt __attribute__((vector_size(VECTOR), aligned(2), may_alias)); // as they lie in memory
-constexpr u32 PIXELS = VECTOR / sizeof(u16), LANES = VECTOR / sizeof(u64);
+constexpr u32 PIXELS = VECTOR / sizeof(u16);
 static_assert(BLOCK % PIXELS == 0);
 
 template <typename T> static inline void store(void* to, T value) {
@@ -15,28 +14,18 @@ template <typename T> static inline void store(void* to, T value) {
     *static_cast<At*>(to) = value;
 }
 
-static inline Wide all_lanes(u64 value) { return Wide{} + value; }
-static inline Wide lanes_with_bit(int bit) {
-    Wide mask{};
-    for (u32 i = 0; i < LANES; i++) mask[i] = i >> bit & 1 ? ~u64(0) : 0;
-    return mask;
+// Numbers along a span: 8 bits of them are whole, 24 a fraction.
+typedef u32 Numbers __attribute__((vector_size(VECTOR)));
+constexpr u32 NUMBERS = VECTOR / sizeof(u32);
+
+// How much a number has changed after `first` pixels, `first` + `each` and so on. All are within a block: 16 times 28 bits fit.
+static inline Numbers ahead(u64 step, u32 first, u32 each) {
+    Numbers pixels;
+    for (u32 i = 0; i < NUMBERS; i++) pixels[i] = first + each * i;
+    return pixels * u32(step >> 32) + (pixels * (u32(step) >> 4) >> 28);
 }
 
-// A number along a span. Each lane goes through two pixels; the next lane has the pixels after those.
-struct Series {
-    Wide at, step;
-    Series(const Walk& walk, int which) : at(all_lanes(walk.at[which])), step(all_lanes(walk.step[which])) {
-        at += (step & lanes_with_bit(0)) * 2 + (step & lanes_with_bit(1)) * 4;
-    }
-    void next() { at += step; }
-    void skip_other_lanes() { at += step * (2 * (LANES - 1)); } // after two pixels
-};
-
 // --- a triangle's rows ---
-
-// What is no whole number keeps 2^-23 away from the next one, and steps along a row, which has 2^12 pixels at most, are
-// rounded to 2^-42.
-constexpr double NUDGE = 0x1p-29;
 
 // Brings the whole part of every number from -512 to 511 to the same bits. No step that is taken is longer: an attribute
 // that steep has rows of one pixel.
@@ -69,24 +58,21 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
 template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
 template <int COLORS> static void locate(const Painter& painter, const Span* last, u8 window_and_y) {
-    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 56 - TEXEL_BITS, V_SHIFT = 56 - ROW_BITS<COLORS>;
-    const Wide u_mask = all_lanes(u64(painter.texture.window_and_x) << TEXEL_BITS);
-    const Wide v_mask = all_lanes(u64(window_and_y) << ROW_BITS<COLORS>);
+    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 24 - TEXEL_BITS, V_SHIFT = 24 - ROW_BITS<COLORS>;
+    constexpr u32 PARTS = BLOCK / NUMBERS;
+    const Numbers u_mask = Numbers{} + (u32(painter.texture.window_and_x) << TEXEL_BITS);
+    const Numbers v_mask = Numbers{} + (u32(window_and_y) << ROW_BITS<COLORS>);
+    const FixedPair step = painter.spans.begin()->walks[UV].step; // the same for all
+    Numbers u_ahead[PARTS], v_ahead[PARTS];
+    for (u32 i = 0; i < PARTS; i++) u_ahead[i] = ahead(step[0], i * NUMBERS, 1), v_ahead[i] = ahead(step[1], i * NUMBERS, 1);
     u32* out = nullptr;
     for (const Span* span = painter.spans.begin(); span <= last; span++) {
-        Series u{span->walks[UV], 0}, v{span->walks[UV], 1};
+        u64 u = span->walks[UV].at[0], v = span->walks[UV].at[1];
         out = painter.spans.positions + span->start;
-        for (int left = span->x1 - span->x0; left > 0; left -= 2 * LANES, out += 2 * LANES) {
-            Wide both{};
-            for (int i = 0; i < 2; i++) {
-                both |= ((u.at >> U_SHIFT & u_mask) | (v.at >> V_SHIFT & v_mask)) << (32 * i);
-                u.next();
-                v.next();
-            }
-            store(out, both);
-            u.skip_other_lanes();
-            v.skip_other_lanes();
-        }
+        for (int left = span->x1 - span->x0; left > 0; left -= BLOCK, u += step[0] * BLOCK, v += step[1] * BLOCK)
+            for (u32 i = 0; i < PARTS; i++, out += NUMBERS)
+                store(out,
+                      ((u32(u >> 32) + u_ahead[i]) >> U_SHIFT & u_mask) | ((u32(v >> 32) + v_ahead[i]) >> V_SHIFT & v_mask));
     }
     std::fill_n(out, BLOCK, 0); // fetching goes on to the end of a block
 }
@@ -94,6 +80,7 @@ template <int COLORS> static void locate(const Painter& painter, const Span* las
 // In perspective the coordinates have to be divided at every pixel.
 template <int COLORS> static void locate_in_perspective(const Painter& painter) {
     typedef double Reals __attribute__((vector_size(VECTOR)));
+    constexpr u32 LANES = VECTOR / sizeof(double);
     typedef i32 Whole __attribute__((vector_size(VECTOR / 2)));
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0;
     constexpr double HAIR = 1e-9; // quotients that should be whole may lie below
@@ -174,28 +161,6 @@ template <int COLORS> static void sample(const Painter& painter) {
     }
 }
 
-// --- colours ---
-
-static void shade(const Painter& painter) {
-    typedef u32 Pairs __attribute__((vector_size(VECTOR))); // of pixels; 24 bits of fraction will do for so few
-    Pairs number;
-    for (u32 i = 0; i < PIXELS / 2; i++) number[i] = 2 * i;
-    for (int i = 0; i < 3; i++) {
-        const int which = RED_GREEN + i / 2, half = i % 2;
-        const u64 step = painter.spans.begin()->walks[which].step[half]; // the same for all
-        const u32 rounded = u32((step + (1u << 31)) >> 32);
-        const Pairs even = number * rounded, odd = even + rounded;
-        for (const Span& span : painter.spans) {
-            u64 at = span.walks[which].at[half];
-            u16* out = painter.spans.colors[i] + span.start;
-            for (int left = span.x1 - span.x0; left > 0; left -= PIXELS, out += PIXELS, at += step * PIXELS) {
-                const Pairs first = Pairs{} + u32(at >> 32);
-                store(out, (first + even) >> 24 | (first + odd) >> 24 << 16);
-            }
-        }
-    }
-}
-
 // --- painting ---
 
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
@@ -210,47 +175,79 @@ static constexpr auto DITHERING = [] {
 }();
 
 // From 8 bits a channel, times 16, to 5.
-static inline Pixels cut_off(const Pixels color[3], Signed dither) {
+template <bool DITHERS> static inline Pixels cut_off(const Pixels color[3], Signed dither) {
     const auto channel = [&](int i) {
-        Signed value = (Signed(color[i]) + dither) >> 7;
-        value = value < 0 ? Signed{} : value;
+        Signed value = Signed(color[i] >> 7);
+        if constexpr (DITHERS) {
+            value = (Signed(color[i]) + dither) >> 7;
+            value = value < 0 ? Signed{} : value;
+        }
         return Pixels(value > 31 ? Signed{} + 31 : value) << 5 * i;
     };
     return channel(0) | channel(1) | channel(2);
 }
 
+// The colours of a block's pixels, as they change along a span.
+struct Shades {
+    u64 at[3], step[3];
+    Numbers even[3], odd[3]; // pixels
+
+    explicit Shades(const Span& span) { // its steps are those of all
+        for (int i = 0; i < 3; i++) {
+            step[i] = span.walks[RED_GREEN + i / 2].step[i % 2];
+            even[i] = ahead(step[i], 0, 2), odd[i] = ahead(step[i], 1, 2);
+        }
+    }
+    void begin(const Span& span, u32 skip) {
+        for (int i = 0; i < 3; i++) at[i] = span.walks[RED_GREEN + i / 2].at[i % 2] - step[i] * skip;
+    }
+    Pixels channel(int i) const {
+        const u32 first = u32(at[i] >> 32);
+        return Pixels((first + even[i]) >> 24 | (first + odd[i]) >> 24 << 16);
+    }
+    void next() {
+        for (int i = 0; i < 3; i++) at[i] += step[i] * PIXELS;
+    }
+};
+
 template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Painter& painter) {
     constexpr bool TEXTURED = SOURCE != ONE_COLOR && SOURCE != COLORS, SHADED = SOURCE == COLORS || SOURCE == SHADED_TEXELS;
+    constexpr bool DITHERS = SHADED || SOURCE == DITHERED_TEXELS;
     Signed lane;
     for (u32 i = 0; i < PIXELS; i++) lane[i] = i16(i);
-    const Pixels set_mask = Pixels{} + painter.set_mask;
+    const Pixels set_mask = Pixels{} + painter.set_mask, one_color = Pixels{} + color15(painter.color);
     Pixels color[3];
     for (int i = 0; i < 3; i++) color[i] = Pixels{} + u8(painter.color >> 8 * i);
-    const bool dithers = SOURCE != ONE_COLOR && SOURCE != RAW_TEXELS && painter.dithers;
     const int dither_column = -painter.canvas->shift * painter.canvas->scale & 3;
+    Shades shades(*painter.spans.begin());
 
     for (const Span& span : painter.spans) {
         const u32 start = u32(span.x0), end = u32(span.x1) - 1, skip = start % PIXELS;
         PixelsAt* canvas = reinterpret_cast<PixelsAt*>(span.row + start - skip);
         const PixelsAt* texels = reinterpret_cast<PixelsAt*>(painter.spans.texels + span.start - skip);
-        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(painter.spans.colors[0] + span.start - skip);
+        if (SHADED) shades.begin(span, skip);
 
         Signed dither{};
-        if (dithers) dither = Signed(*reinterpret_cast<const PixelsAt*>(&DITHERING[span.y & 3][dither_column]));
+        if (DITHERS && painter.dithers)
+            dither = Signed(*reinterpret_cast<const PixelsAt*>(&DITHERING[span.y & 3][dither_column]));
 
+        const auto colored = [&](Pixels texel) __attribute__((always_inline)) {
+            Pixels product[3];
+            for (int i = 0; i < 3; i++) product[i] = (SHADED ? shades.channel(i) : color[i]) * (texel >> 5 * i & 31);
+            return cut_off<DITHERS>(product, dither);
+        };
         const auto paint_block = [&](Pixels keep) __attribute__((always_inline)) {
+            constexpr u16 NEUTRAL = 0x4210;
             const Pixels back = *canvas;
-            Pixels front, mask_bit{}, product[3];
-            for (u32 i = 0; i < 3; i++)
-                product[i] =
-                    (SHADED ? colors[i * Spans::SIZE / PIXELS] : color[i]) * (TEXTURED ? *texels >> 5 * i & 31 : Pixels{} + 16);
+            Pixels front, mask_bit{};
             if constexpr (TEXTURED) {
                 const Pixels texel = *texels;
                 keep |= Pixels(texel == 0);
                 mask_bit = texel & MASK_BIT;
-                front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : cut_off(product, dither);
+                front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : colored(texel);
             } else {
-                front = cut_off(product, dither) & 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
+                front = SHADED ? colored(Pixels{} + NEUTRAL) : one_color;
+                front &= 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
             }
             if constexpr (CHECK_MASK) keep |= where_masked(back);
             if constexpr (BLEND != OPAQUE) {
@@ -259,7 +256,7 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
             }
             *canvas++ = choose(keep, back, front | mask_bit | set_mask);
             texels++;
-            colors++;
+            if (SHADED) shades.next();
         };
         Pixels keep = Pixels(lane < i16(skip));
         if (u32 blocks = end / PIXELS - start / PIXELS) {
@@ -278,12 +275,12 @@ static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE,
                                      paint<SOURCE, 3, CHECK_MASK>, paint<SOURCE, OPAQUE, CHECK_MASK>};
 static constexpr Stages STAGES = {
     .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>, add_rows<UV, RED_GREEN>,
-                 add_rows<UV, WALKS>},
+                 add_rows<UV, RED_GREEN>, add_rows<UV, WALKS>},
     .sample = {sample<0>, sample<1>, sample<2>},
-    .shade = shade,
     .paint = {{BY_BLEND<ONE_COLOR, false>, BY_BLEND<ONE_COLOR, true>},
               {BY_BLEND<COLORS, false>, BY_BLEND<COLORS, true>},
               {BY_BLEND<RAW_TEXELS, false>, BY_BLEND<RAW_TEXELS, true>},
               {BY_BLEND<MODULATED_TEXELS, false>, BY_BLEND<MODULATED_TEXELS, true>},
+              {BY_BLEND<DITHERED_TEXELS, false>, BY_BLEND<DITHERED_TEXELS, true>},
               {BY_BLEND<SHADED_TEXELS, false>, BY_BLEND<SHADED_TEXELS, true>}},
 };

@@ -12,14 +12,13 @@ static Spans s_spans; // one primitive is drawn at a time
 
 namespace {
 
-enum Source { ONE_COLOR, COLORS, RAW_TEXELS, MODULATED_TEXELS, SHADED_TEXELS, SOURCES };
+enum Source { ONE_COLOR, COLORS, RAW_TEXELS, MODULATED_TEXELS, DITHERED_TEXELS, SHADED_TEXELS, SOURCES };
 constexpr int OPAQUE = 4; // beside the four blending modes
 
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
     decltype(Painter::sample) sample[3]; // by the texture's colours
-    decltype(Painter::shade) shade;
     const Paint* paint[SOURCES][2]; // without and with mask test; then by blending
 };
 
@@ -108,7 +107,6 @@ int sw_set_avx2(int on) {
 
 static void run_stages(const Painter& painter) {
     if (painter.sample) painter.sample(painter);
-    if (painter.shade) painter.shade(painter);
     painter.paint(painter);
 }
 
@@ -145,7 +143,6 @@ static Painter painter_for(const GpuShape& shape, Source source) {
     Painter painter(s_spans);
     painter.add_rows = s_stages->add_rows[source];
     painter.sample = nullptr;
-    painter.shade = source == COLORS || source == SHADED_TEXELS ? s_stages->shade : nullptr;
     painter.paint = s_stages->paint[source][rules.mask.check][rules.blending < 0 ? OPAQUE : rules.blending];
     painter.color = shape.corner[0].color;
     painter.set_mask = rules.mask.set ? MASK_BIT : 0;
@@ -170,8 +167,9 @@ static Painter textured_painter(const GpuShape& shape, Source source) {
 }
 
 Painter painter_for_texels(const GpuShape& shape) {
-    const bool neutral = shape.corner[0].color == NEUTRAL_COLOR && !shape.rules.dither;
-    return textured_painter(shape, shape.raw || neutral ? RAW_TEXELS : MODULATED_TEXELS);
+    if (shape.raw) return textured_painter(shape, RAW_TEXELS);
+    if (shape.rules.dither) return textured_painter(shape, DITHERED_TEXELS);
+    return textured_painter(shape, shape.corner[0].color == NEUTRAL_COLOR ? RAW_TEXELS : MODULATED_TEXELS);
 }
 
 Painter painter_for_shaded_texels(const GpuShape& shape) { return textured_painter(shape, SHADED_TEXELS); }

@@ -101,7 +101,7 @@ template <int FIRST, int END> static void draw(const GpuShape& shape, Pair at[3]
 }
 
 static void set_color(Pair at[ATTRIBUTES], u32 color) {
-    constexpr double HALF = 0.5 + 0x1p-21; // the nearest shade, for all that steps are rounded
+    constexpr double HALF = 0.5; // the nearest shade
     at[RED_GREEN] = Pair{double(color & 255), double(color >> 8 & 255)} + HALF;
     at[BLUE] = Pair{double(color >> 16 & 255), 0} + HALF;
 }
