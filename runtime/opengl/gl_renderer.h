@@ -140,7 +140,7 @@ void gl_renderer_scene_prim_counts(u64* all, u64* textured);
 
 struct GlScaleInfo {
     i32 requested_scale, out_scale, gl_max_scale, gl_max_dim;
-    i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget, 4 ceiling
+    i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget
     i32 gl_alloc_retries, gl_budget_mib;
     i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
     i32 windowed; // only displayed columns are drawn at the scale:
