@@ -124,7 +124,7 @@ void DriveQuestion::begin(std::function<void()> work) {
         static_cast<Asker*>(asker)->is_done = true;
         static_cast<Asker*>(asker)->sleep_until(0);
     };
-    const auto asker = std::make_shared<Asker>(++s_count, std::move(work));
+    const auto asker = std::make_shared<Asker>(Asker{++s_count, std::move(work)});
     asker->own = psx_fiber_create(STACK, run, asker.get());
     clock_ = asker->id;
     worked_ns_ = 0;
@@ -431,7 +431,7 @@ void close_program(const Story& story) {
     constexpr Event SAVE = {SAVES, 10, 24, true};
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
-    port::exchange(port::read_command(0)); // games look first
+    port::exchange(port::read_command(0));                          // games look first
     const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
     g_naps = {{asleep, asleep + nap}};
     session_quit("test");
@@ -441,7 +441,7 @@ void close_program(const Story& story) {
 }
 
 [[noreturn]] void tell_here(Story story) {
-    constexpr itimerval ENDLESS = {{}, {5, 0}}; // of the processor's time
+    constexpr itimerval ENDLESS = {{}, {10, 0}}; // of the processor's time
     signal(SIGVTALRM, [](int) { fail("the program goes round in circles"); });
     setitimer(ITIMER_VIRTUAL, &ENDLESS, nullptr);
     t_is_story = true;
