@@ -6,6 +6,7 @@
 #include "launcher/pages/pick.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/drives.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -159,7 +160,8 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
     }
     if (model->game.missing && !disc.identified) {
         gap(6);
-        return wrapped_text(fmt::format("{}\n{}", tr("It isn't there:"), model->game.path), theme.warning, width);
+        const char* why = drive_answers(model->game.path) ? "It isn't there:" : "Its drive doesn't answer:";
+        return wrapped_text(fmt::format("{}\n{}", tr(why), model->game.path), theme.warning, width);
     }
     const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || disc.fingerprint_ok || tells_tracks;
     if (!checked || !has_text(disc.message) || !concerns) return;
