@@ -3,6 +3,7 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "common/log.h"
+#include "platform/clock.h"
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <algorithm>
@@ -145,10 +146,20 @@ static void load_again(int slot) {
         log_warn("memory card %d was changed by another program: %s", slot + 1, card.file.path.c_str());
 }
 
-bool memcard_take_exchanged(int slot) {
+// Some games look at their cards in every frame, and a question to a drive takes a thread.
+static bool is_time_to_look(Card& card) {
+    constexpr u64 STILL_TRUE_MS = 100;
+    const u64 now = psx_host_mono_ms();
+    if (!drives_are_waited_for() && now - card.looked_ms < STILL_TRUE_MS) return false;
+    card.looked_ms = now;
+    return true;
+}
+
+bool memcard_take_exchanged(int slot, bool writes) {
     if (!is_slot(slot)) return false;
     Card& card = g_cards[slot];
-    if (!card.file.path.empty() && card_ask_drive(card, false, is_shared_file_changed)) load_again(slot);
+    const bool looks = !card.file.path.empty() && (writes || is_time_to_look(card));
+    if (looks && card_ask_drive(card, false, is_shared_file_changed)) load_again(slot);
     if (!card.guest_knows.is_wrong) return false;
     card.guest_knows.is_wrong = false;
     card.guest_knows.frames.reset();

@@ -37,7 +37,8 @@ const char* memcard_awaited_file(); // while that lasts; "": nobody has to wait
 // Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one
 // that it knows: another file was bound, somebody else wrote the file (a second program, or the other slot), or a savestate
 // brought back a guest from before the card's latest saves.
-bool memcard_take_exchanged(int slot); // since the last question. Looks at the file as well
+// Since the last question. Looks at the file as well; for a guest that doesn't write, what was seen just now is still true.
+bool memcard_take_exchanged(int slot, bool writes = true);
 // A savestate's section: which cards its guest knows.
 u32 memcard_snapshot_bytes();
 void memcard_snapshot_write(u8* out);

@@ -16,6 +16,7 @@ struct Card {
 
     SharedFile file;                               // the card and what lies behind it, as last seen
     DriveQuestion question;                        // open: the file's drive hasn't answered yet
+    u64 looked_ms;                                 // the host's time when the file was last looked at
     std::vector<u8> extension;                     // the latter, as it will be written
     bool extension_is_too_long, extension_refused; // the file is left alone
 

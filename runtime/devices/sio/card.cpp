@@ -54,7 +54,7 @@ static bool has_what_was_written(int slot) {
 // may go on as if nothing had happened, and the new card would get the rest alone. So its slot is empty for a while, as it is
 // while a player exchanges cards by hand: the save fails.
 static bool take_exchanged(SioCardExchange& card) {
-    if (!memcard_take_exchanged(card.slot)) return false;
+    if (!memcard_take_exchanged(card.slot, card.command == WRITE)) return false;
     if (g_sio.card_writes.lasts() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
     g_sio.latest_save[card.slot].clear();
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
