@@ -248,14 +248,18 @@ TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
 }
 
 TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
-    fs::create_directories(folder / "replacements");
+    for (const char* kind : {"keyed/replacements", "hashed"}) fs::create_directories(folder / kind);
     for (int i = 0; i < 3; i++) // all as large, and alike at the end
-        std::ofstream(folder / fmt::format("replacements/texupload-P4-0123456789ABCDEF-{:016X}-16x64-0-0-64x64-P0-15.png", i))
-            << "ABA"[i] << std::string(10000, ' ');
-    const auto pack = DuckTexturePack::open(folder.string(), &error);
-    ASSERT_TRUE(pack) << error;
-    EXPECT_EQ(pack->entries().size(), 3u);
-    EXPECT_EQ(pack->pictures().size(), 2u);
+        for (const char* name : {"keyed/replacements/texupload-P4-0123456789ABCDEF-{:016X}-16x64-0-0-64x64-P0-15.png",
+                                 "hashed/01234567-{:08X}.png"})
+            std::ofstream(folder / fmt::format(fmt::runtime(name), i)) << "ABA"[i] << std::string(10000, ' ');
+    const auto keyed = DuckTexturePack::open((folder / "keyed").string(), &error);
+    const auto hashed = HdTexturePack::open((folder / "hashed").string(), &error);
+    ASSERT_TRUE(keyed && hashed) << error;
+    EXPECT_EQ(keyed->entries().size(), 3u);
+    EXPECT_EQ(keyed->pictures().size(), 2u);
+    EXPECT_EQ(hashed->replacements(), 3u);
+    EXPECT_EQ(hashed->pictures().size(), 2u);
 }
 
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.

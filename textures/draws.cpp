@@ -58,8 +58,8 @@ bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     const u32 per_word = q.texels_per_word();
     const VramRect at =
         vram_rect(q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height);
-    g_textures->matched = {&pack.images, m.key, &m.entry->path, nullptr, false};
-    place(m.key, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
+    g_textures->matched = {&pack.images, m.entry->picture, &m.entry->path, nullptr, false};
+    place(m.entry->picture, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
     return true;
 }
 

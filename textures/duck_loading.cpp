@@ -8,7 +8,6 @@
 #include <charconv>
 #include <filesystem>
 #include <sstream>
-#include <xxhash.h>
 
 namespace fs = std::filesystem;
 
@@ -73,7 +72,7 @@ void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& pa
         regions[region->second].entries[key.source_hash].push_back(position);
         page_palettes_[key.texture_mode][{key.palette_min, key.palette_max}].insert(key.palette_hash);
     }
-    entries_.push_back({key, path});
+    entries_.push_back({key, path, position + 1});
 }
 
 std::string DuckTexturePack::scan() {
@@ -137,34 +136,12 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     for (const fs::path& file : pack->unnamed_)
         pack->note("invalid or unsupported replacement filename: " + file.filename().string());
     if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
-    pack->find_copies();
+    std::vector<PictureFile> pictures;
+    for (Entry& entry : pack->entries_) pictures.push_back({entry.key.source_hash, entry.path, entry.picture});
+    texture_join_copies(pictures);
     pack->hashes_.set_kept(std::min(pack->options_.MaxHashCacheEntries, 4096u));
     pack->images.set_budget(u64(std::min(pack->options_.MaxReplacementCacheVRAMUsage, 64u)) << 20);
     return pack;
-}
-
-// A texture whose palette fades has a copy of its picture for each palette. Decoded once, it is there for all of them.
-void DuckTexturePack::find_copies() {
-    constexpr u32 THREADS = 4;
-    std::map<std::array<u64, 3>, std::vector<u32>> alike; // texture, part of it, and size of the file
-    for (u32 i = 0; i < entries_.size(); i++) {
-        const DuckTextureKey& k = entries_[i].key;
-        const u64 place = u64(k.offset_x) << 48 | u64(k.offset_y) << 32 | u64(k.width) << 16 | k.height;
-        alike[{k.source_hash, place, u64(file_size(entries_[i].path))}].push_back(i);
-        entries_[i].picture = i + 1;
-    }
-    std::vector<u32> files;
-    for (const auto& [key, numbers] : alike)
-        if (numbers.size() > 1) files.insert(files.end(), numbers.begin(), numbers.end());
-    std::vector<u64> hashes(files.size());
-    texture_preload_run(files.size(), THREADS, [&](size_t i) {
-        std::vector<u8> file;
-        if (read_file(entries_[files[i]].path, file, TEXTURE_BYTES_MAX) == FileRead::ok)
-            hashes[i] = XXH3_64bits(file.data(), file.size());
-    });
-    std::unordered_map<u64, u32> first;
-    for (size_t i = 0; i < files.size(); i++)
-        if (hashes[i]) entries_[files[i]].picture = first.try_emplace(hashes[i], files[i] + 1).first->second;
 }
 
 std::vector<ImageCache::Picture> DuckTexturePack::pictures() const {

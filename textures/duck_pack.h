@@ -19,8 +19,8 @@ public:
     struct Entry {
         DuckTextureKey key;
         std::string path;
+        u64 picture;            // number of the first entry with this picture, from 1
         bool duplicate = false; // another file has the same name
-        u32 picture = 0;        // number of the first entry with this picture, from 1
     };
     // A picture and the part of a draw that it supplies, in texels of the page.
     struct Part {
@@ -86,7 +86,6 @@ private:
     void read_config();
     void read_alias(const std::string& name, const std::string& target);
     std::string scan(); // what went wrong
-    void find_copies();
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
     void track_known(const VramRect& area, const u16* vram); // if the pack has it as it lies there

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <fstream>
+#include <map>
+#include <xxhash.h>
 
 static SharedImage load(const std::string& path, u64 budget) {
     auto image = std::make_shared<TextureImage>();
@@ -36,6 +38,24 @@ u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size
         }
     });
     return errors;
+}
+
+void texture_join_copies(const std::vector<PictureFile>& files) {
+    constexpr u32 THREADS = 4;
+    std::map<std::pair<u64, i64>, std::vector<const PictureFile*>> alike; // by texture and size
+    for (const PictureFile& file : files) alike[{file.texture, file_size(file.path)}].push_back(&file);
+    std::vector<const PictureFile*> unsure;
+    for (const auto& [key, group] : alike)
+        if (group.size() > 1) unsure.insert(unsure.end(), group.begin(), group.end());
+    std::vector<u64> hashes(unsure.size());
+    texture_preload_run(unsure.size(), THREADS, [&](size_t i) {
+        std::vector<u8> content;
+        if (read_file(unsure[i]->path, content, TEXTURE_BYTES_MAX) == FileRead::ok)
+            hashes[i] = XXH3_64bits(content.data(), content.size());
+    });
+    std::unordered_map<u64, u64> first;
+    for (size_t i = 0; i < unsure.size(); i++)
+        if (hashes[i]) unsure[i]->picture = first.try_emplace(hashes[i], unsure[i]->picture).first->second;
 }
 
 ImageCache::~ImageCache() {

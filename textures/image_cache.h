@@ -14,6 +14,15 @@ using SharedImage = std::shared_ptr<const TextureImage>;
 // Calls work(0) to work(count - 1), on several threads at once. Returns how many calls threw.
 u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work);
 
+// A texture whose palette fades has a copy of its picture for each palette. Decoded once, it is there for all of them: `picture`
+// becomes that of the first with the same content. Only files for the same texture are compared.
+struct PictureFile {
+    u64 texture;
+    const std::string& path;
+    u64& picture;
+};
+void texture_join_copies(const std::vector<PictureFile>& files);
+
 struct TexturePreloadStats {
     int candidates = 0, resident = 0, over_cap = 0, failed = 0, worker_errors = 0;
     u64 bytes = 0;
