@@ -126,6 +126,26 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
     gpu_hd_textures_shutdown();
 }
 
+// As in letters that are there alone and on a sign. The search finds narrow ones first.
+TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
+    for (const VramRect& area : {UPLOAD, vram_rect(640, 8, 8, 16)}) {
+        DuckTextureKey key = {.source_hash = duck_texture_hash_rect(vram.data(), area), .palette_max = 15};
+        key.palette_hash = duck_texture_hash_words_le(&vram[480 * VRAM_W], 16);
+        key.source_width = u16(area.width()), key.source_height = key.height = u16(area.height());
+        key.width = u16(area.width() * 4);
+        write_picture(folder / "replacements" / (duck_texture_stem(key) + ".png"), 64, 64);
+    }
+    const auto pack = DuckTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(pack) << error;
+    pack->restage(vram.data());
+    std::vector<DuckTexturePack::Part> parts;
+    const auto is_large = [&] {
+        return pack->match_parts(draw(), false, &parts) == DuckTexturePack::MATCHED && parts[0].w == 64;
+    };
+    for (int i = 0; i < 3000 && !is_large(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(is_large());
+}
+
 // Whatever kept dumps from being written, they go on once it is out of the way.
 TEST_F(Packs, DumpsRecoverFromAFailure) {
     ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
