@@ -92,14 +92,15 @@ bool session_start(const SessionOptions& options) {
 }
 
 void session_end() {
-    g_memcard_wait_for_drive = nullptr; // cards are still written then
+    g_memcard_wait_for_drive = nullptr;                        // cards are still written then
+    const bool is_last = session_next() == AFTER_SESSION_EXIT; // else a sound server that hangs would hold up the next program
     gpu_set_vblank_callback(nullptr);
     menu_detach();
     input_end();
-    audio_stop();
+    if (is_last) audio_stop();
     present_end();
     window_close();
-    SDL_Quit();
+    if (is_last) SDL_Quit();
 }
 
 void session_quit(const char* origin, AfterSession next) {
