@@ -47,8 +47,8 @@ void main() {
         frag = blend_factor = vec4(0.0);
         return;
     }
-    vec3 color = rounded((v_flags & 4u) != 0u ? v_deep_color : v_color);
-    color = u_dither != 0 && (v_flags & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
+    vec3 shade = shade_of((v_flags & 4u) != 0u ? v_deep_color : v_color);
+    vec3 color = u_dither != 0 && (v_flags & 2u) != 0u ? dithered(shade, v_native * gl_FragCoord.w) : shade / 255.0;
     put_out(color, v_semi, v_mask >= 0.5);
 }
 )");

@@ -66,8 +66,8 @@ inline constexpr char GLSL_DITHER[] = R"(
 uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
 uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31
 
-vec3 dithered(vec3 color, vec2 native) {
-    return dithered(color, ivec2(u_dither == 2 ? gl_FragCoord.xy : floor(native)), u_accurate != 0);
+vec3 dithered(vec3 shade, vec2 native) {
+    return dithered(shade, ivec2(u_dither == 2 ? gl_FragCoord.xy : floor(native)), u_accurate != 0);
 }
 )";
 

@@ -327,9 +327,9 @@ void main() {
     }
     if (u_semipass == (texel.masked ? 1 : 2)) discard;
 
-    vec3 color = texel.color;
-    if ((v_draw.z & 1u) == 0u) color = modulated(color, rounded(vertex_color()), u_accurate != 0);
-    color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
+    bool raw = (v_draw.z & 1u) != 0u;
+    vec3 shade = raw ? texel.color * 255.0 : modulated(texel.color, shade_of(vertex_color()), u_accurate != 0);
+    vec3 color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(shade, v_native * gl_FragCoord.w) : cut_off(shade);
     put_out(color, texel.masked ? semi : 0u, texel.masked || u_maskset != 0);
 }
 )";

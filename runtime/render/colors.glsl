@@ -4,23 +4,21 @@
 vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
 vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 5 & 31u, word >> 10 & 31u), accurate); }
 
-// Between corners the console takes the nearest of 8 bits.
-vec3 rounded(vec3 color) { return floor(color * 255.0 + 0.5002) / 255.0; }
+// Shades go from 0 to 255. Between corners the console takes the nearest one.
+vec3 shade_of(vec3 color) { return floor(color * 255.0 + 0.5002); }
+
+// A texel in the shade of its vertices, of which 128 is neutral.
+vec3 modulated(vec3 texel, vec3 shade, bool accurate) { return min(texel * shade * (accurate ? 255.0 / 128.0 : 2.0), 255.0); }
 
 // Surfaces round to 8 bits, the console cuts off.
-vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
+vec3 cut_off(vec3 shade) { return floor(shade + 0.01) / 255.0; }
 
 // Down to 5 bits, as the console's pixel there does it.
-vec3 dithered(vec3 color, ivec2 pixel, bool accurate) {
+vec3 dithered(vec3 shade, ivec2 pixel, bool accurate) {
     int other = pixel.x ^ pixel.y;
-    float more = float((other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1) - 4); // the console's table of 4 x 4
-    // Modulated texels lie a 128th of a step apart. Sums that should be whole may err.
-    return steps(clamp(floor((color * 255.0 + more) / 8.0 + 0.002), 0.0, 31.0), accurate);
-}
-
-// A texel in the colour of its vertices, of which 128 is neutral.
-vec3 modulated(vec3 texel, vec3 color, bool accurate) {
-    return clamp(texel * color * (accurate ? 255.0 / 128.0 : 2.0), 0.0, 1.0);
+    int more = (other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1); // the console's table of 4 x 4, from -4 on
+    const float HAIR = 0.016; // sums may err; those of modulated texels lie a 16th apart
+    return steps(clamp(floor((shade + (float(more) - 4.0 + HAIR)) / 8.0), 0.0, 31.0), accurate);
 }
 
 // What a pixel puts over what lies beneath, and in alpha how much of that stays. `semi` is the blending mode + 1, 0 opaque.

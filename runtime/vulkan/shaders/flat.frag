@@ -4,4 +4,4 @@
 #include "output.glsl"
 layout(location = 0) noperspective in vec4 color;
 layout(location = 1) flat in uvec2 kind; // blending mode + 1, dithered
-void main() { put_out(rounded(color.rgb), kind.x, kind.y != 0u, push.set_mask != 0); }
+void main() { put_out(shade_of(color.rgb), kind.x, kind.y != 0u, push.set_mask != 0); }

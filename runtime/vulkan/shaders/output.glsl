@@ -4,10 +4,11 @@ layout(location = 0, index = 0) out vec4 result;
 layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of what lies there stays
 
 // Only colours that blend lose their finer steps, and need dithering for that.
-void put_out(vec3 color, uint semi, bool dithers, bool masked) {
+void put_out(vec3 shade, uint semi, bool dithers, bool masked) {
+    vec3 color = shade / 255.0;
     if (push.accurate != 0) {
         ivec2 pixel = ivec2(gl_FragCoord.xy / push.scale) - ivec2(push.shift, 0);
-        color = dithers && semi != 0u ? dithered(color, pixel, true) : cut_off(color);
+        color = dithers && semi != 0u ? dithered(shade, pixel, true) : cut_off(shade);
     }
     vec4 over = blended(color, semi, push.accurate != 0);
     result = vec4(over.rgb, masked ? 1 : 0);

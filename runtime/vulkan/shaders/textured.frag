@@ -80,7 +80,7 @@ void main() {
         masked = bit / sum >= 0.5;
     }
     if (push.pass == (masked ? 1 : 2)) discard;
-    vec3 shade = in_perspective != 0u ? deep_color.rgb * gl_FragCoord.w : color.rgb;
-    if (kind.y == 0u) rgb = modulated(rgb, rounded(shade), push.accurate != 0);
-    put_out(rgb, masked ? kind.z : 0u, (kind.w & 1u) != 0u, masked || push.set_mask != 0);
+    vec3 at_vertices = in_perspective != 0u ? deep_color.rgb * gl_FragCoord.w : color.rgb;
+    vec3 shade = kind.y != 0u ? rgb * 255.0 : modulated(rgb, shade_of(at_vertices), push.accurate != 0);
+    put_out(shade, masked ? kind.z : 0u, (kind.w & 1u) != 0u, masked || push.set_mask != 0);
 }
