@@ -58,9 +58,9 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
     make_copies(); // which came before
     wide_stencil_ready();
     const int count = pending.count;
-    Batch batch = {pending.key, textured, pending.filtered, g_draw.rules.mask.check, g_draw.rules.area, 0, count};
+    Batch batch = {pending.key, textured, pending.filters, g_draw.rules.mask.check, g_draw.rules.area, 0, count};
     pending.count = 0;
-    pending.filtered = false;
+    pending.filters = 0;
     pending.order.clear();
 
     upload_vertices(textured, pending.vertices, sizeof(Vertex) * size_t(count));

@@ -21,7 +21,7 @@ struct BlitProgram {
 
 } // namespace
 
-static DrawProgram s_flat_prog, s_textured_prog, s_filtered_prog, s_replaced_prog;
+static DrawProgram s_flat_prog, s_textured_prog, s_bilinear_prog, s_filtered_prog, s_replaced_prog;
 static BlitProgram s_blit_progs[2]; // the second one for copies that repeat
 static GLuint s_flat_vao, s_flat_vbo, s_textured_vao, s_textured_vbo, s_blit_vao, s_blit_vbo;
 
@@ -102,6 +102,7 @@ bool gl_make_programs() {
     if (!make_blit_program(s_blit_progs[0], BLIT_FRAGMENT) || !make_blit_program(s_blit_progs[1], REPEAT_FRAGMENT) ||
         !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT) ||
         !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT) ||
+        !make_draw_program(s_bilinear_prog, TEXTURED_VERTEX, BILINEAR_FRAGMENT) ||
         !make_draw_program(s_filtered_prog, TEXTURED_VERTEX, FILTERED_FRAGMENT) ||
         !make_draw_program(s_replaced_prog, TEXTURED_VERTEX, REPLACED_FRAGMENT))
         return false;
@@ -111,7 +112,7 @@ bool gl_make_programs() {
 }
 
 void gl_apply_settings() {
-    for (const DrawProgram* p : {&s_flat_prog, &s_textured_prog, &s_filtered_prog, &s_replaced_prog}) {
+    for (const DrawProgram* p : {&s_flat_prog, &s_textured_prog, &s_bilinear_prog, &s_filtered_prog, &s_replaced_prog}) {
         if (!p->id) continue;
         p_glUseProgram(p->id);
         p_glUniform1i(p->dither, g_draw.dither_mode);
@@ -266,7 +267,9 @@ static void bind_texture(int unit, GLuint texture) {
 // A processor that stands in for the card runs all branches of a shader for each pixel, so each kind has its own.
 static DrawProgram& program_of(const Batch& batch) {
     if (!batch.textured) return s_flat_prog;
-    return batch.key.replacement ? s_replaced_prog : batch.filtered ? s_filtered_prog : s_textured_prog;
+    if (batch.key.replacement) return s_replaced_prog;
+    constexpr u32 NONE = 1, BILINEAR_ALONE = 2;
+    return batch.filters == NONE ? s_textured_prog : batch.filters == BILINEAR_ALONE ? s_bilinear_prog : s_filtered_prog;
 }
 
 void draw_batch(const Batch& batch, const Place& place) {

@@ -84,7 +84,7 @@ struct BatchKey {
 struct Batch {
     BatchKey key;
     bool textured;
-    bool filtered;
+    u32 filters; // that its triangles have: a bit each
     bool mask_check;
     VramRect area;    // drawing area
     int first, count; // vertices
@@ -111,7 +111,7 @@ void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], c
 constexpr int BATCH_VERTICES = 8190;
 template <typename Vertex> struct PendingBatch {
     BatchKey key;
-    bool filtered;
+    u32 filters;
     TwoPassTriangles order;
     int count;
     Vertex vertices[BATCH_VERTICES];

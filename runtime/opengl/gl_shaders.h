@@ -9,7 +9,8 @@
 
 extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
 extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
-extern const char* const FILTERED_FRAGMENT;                         // the same with filters
+extern const char* const BILINEAR_FRAGMENT;                         // the same with that filter
+extern const char* const FILTERED_FRAGMENT;                         // the same with any
 extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
 extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
 extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat

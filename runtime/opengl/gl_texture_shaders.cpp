@@ -93,9 +93,8 @@ Texel nearest(vec2 uv) {
 }
 )";
 
-static constexpr char FILTERS[] = R"(
+static constexpr char BILINEAR_FILTER[] = R"(
 uniform vec2 u_shift;
-uniform int u_aniso;
 
 Texel bilinear(vec2 uv) {
     uv += u_shift;
@@ -117,6 +116,11 @@ Texel bilinear(vec2 uv) {
     }
     return Texel(color / sum, masked >= 0.5 * sum);
 }
+
+)";
+
+static constexpr char OTHER_FILTERS[] = R"(
+uniform int u_aniso;
 
 vec2 shortened(vec2 d) { return d * min(1.0, 8.0 / max(length(d), 0.0001)); }
 
@@ -338,6 +342,10 @@ static constexpr char SAMPLE_NEAREST[] = R"(
 Texel sampled(vec2 uv) { return nearest(uv); }
 )";
 
+static constexpr char SAMPLE_BILINEAR[] = R"(
+Texel sampled(vec2 uv) { return bilinear(uv); }
+)";
+
 static constexpr char SAMPLE_REPLACED[] = R"(
 Texel sampled(vec2 uv) { return replaced(v_draw.w >> 5, uv, dFdx(uv), dFdy(uv)); }
 )";
@@ -358,7 +366,10 @@ Texel sampled(vec2 uv) {
 
 static constexpr auto s_textured_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, SAMPLE_NEAREST, FRAGMENT_MAIN);
 const char* const TEXTURED_FRAGMENT = s_textured_fragment.data();
-static constexpr auto s_filtered_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, FILTERS, SAMPLE_FILTERED, FRAGMENT_MAIN);
+static constexpr auto s_bilinear_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, BILINEAR_FILTER, SAMPLE_BILINEAR, FRAGMENT_MAIN);
+const char* const BILINEAR_FRAGMENT = s_bilinear_fragment.data();
+static constexpr auto s_filtered_fragment =
+    joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, BILINEAR_FILTER, OTHER_FILTERS, SAMPLE_FILTERED, FRAGMENT_MAIN);
 const char* const FILTERED_FRAGMENT = s_filtered_fragment.data();
 static constexpr auto s_replaced_fragment = joined(FRAGMENT_HEAD, GLSL_COLORS, GLSL_DITHER, GLSL_OUTPUT, TEXELS, REPLACED_TEXTURES, SAMPLE_REPLACED, FRAGMENT_MAIN);
 const char* const REPLACED_FRAGMENT = s_replaced_fragment.data();

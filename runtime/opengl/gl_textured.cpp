@@ -124,7 +124,7 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
     }
     if (!g_textured.count) g_textured.key = key;
     if (key.blending != BLEND_NONE) g_textured.key.blending = key.blending;
-    g_textured.filtered |= filter != 0;
+    g_textured.filters |= 1u << filter;
     std::copy(out, out + 3, g_textured.vertices + g_textured.count);
     g_textured.count += 3;
 }
