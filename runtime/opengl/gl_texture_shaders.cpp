@@ -116,7 +116,6 @@ Texel bilinear(vec2 uv) {
     }
     return Texel(color / sum, masked >= 0.5 * sum);
 }
-
 )";
 
 static constexpr char OTHER_FILTERS[] = R"(
