@@ -217,7 +217,10 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
     for (u32 i = 0; i < PIXELS; i++) lane[i] = i16(i);
     const Pixels set_mask = Pixels{} + painter.set_mask, one_color = Pixels{} + color15(painter.color);
     Pixels color[3];
-    for (int i = 0; i < 3; i++) color[i] = Pixels{} + u8(painter.color >> 8 * i);
+    for (int i = 0; i < 3; i++) {
+        const u16 channel = painter.color >> 8 * i & 255;
+        color[i] = Pixels{} + channel;
+    }
     const int dither_column = -painter.canvas->shift * painter.canvas->scale & 3;
     Shades shades(*painter.spans.begin());
 
