@@ -468,7 +468,9 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
             const int shades = contents.slants;
             const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read, shades);
             const int wrong = read + count_differences(expected.seen, drawn.seen, shades);
-            return wrong > (contents.slants ? 100 : 0);
+            // Vulkan without a card rounds where triangles are cut off at VRAM's edge, and with that some texels.
+            const int rounded = is_fine && renderer.backend == GR_VULKAN ? 20 : 0;
+            return wrong > (contents.slants ? 100 : rounded);
         };
         const List list = ListMaker(seed, contents, wideness).make();
         if (!fails(list)) continue;
