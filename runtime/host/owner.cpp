@@ -51,9 +51,16 @@ std::string id_of(const GameConfig& title) {
     return std::string(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
 }
 
+// A raw dump tells nothing of its game; the description that names it does.
+static bool is_named_dump(const GameConfig& title, const fs::path& disc) {
+    return !look_at(disc).iso_found && std::ranges::any_of(title.discs, [&](const fs::path& named) {
+        return normalize_disc_path_for_launch(named) == disc;
+    });
+}
+
 const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
     static const GameConfig UNDESCRIBED;
-    return look_at(disc).opened && !is_disc_of_title(title, disc) ? UNDESCRIBED : title;
+    return look_at(disc).opened && !is_named_dump(title, disc) && !is_disc_of_title(title, disc) ? UNDESCRIBED : title;
 }
 
 // The player may begin with any of a game's discs; the first one gives the name.
