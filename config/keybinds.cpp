@@ -6,6 +6,7 @@
 #include "runtime/include/pad_buttons.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -48,7 +49,7 @@ struct PlayerKeys {
         for (int row = 0; row < ROWS; row++) rows[row] = {s_buttons[row].default_key, 0};
     }
 };
-static PlayerKeys s_players[PLAYERS];
+static PlayerKeys s_players[PLAYERS], s_kept[PLAYERS]; // the second as they were last read or written here
 static std::string s_ini_path = "keybinds.ini";
 
 static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
@@ -245,17 +246,15 @@ static std::string text_of(const Binding& binding) {
     return binding.alternate ? primary + ", " + psx_keybinds_control_name(binding.alternate) : primary;
 }
 
-// In the player's own file only what has changed.
+// In the player's own file only what has changed here: another window may have changed the rest.
 static void write_bindings(std::string& text) {
     const bool is_new = text.empty();
     if (is_new) text = HEADER;
-    PlayerKeys before[PLAYERS];
-    read_bindings(text, before);
     for (int player = 0; player < PLAYERS; player++) {
         const std::string section = "player" + std::to_string(player + 1);
         for (int row = 0; row < ROWS; row++) {
             const Binding& binding = s_players[player].rows[row];
-            if (is_new || binding != before[player].rows[row])
+            if (is_new || binding != s_kept[player].rows[row])
                 set_ini_value(text, IniComments::whole_lines, section, s_buttons[row].name, text_of(binding), 9);
         }
     }
@@ -271,6 +270,7 @@ bool psx_keybinds_save() {
         is_kept = write_file_atomic(s_ini_path, text.data(), text.size(), &error);
         if (is_kept) log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
     }
+    if (is_kept) std::ranges::copy(s_players, s_kept);
     if (!is_kept) log_warn("keys aren't kept: %s", error.c_str());
     return is_kept;
 }
@@ -292,6 +292,7 @@ void psx_keybinds_init(const std::string& folder) {
     case FileRead::ok: break;
     }
     for (const std::string& remark : read_bindings(text, s_players)) log_warn("%s: %s", s_ini_path.c_str(), remark.c_str());
+    std::ranges::copy(s_players, s_kept);
     mend_empty_players();
     log_plain_info("[Keybinds] Loaded %s", s_ini_path.c_str());
 }
