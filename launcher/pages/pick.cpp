@@ -257,7 +257,11 @@ static void draw_list() {
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 chosen = &entry;
             if (i == first && goes_to(Picker::FOCUS_LIST)) focus_last_item(); // once it has been scrolled to
-            if (focus_goes_right()) g_picker.focus = Picker::FOCUS_ANSWER;
+            if (focus_goes_right()) { // "Use selected file" is meant for the one that was left
+                g_picker.focus = Picker::FOCUS_ANSWER;
+                if (g_picker.request.kind == PickKind::open_file && !entry.is_folder && entry.name != g_picker.name)
+                    chosen = &entry;
+            }
         }
     if (chosen) choose_entry(*chosen);
     ImGui::EndChild();
