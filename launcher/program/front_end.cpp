@@ -237,8 +237,10 @@ void run_frame(FrontEnd& f) {
         f.font_scale = f.shell->content_scale;
         if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
     }
-    if (!f.preparation.job.running) poll_gamepads(f);
-    follow_files(f);
+    if (!f.preparation.job.running) {
+        poll_gamepads(f);
+        follow_files(f); // would wait with the commit for drives that sleep
+    }
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
     follow_text_field(f);
