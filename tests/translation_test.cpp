@@ -141,6 +141,8 @@ TEST_F(TranslationTest, LettersLieAsTheOriginalHasThem) {
     }
     use("[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"A\"\n");
     EXPECT_EQ(text_at(call_with("\x6E\x83\x8D\x83\x5B\x81" + std::string(2, 0)), 2), "\x60\x82");
+    use("[[entry]]\nsrc_hex = \"4c8ca982e94d4150\"\nen = \"L: map\"\n"); // narrow letters among the wide
+    EXPECT_EQ(text_at(call_with("L\x8C\xA9\x82\xE9MAP" + std::string(2, 0)), 2), "\x82\x6B");
     use("[[entry]]\nsrc_hex = \"4c656674\"\nen = \"Links\"\n");
     EXPECT_EQ(call_with("Left" + std::string(2, 0)), u32(TEXT)) << "its letters couldn't show it";
 }

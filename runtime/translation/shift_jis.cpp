@@ -2,8 +2,6 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
-#include <utility>
-
 u8 text_byte(u32 address) {
     return is_text_address(address) ? memory_get_ram_ptr()[physical_address(address) & g_psx_ram_mask] : 0;
 }
@@ -48,9 +46,12 @@ bool sj_read_record(u32 address, TextRecord& record) {
     return wide >= ENOUGH_WIDE || characters >= ENOUGH;
 }
 
+// Kana, signs, and the kanji that are in use.
+static bool is_common(u8 lead) { return sj_is_lead(lead) && (lead <= 0x83 || (lead >= 0x88 && lead <= 0xEA)); }
+
 namespace {
 struct WideLetters {
-    int all, common, kana; // common: kana, signs, and the kanji that are in use
+    int all, common, kana;
 };
 } // namespace
 
@@ -61,7 +62,7 @@ static WideLetters wide_letters(std::span<const u8> bytes) {
         if (!sj_is_lead(c) || !is_trail(next)) continue;
         i++;
         found.all++;
-        found.common += c <= 0x83 || (c >= 0x88 && c <= 0xEA);
+        found.common += is_common(c);
         found.kana += c == 0x83 || (c == 0x82 && next > 0x4E);
     }
     return found;
@@ -73,9 +74,9 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
 }
 
 int sj_byte_order(std::span<const u8> bytes) {
-    std::vector<u8> swapped(bytes.begin(), bytes.end());
-    for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
-    return wide_letters(bytes).common - wide_letters(swapped).common;
+    int words = 0; // letters with their low byte first aren't read byte by byte
+    for (size_t i = 0; i + 1 < bytes.size(); i += 2) words += is_common(bytes[i + 1]) && is_trail(bytes[i]);
+    return wide_letters(bytes).common - words;
 }
 
 // --- Writing ---
