@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -277,9 +278,15 @@ TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
     const auto hashed = HdTexturePack::open((folder / "hashed").string(), &error);
     ASSERT_TRUE(keyed && hashed) << error;
     EXPECT_EQ(keyed->entries().size(), 3u);
-    EXPECT_EQ(keyed->pictures().size(), 2u);
     EXPECT_EQ(hashed->replacements(), 3u);
-    EXPECT_EQ(hashed->pictures().size(), 2u);
+    const auto check = [](ImageCache& images, const std::vector<ImageCache::Picture>& pictures) {
+        std::promise<int> found;
+        images.preload(pictures, 1 << 20, 2, [&](const TexturePreloadStats& stats) { found.set_value(stats.candidates); });
+        EXPECT_EQ(found.get_future().get(), 2);
+        for (size_t i : {0, 1, 2}) EXPECT_EQ(images.picture_of(pictures.at(i).key), pictures[i == 2 ? 0 : i].key);
+    };
+    check(keyed->images, keyed->pictures());
+    check(hashed->images, hashed->pictures());
 }
 
 // Most packs that exist name a palette's part by the hash of as many colours from the first on.

@@ -169,8 +169,9 @@ SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector
     u64 ready = 0;
     double scale_x = 1, scale_y = 1;
     for (size_t i = 0; i < parts.size(); i++) {
-        pack.images.request(parts[i].entry, parts[i].from->path);
-        const SharedImage& image = images.emplace_back(pack.images.acquire(parts[i].entry));
+        const u64 picture = pack.images.picture_of(parts[i].entry);
+        pack.images.request(picture, parts[i].from->path);
+        const SharedImage& image = images.emplace_back(pack.images.acquire(picture));
         if (!image) continue;
         ready |= u64(1) << i;
         scale_x = std::max(scale_x, double(image->width) / parts[i].w);

@@ -58,8 +58,9 @@ bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     const u32 per_word = q.texels_per_word();
     const VramRect at =
         vram_rect(q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height);
-    g_textures->matched = {&pack.images, m.entry->picture, &m.entry->path, nullptr, false};
-    place(m.entry->picture, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
+    const u64 picture = pack.images.picture_of(m.key);
+    g_textures->matched = {&pack.images, picture, &m.entry->path, nullptr, false};
+    place(picture, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
     return true;
 }
 
@@ -77,8 +78,9 @@ bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* o
         place(c->serial, at, HD_TEXTURE_COMPOSED, out);
         return true;
     }
-    g_textures->matched = {&pack.images, p.entry, &p.from->path, nullptr, false};
-    place(p.entry, vram_rect(p.x, p.y, p.w, p.h), p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
+    const u64 picture = pack.images.picture_of(p.entry);
+    g_textures->matched = {&pack.images, picture, &p.from->path, nullptr, false};
+    place(picture, vram_rect(p.x, p.y, p.w, p.h), p.from->key.semi_transparent ? HD_TEXTURE_BY_ALPHA : HD_TEXTURE_OPAQUE, out);
     return true;
 }
 

@@ -72,7 +72,7 @@ void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& pa
         regions[region->second].entries[key.source_hash].push_back(position);
         page_palettes_[key.texture_mode][{key.palette_min, key.palette_max}].insert(key.palette_hash);
     }
-    entries_.push_back({key, path, position + 1});
+    entries_.push_back({key, path});
 }
 
 std::string DuckTexturePack::scan() {
@@ -136,9 +136,6 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     for (const fs::path& file : pack->unnamed_)
         pack->note("invalid or unsupported replacement filename: " + file.filename().string());
     if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
-    std::vector<PictureFile> pictures;
-    for (Entry& entry : pack->entries_) pictures.push_back({entry.key.source_hash, entry.path, entry.picture});
-    texture_join_copies(pictures);
     pack->hashes_.set_kept(std::min(pack->options_.MaxHashCacheEntries, 4096u));
     pack->images.set_budget(u64(std::min(pack->options_.MaxReplacementCacheVRAMUsage, 64u)) << 20);
     return pack;
@@ -147,7 +144,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
 std::vector<ImageCache::Picture> DuckTexturePack::pictures() const {
     std::vector<ImageCache::Picture> pictures;
     for (size_t i = 0; i < entries_.size(); i++)
-        if (!entries_[i].duplicate && entries_[i].picture == i + 1) pictures.push_back({i + 1, entries_[i].path});
+        if (!entries_[i].duplicate) pictures.push_back({i + 1, entries_[i].key.source_hash, entries_[i].path});
     return pictures;
 }
 

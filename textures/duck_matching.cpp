@@ -97,7 +97,7 @@ void DuckTexturePack::match_uploads(Matching& m) {
             if (m.over_budget) return;
             if (k.source_width != source.area.width() || k.source_height != source.area.height() || !m.palette_fits(k))
                 continue;
-            m.add(entry.picture, entry, k.offset_x + (source.area.x0 - q.page_x) * per_word,
+            m.add(position + 1, entry, k.offset_x + (source.area.x0 - q.page_x) * per_word,
                   k.offset_y + source.area.y0 - q.page_y, &texels);
         }
     });
@@ -127,8 +127,7 @@ void DuckTexturePack::match_pages(Matching& m) {
         m.over_budget |= m.hashed_bytes > HASHED_BYTES_MAX;
         if (known == region.entries.end()) continue;
         for (u32 position : known->second)
-            if (m.palette_fits(entries_[position].key))
-                m.add(entries_[position].picture, entries_[position], t.x0, t.y0, nullptr);
+            if (m.palette_fits(entries_[position].key)) m.add(position + 1, entries_[position], t.x0, t.y0, nullptr);
     }
 }
 

@@ -19,12 +19,11 @@ public:
     struct Entry {
         DuckTextureKey key;
         std::string path;
-        u64 picture;            // number of the first entry with this picture, from 1
         bool duplicate = false; // another file has the same name
     };
     // A picture and the part of a draw that it supplies, in texels of the page.
     struct Part {
-        u64 entry; // number of the picture
+        u64 entry; // number of the entry, from 1
         const Entry* from;
         i32 x, y;
         u32 w, h;

@@ -127,12 +127,9 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
             continue;
         }
         const auto alias = aliases.find(key);
-        entry = {file.lexically_normal().string(), alias == aliases.end() ? "" : alias->second, key};
+        entry = {file.lexically_normal().string(), alias == aliases.end() ? "" : alias->second};
         pack->textures_.insert(u32(key >> 32));
     }
-    std::vector<PictureFile> pictures;
-    for (auto& [key, entry] : pack->entries_) pictures.push_back({key >> 32, entry.path, entry.picture});
-    texture_join_copies(pictures);
     u32 identity = 2166136261u;
     for (const auto& [key, entry] : pack->entries_)
         for (int shift = 0; shift < 64; shift += 8) identity = (identity ^ (key >> shift & 0xFF)) * 16777619u;
@@ -143,7 +140,7 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
 std::vector<ImageCache::Picture> HdTexturePack::pictures() const {
     std::vector<ImageCache::Picture> pictures;
     for (const auto& [key, entry] : entries_)
-        if (!entry.ambiguous && entry.picture == key) pictures.push_back({key, entry.path});
+        if (!entry.ambiguous) pictures.push_back({key, key >> 32, entry.path});
     return pictures;
 }
 

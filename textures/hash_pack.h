@@ -32,7 +32,6 @@ public:
     using Uploads = std::map<u64, Upload>; // by serial: oldest first
     struct Entry {
         std::string path, alias;
-        u64 picture;            // key of the first entry with this picture
         bool ambiguous = false; // another file has the same name
     };
     struct Match {

@@ -40,24 +40,6 @@ u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size
     return errors;
 }
 
-void texture_join_copies(const std::vector<PictureFile>& files) {
-    constexpr u32 THREADS = 4;
-    std::map<std::pair<u64, i64>, std::vector<const PictureFile*>> alike; // by texture and size
-    for (const PictureFile& file : files) alike[{file.texture, file_size(file.path)}].push_back(&file);
-    std::vector<const PictureFile*> unsure;
-    for (const auto& [key, group] : alike)
-        if (group.size() > 1) unsure.insert(unsure.end(), group.begin(), group.end());
-    std::vector<u64> hashes(unsure.size());
-    texture_preload_run(unsure.size(), THREADS, [&](size_t i) {
-        std::vector<u8> content;
-        if (read_file(unsure[i]->path, content, TEXTURE_BYTES_MAX) == FileRead::ok)
-            hashes[i] = XXH3_64bits(content.data(), content.size());
-    });
-    std::unordered_map<u64, u64> first;
-    for (size_t i = 0; i < unsure.size(); i++)
-        if (hashes[i]) unsure[i]->picture = first.try_emplace(hashes[i], unsure[i]->picture).first->second;
-}
-
 ImageCache::~ImageCache() {
     {
         std::lock_guard lock(mutex_);
@@ -170,10 +152,43 @@ void ImageCache::keep(const Picture& picture, const SharedImage& image) {
     images_++;
 }
 
+u64 ImageCache::picture_of(u64 key) {
+    std::lock_guard lock(mutex_);
+    const auto copy = copies_.find(key);
+    if (copy == copies_.end()) return key;
+    const auto own = items_.find(key); // may be shown since before it was known to be a copy
+    return own != items_.end() && own->second.state == READY ? key : copy->second;
+}
+
+// Only files for the same texture are compared, if they are as large.
+std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture> pictures, u32 threads,
+                                                            const BackgroundJob::GoesOn& goes_on) {
+    std::map<std::pair<u64, i64>, std::vector<const Picture*>> alike;
+    for (const Picture& picture : pictures) alike[{picture.texture, file_size(picture.path)}].push_back(&picture);
+    std::vector<const Picture*> unsure;
+    for (const auto& [key, group] : alike)
+        if (group.size() > 1) unsure.insert(unsure.end(), group.begin(), group.end());
+    std::vector<u64> hashes(unsure.size());
+    texture_preload_run(unsure.size(), threads, [&](size_t i) {
+        std::vector<u8> content;
+        if (goes_on() && read_file(unsure[i]->path, content, TEXTURE_BYTES_MAX) == FileRead::ok)
+            hashes[i] = XXH3_64bits(content.data(), content.size());
+    });
+    std::unordered_map<u64, u64> first, copies;
+    for (size_t i = 0; i < unsure.size(); i++)
+        if (const auto [of, is_first] = first.try_emplace(hashes[i], unsure[i]->key); hashes[i] && !is_first)
+            copies[unsure[i]->key] = of->second;
+    std::erase_if(pictures, [&](const Picture& picture) { return copies.contains(picture.key); });
+    std::lock_guard lock(mutex_);
+    copies_ = std::move(copies);
+    return pictures;
+}
+
 void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
                          std::function<void(const TexturePreloadStats&)> done) {
     preload_.start(
-        [this, pictures = std::move(pictures), cap, threads, done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
+        [this, all = std::move(pictures), cap, threads, done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
+            const std::vector<Picture> pictures = without_copies(all, threads, goes_on);
             std::atomic<u64> reserved = 0;
             std::atomic<int> resident = 0, over_cap = 0;
             const u32 errors = texture_preload_run(pictures.size(), threads, [&](size_t i) {

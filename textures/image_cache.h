@@ -14,15 +14,6 @@ using SharedImage = std::shared_ptr<const TextureImage>;
 // Calls work(0) to work(count - 1), on several threads at once. Returns how many calls threw.
 u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work);
 
-// A texture whose palette fades has a copy of its picture for each palette. Decoded once, it is there for all of them: `picture`
-// becomes that of the first with the same content. Only files for the same texture are compared.
-struct PictureFile {
-    u64 texture;
-    const std::string& path;
-    u64& picture;
-};
-void texture_join_copies(const std::vector<PictureFile>& files);
-
 struct TexturePreloadStats {
     int candidates = 0, resident = 0, over_cap = 0, failed = 0, worker_errors = 0;
     u64 bytes = 0;
@@ -34,7 +25,7 @@ public:
         u64 images, evictions, bytes;
     };
     struct Picture {
-        u64 key;
+        u64 key, texture;
         std::string path;
     };
 
@@ -48,6 +39,9 @@ public:
 
     // Decodes what fits under the cap, to stay, while the caller goes on. `done` hears of the end, on another thread.
     void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
+    // A texture whose palette fades has a copy of its picture for each palette. Preloading finds them: from then on this is the
+    // first one's key, so that it is decoded once, and there for all.
+    u64 picture_of(u64 key);
 
 private:
     enum State { QUEUED, DECODING, READY, FAILED };
@@ -62,6 +56,7 @@ private:
 
     void run();
     void decode_next(std::unique_lock<std::mutex>& lock);
+    std::vector<Picture> without_copies(std::vector<Picture> pictures, u32 threads, const BackgroundJob::GoesOn& goes_on);
     void keep(const Picture& picture, const SharedImage& image);
     bool make_room(u64 incoming);
     bool evict_one(bool also_failed);
@@ -69,6 +64,7 @@ private:
     std::mutex mutex_;
     std::condition_variable wake_;
     std::unordered_map<u64, Item> items_;
+    std::unordered_map<u64, u64> copies_; // and what they are copies of
     std::deque<u64> queue_;
     std::thread worker_;
     u64 budget_, used_ = 0, clock_ = 0, images_ = 0, evictions_ = 0;
