@@ -81,6 +81,18 @@ TEST_F(CdromCommands, AreAnswered) {
                             });
 }
 
+TEST_F(CdromCommands, FindTheMotorOffAfterAStop) {
+    for (const auto& [command, status] : {std::pair{MOTOR_ON, 0x00}, {READ, 0x22}, {SEEK, 0x42}, {PLAY, 0x82}}) {
+        power_on(image);
+        ask(STOP);
+        listen();
+        EXPECT_EQ(ask(GET_STATUS), Bytes{0x00});
+        EXPECT_EQ(ask(command), Bytes{u8(status)});
+        listen();
+        EXPECT_EQ(ask(GET_STATUS)[0] & 0x02, 0x02) << std::hex << command;
+    }
+}
+
 TEST_F(CdromCommands, FailWithoutADisc) {
     expect_exchanges("", {
                              {GET_STATUS, {}, ACKNOWLEDGED, {0x10}},

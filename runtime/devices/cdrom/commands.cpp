@@ -33,10 +33,7 @@ void complete_after(u8 command, i32 cycles) { g_cd.second = {command, true, psx_
 // --- Status and disc --------------------------------------------------------------------------------------
 
 void get_status(const CdBytes&) {
-    if (!cd_disc_mounted() || g_cd.lid.open)
-        g_cd.status |= STATUS_LID_OPEN;
-    else
-        g_cd.status |= STATUS_MOTOR;
+    if (!cd_disc_mounted() || g_cd.lid.open) g_cd.status |= STATUS_LID_OPEN;
     answer();
     if (g_cd.lid.open || !g_cd.lid.latched) return;
     g_cd.lid.latched = false;
@@ -153,7 +150,7 @@ void seek(u8 command) {
     if (!cdrom_has_disc()) return fail(STATUS_ERROR | STATUS_SEEK_ERROR);
     cd_stop();
     g_cd.read.lba = g_cd.target;
-    g_cd.status = (g_cd.status & ~(STATUS_PLAYING | STATUS_READING)) | STATUS_SEEKING;
+    g_cd.status = (g_cd.status & ~(STATUS_PLAYING | STATUS_READING)) | STATUS_MOTOR | STATUS_SEEKING;
     answer();
     const i32 delay = cd_at_speed(g_cd.target_far ? FAR_SEEK_DELAY : NEAR_SEEK_DELAY);
     g_cd_stats.seeks.add(u32(delay));

@@ -199,7 +199,7 @@ void cd_read_start(u8 command) {
     g_cd.read.command = command;
     g_cd.read.delay = until_sector(2 * sector_period());
     g_cd.read.held = 0;
-    g_cd.status |= STATUS_READING;
+    g_cd.status |= STATUS_MOTOR | STATUS_READING;
     g_cd_stats.streams++;
     g_cd_stats.starts.add(u32(g_cd.read.delay));
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
