@@ -9,6 +9,11 @@ static int s_boost_vblanks;
 
 static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
 
+// Longer than from one sector to the next: it seeks. Sectors themselves keep their pace, for films and music are streams, too.
+static bool seeks_data() {
+    return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_A_SECTOR / 2 : CYCLES_A_SECTOR);
+}
+
 static void shorten_delays(bool log) {
     const u64 latest = psx_cycle_count + LONGEST_DELAY;
     if (g_cd.second.active && g_cd.second.due > latest) {
@@ -17,7 +22,7 @@ static void shorten_delays(bool log) {
                             (long long)(g_cd.second.due - psx_cycle_count), LONGEST_DELAY);
         g_cd.second.due = latest;
     }
-    if (reads_data() && g_cd.read.delay > LONGEST_DELAY) {
+    if (seeks_data()) {
         if (log) log_plain_error("cdrom: savestate clamped read_delay %d -> %d", g_cd.read.delay, LONGEST_DELAY);
         g_cd.read.delay = LONGEST_DELAY;
         cd_timing_expect(latest);
