@@ -172,14 +172,20 @@ void get_data_location(const CdBytes&) {
             last.coding});
 }
 
-// From the subchannel.
+int track_at(i32 lba) {
+    int track = 0;
+    while (track < cd_track_count() && cd_track_pregap(track + 1) <= lba) track++;
+    return track;
+}
+
+// From the subchannel. In the pause before a track it has index 0, and time counts down to its beginning.
 void get_track_location(const CdBytes&) {
-    const bool playing = g_cd.cdda.playing;
-    const i32 lba = playing ? g_cd.cdda.lba : g_cd.read.lba;
-    const CdTime in_track = cd_time(std::max(playing ? lba - cd_track_start(g_cd.cdda.track) : lba, 0));
-    const CdTime on_disc = cd_disc_time(lba);
-    answer({playing ? to_bcd(g_cd.cdda.track) : u8(1), 0x01, in_track.minute, in_track.second, in_track.sector, on_disc.minute,
-            on_disc.second, on_disc.sector});
+    const i32 lba = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba;
+    const int track = std::max(track_at(lba), 1);
+    const i32 in_track = std::max(lba, 0) - cd_track_start(track);
+    const CdTime relative = cd_time(std::abs(in_track)), on_disc = cd_disc_time(lba);
+    answer({to_bcd(track), u8(in_track >= 0), relative.minute, relative.second, relative.sector, on_disc.minute, on_disc.second,
+            on_disc.sector});
 }
 
 // --- Reading and playing ----------------------------------------------------------------------------------
@@ -194,12 +200,6 @@ void read(u8 command) {
 }
 void read_with_retry(const CdBytes&) { read(0x06); }
 void read_without_retry(const CdBytes&) { read(0x1B); }
-
-int track_at(i32 lba) {
-    int track = 0;
-    while (track < cd_track_count() && cd_track_pregap(track + 1) <= lba) track++;
-    return track;
-}
 
 void play(const CdBytes& p) {
     if (!cdrom_has_disc()) return fail();
