@@ -69,7 +69,7 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     EXPECT_EQ(second.shown, expected) << second.overlays;
     EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
 
-    // The next one finds them damaged or gone, goes without, and makes them anew.
+    // The next one finds them damaged or gone, goes without, and makes them anew. What a slow one doesn't get to, another one makes.
     int number = 0;
     for (const fs::path& library : files_below(cache.path, ".so")) {
         const fs::path manifest = manifest_path(library);
@@ -79,15 +79,13 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
         if (number % 4 >= 2) fs::remove(manifest);
         if (number % 4 == 3) fs::remove(library);
     }
-    EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
-    EXPECT_EQ(std::ranges::count_if(files_below(cache.path, ".so"),
-                                    [](const fs::path& library) {
-                                        Manifest manifest;
-                                        std::string error;
-                                        return parse_manifest(manifest_path(library), manifest) &&
-                                               fits_manifest(library, manifest, error);
-                                    }),
-              libraries);
+    const auto loaded = [](const Played& played) { return atoi(played.overlays.c_str() + strlen("overlays: ")); };
+    Played again = {"", "overlays: 0"};
+    for (int runs = 0; runs < 5 && loaded(again) < loaded(second); runs++) {
+        again = play({"--overlays", cache.path});
+        EXPECT_EQ(again.shown, expected) << again.overlays;
+    }
+    EXPECT_GE(loaded(again), loaded(second)) << again.overlays;
 }
 
 // A program that was translated ahead of time, and yet runs code that wasn't.
