@@ -4,7 +4,9 @@
 #include "runtime/host/session.h"
 #include "runtime/menu/menu.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/menu/osd.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/render/backend.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
 
@@ -21,7 +23,9 @@ TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
     power_on();
     SessionOptions session;
     session.input.players[0].device = "keyboard";
+    gr_set_backend(GR_OPENGL);
     ASSERT_TRUE(session_start(session));
+    EXPECT_TRUE(session_failed_renderer() == GR_OPENGL && host_osd_has_message()) << "this display has no OpenGL";
     PsxMenuProvider provider = {};
     provider.version = 1;
     provider.attach = [](void*, SDL_Window*, void*, const PsxMenuHost* host) {

@@ -10,11 +10,13 @@
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/osd.h"
 #include "runtime/render/backend.h"
 #include "runtime/reports/crash_report.h"
 
 #include <SDL3/SDL.h>
 #include <cstring>
+#include <string>
 
 static bool s_quit;
 static AfterSession s_next;
@@ -54,8 +56,17 @@ static bool open_window(const WindowOptions& options) {
     return window_open(options);
 }
 
+static int s_failed_renderer;
+int session_failed_renderer() { return s_failed_renderer; }
+
 static bool open_screen(const SessionOptions& options) {
+    const int wanted = gr_backend();
     if (!open_window(options.window) || !present_start()) return false;
+    s_failed_renderer = gr_backend() == wanted ? int(GR_SOFTWARE) : wanted;
+    if (s_failed_renderer) {
+        const std::string name = s_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
+        host_osd_warn((name + " doesn't work here.\nThe game runs with Software.").c_str(), 6000);
+    }
     // After the presenter: SDL may make the window anew for it.
     const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;
     if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)

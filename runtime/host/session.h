@@ -21,6 +21,7 @@ struct SessionOptions {
 bool session_start(const SessionOptions& options); // says why not
 bool session_start_sdl();                          // for a window before the session's own
 bool session_has_screen();                         // then: whether anybody could see it
+int session_failed_renderer();                     // in whose place software draws; GR_SOFTWARE: none failed
 void session_end();                                // cards and settings are saved before
 
 // Ends the run from anywhere on the emulation thread: at the end of this frame the guest stops, and its run loop

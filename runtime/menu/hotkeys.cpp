@@ -6,6 +6,7 @@
 #include "platform/environment.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/mod_video.h"
+#include "runtime/host/session.h"
 #include "runtime/host/window.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
@@ -232,7 +233,10 @@ static void switch_fullscreen() {
     host_osd_push(!done ? "Fullscreen change failed" : fullscreen ? "Fullscreen" : "Windowed", 1500);
 }
 static void switch_scanlines() {
-    if (!gr_features().effects) return host_osd_push("Scanlines need OpenGL: launcher, Settings", 2500);
+    const bool has_failed = session_failed_renderer() == GR_OPENGL;
+    if (!gr_features().effects)
+        return host_osd_push(
+            has_failed ? "Scanlines need OpenGL, which doesn't work here" : "Scanlines need OpenGL: launcher, Settings", 2500);
     const bool on = !psx_video_get_scanlines(nullptr);
     psx_video_set_scanlines(on, -1);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);

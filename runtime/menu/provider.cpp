@@ -2,6 +2,7 @@
 
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
+#include "runtime/host/session.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/hotkeys.h"
@@ -348,7 +349,9 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     s_desktop_scale = SDL_GetWindowDisplayScale(window);
     s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
-    if (!gr_features_of(s_video.renderer).threads) s_extra[0].help = "Needs the OpenGL renderer (launcher, Settings).";
+    if (!gr_features_of(s_video.renderer).threads)
+        s_extra[0].help = session_failed_renderer() == GR_OPENGL ? "Needs the OpenGL renderer, which doesn't work here."
+                                                                 : "Needs the OpenGL renderer (launcher, Settings).";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = s_subtitle;
