@@ -16,6 +16,7 @@
 static struct {
     std::string folder; // the game's
     std::vector<LauncherTexture> textures;
+    bool has_files = false; // there, readable or not
     size_t index = 0;
     bool enlarged = false;
 } g_artwork;
@@ -33,7 +34,9 @@ static void load_covers(const LauncherModel* model) {
     g_artwork.folder = folder;
     const char* regional = model->info.regional_artwork;
     i64 pixels = 0;
-    for (const std::string& path : launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.folder)) {
+    const auto paths = launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.folder);
+    g_artwork.has_files = !paths.empty();
+    for (const std::string& path : paths) {
         LauncherTexture texture;
         launcher_texture_load(&texture, path.c_str());
         const i64 size = i64(texture.width) * texture.height;
@@ -68,7 +71,7 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     const float arrow = ImGui::GetFrameHeight(), side = count > 1 ? arrow + 4 : 0;
     hero_boxart_centered(cover, std::max(width - 2 * side, 1.f), height);
     if (!cover.id) {
-        if (launcher_model_rom_verified(model)) muted_text("No readable cover images in this folder.");
+        if (g_artwork.has_files) muted_text("No readable cover images in this folder.");
         return gap(10);
     }
     if (ImGui::IsItemClicked()) {
