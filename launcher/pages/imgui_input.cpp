@@ -71,7 +71,9 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
     if (key.repeat) return; // its press is known, or was meant for others
-    if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down;
+    // Alt+Enter, which fills the screen in the game, presses no button.
+    const bool is_for_pages = !(key.mod & SDL_KMOD_ALT);
+    if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down && is_for_pages;
     io.KeyShift = key.mod & SDL_KMOD_SHIFT;
     io.KeyCtrl = key.mod & SDL_KMOD_CTRL;
     io.KeyAlt = key.mod & SDL_KMOD_ALT;
