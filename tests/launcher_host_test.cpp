@@ -8,6 +8,7 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
+#include "runtime/host/disc_choice.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
 #include "runtime/host/messages.h"
@@ -305,7 +306,9 @@ TEST_F(Adapter, ConvertsRawDumps) {
     };
     for (const char* name : {"my dump.bin", "my dump.cue"}) {
         std::filesystem::remove_all("bin/disc/prepared");
+        EXPECT_EQ(wanted_disc({}, path(name), nullptr).parent_path(), folder.path) << "nothing was made of it yet";
         EXPECT_EQ(convert(name), 1) << message;
+        EXPECT_EQ(wanted_disc({}, path(name), nullptr), out);
         const PSXTovelV4::DiscIdentity made = PSXTovelV4::identify_disc(out);
         EXPECT_EQ(made.serial, "SLUS-12345") << out;
         EXPECT_EQ(made.track_count, 2) << name;
@@ -317,6 +320,10 @@ TEST_F(Adapter, ConvertsRawDumps) {
     EXPECT_EQ(convert("other/my dump.bin"), 1) << message;
     EXPECT_NE(out, first) << "another game's dump of the same name";
     EXPECT_TRUE(read_all(image) == content);
+    EXPECT_EQ(wanted_disc({}, path("other/my dump.bin"), nullptr), out);
+    folder.write("my dump.bin", dump);
+    std::filesystem::last_write_time(path("my dump.bin"), std::filesystem::last_write_time(image) + std::chrono::seconds(1));
+    EXPECT_NE(wanted_disc({}, path("my dump.bin"), nullptr), first) << "it may have changed";
     EXPECT_EQ(ae_prepare_disc(path("my dump.bin").c_str(), small, sizeof small, message, sizeof message), 0)
         << "cut off, the path would name another file";
     EXPECT_EQ(convert("other.bin"), 0);

@@ -10,6 +10,7 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/raw_dump.h"
 
 #include <algorithm>
 #include <mutex>
@@ -136,9 +137,15 @@ bool validate_disc_for_launch(const fs::path& p, const GameConfig& title) {
     const DiscImageCheck check = validate_disc_image(p, title);
     if (!check.found)
         launcher_warning("Disc Image Not Found", check.message + "\n\nSelected path:\n" + p.string());
-    else if (!check.header_readable || (!check.id_matches && !check.message.empty()))
-        launcher_warning("Disc Image Warning", check.message + "\n\nThis may be the wrong game or a corrupt image. The "
-                                                               "runtime will try to run it anyway.");
+    else if (!check.header_readable || (!check.id_matches && !check.message.empty())) {
+        const bool is_dump = !check.header_readable && dump_converter_is_there() && has_size_of_dump(p);
+        launcher_warning("Disc Image Warning",
+                         check.message +
+                             "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway." +
+                             (is_dump ? "\n\nIt seems to be a raw dump with 2448 bytes per sector, which the launcher can "
+                                        "convert: start with --launcher."
+                                      : ""));
+    }
     return check.found;
 }
 
@@ -164,7 +171,9 @@ static fs::path pick_disc(const GameConfig& title) {
 }
 
 fs::path wanted_disc(const fs::path& configured, const std::string& named, const char* argv0) {
-    return named.empty() ? find_configured(configured, argv0) : normalize_disc_path_for_launch(named);
+    const fs::path disc = named.empty() ? find_configured(configured, argv0) : normalize_disc_path_for_launch(named);
+    const fs::path converted = converted_dump(disc);
+    return converted.empty() ? disc : converted;
 }
 
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const GameConfig& title,

@@ -5,7 +5,6 @@
 #include "launcher/text.h"
 #include "platform/drives.h"
 #include "platform/files.h"
-#include "platform/process.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -13,6 +12,7 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/owner.h"
+#include "runtime/host/raw_dump.h"
 #include "runtime/host/regional.h"
 
 #include <atomic>
@@ -45,13 +45,6 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
     if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
     return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
-}
-
-static bool has_size_of_dump(const std::string& path) {
-    constexpr i64 SECTOR = 2448;
-    const std::string image = PSXTovelV4::resolve_disc_path(path).data_path;
-    const i64 size = drive_answers(image) ? file_size(image) : -1;
-    return size > 0 && size % SECTOR == 0;
 }
 
 // The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
@@ -221,39 +214,10 @@ int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
 
 // --- Raw dumps ---
 
-static constexpr char CONVERTER[] = "tools/prepare_disc.py";
-
-// Beside the program and nowhere else: what lies in the folders above may be anybody's.
-static fs::path program_dir() { return exe_dir_from_argv(g_launcher_adapter.argv0.c_str()); }
-
-bool disc_converter_is_there() { return file_exists(program_dir() / CONVERTER); }
-
-// Returns what went wrong.
-static std::string convert(const char* source, fs::path& made) {
-    if (!file_exists(source)) return "Source dump not found.";
-    const fs::path root = program_dir();
-    if (!disc_converter_is_there()) return "tools/prepare_disc.py not found near the executable.";
-    const fs::path folder = root / "disc/prepared";
-    std::error_code error;
-    fs::create_directories(folder, error);
-    const fs::path dump = normalize_disc_path_for_launch(source); // its cue sheet, which has the tracks
-    ProcessStart start;
-    start.arguments = {"python3", root / CONVERTER, dump, "--out-dir", folder};
-    start.errors = ProcessOutput::inherited;
-    std::string sheet, reason;
-    const auto take = [&](const std::string& line) { sheet = line; };
-    const int exit_code = process_run_lines(start, take, reason);
-    if (exit_code < 0) return reason;
-    if (exit_code) return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.", exit_code);
-    if (!file_exists(sheet)) return "prepare_disc finished but no .cue/.bin was written.";
-    made = normalize_disc_path_for_launch(sheet);
-    return "";
-}
-
 int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size) {
     if (!has_text(source) || !out || !out_size) return 0;
     fs::path made;
-    std::string problem = convert(source, made);
+    std::string problem = convert_dump(source, made);
     if (made.native().size() >= out_size) {
         problem = "The converted disc's path is too long for the launcher: " + made.string();
         made.clear();

@@ -25,6 +25,5 @@ int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
 // Makes translated code of a player's image.
 int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user);
 int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out);
-// Makes a disc image out of a raw dump with 2448 bytes a sector, with tools/prepare_disc.py, if that can be found.
-bool disc_converter_is_there();
+// Makes a disc image out of a raw dump (raw_dump.h).
 int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size);

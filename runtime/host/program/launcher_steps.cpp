@@ -19,6 +19,7 @@
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/raw_dump.h"
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/include/plugin_api.h"
@@ -285,7 +286,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
 }
 
 static void offer_tools(TovelLauncherCGameInfo& info) {
-    if (disc_converter_is_there()) {
+    if (dump_converter_is_there()) {
         info.prepare_disc = ae_prepare_disc;
         info.setup_action_label = "Convert 2448-byte dump…";
         info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
