@@ -161,6 +161,13 @@ TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfSomebodyTakesThem) {
     psx_mod_option_value("p", "f", "n", value, sizeof value);
     EXPECT_STREQ(value, "5");
     EXPECT_FALSE(psx_mod_option_value("p", "f", "n", value, 1)) << "no room for the end";
+
+    EXPECT_FALSE(mod_runtime_choose_option("b", "n", "6"));
+    EXPECT_TRUE(mod_runtime_choose_option("a", "n", "6"));
+    psx_mod_option_value("p", "f", "n", value, sizeof value);
+    EXPECT_STREQ(value, "6");
+    EXPECT_TRUE(psx_mod_save_selection());
+    EXPECT_NE(read_all(folder.path / "mods/state.toml").find("\"n\" = \"6\""), std::string::npos) << "the next run's as well";
 }
 
 TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {

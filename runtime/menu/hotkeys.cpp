@@ -14,6 +14,8 @@
 #include "runtime/menu/osd.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/mods/mod_runtime.h"
+#include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/features.h"
 #include "runtime/state/rewind.h"
@@ -239,7 +241,10 @@ static void switch_scanlines() {
             has_failed ? "Scanlines need OpenGL, which doesn't work here" : "Scanlines need OpenGL: launcher, Settings", 2500);
     const bool on = !psx_video_get_scanlines(nullptr);
     psx_video_set_scanlines(on, -1);
+    const bool is_mods = PSXTovelV4::mod_runtime_choose_option("psx.crt-filter", "scanlines", on ? "on" : "off");
+    if (on && !is_mods) return host_osd_push("Scanlines on\nTo keep them: launcher, Mods, Television", 3000);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
+    if (is_mods && !psx_mod_save_selection()) tell_unsaved(PSXTovelV4::mod_runtime_unsaved());
 }
 static void switch_readout() { host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500); }
 static void reinsert_disc() {

@@ -93,6 +93,17 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
     return 0;
 }
 
+bool PSXTovelV4::mod_runtime_choose_option(const std::string& id, const char* option, const char* value) {
+    bool is_done = false;
+    if (!has_plan()) return false;
+    for (const Plugin& plugin : mods().plan.plugins) {
+        const char *package = plugin.package.c_str(), *feature = plugin.feature.c_str();
+        is_done |= plugin.id == id && psx_mod_set_option_live(package, feature, option, value) == 1 &&
+                   psx_mod_feature_set_option(package, feature, option, value);
+    }
+    return is_done;
+}
+
 int psx_mod_save_selection() {
     if (!mods().initialised) return 0;
     std::string& why = mods().unsaved;
