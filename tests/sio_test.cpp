@@ -194,6 +194,29 @@ TEST_F(Cards, TakeTheirTimeToComeInWhileTheGuestSaves) {
     expect_packet({0x81, 'S', 0, 0, 0, 0, 0, 0}, {0xFF, 0x08, 0x5A, 0x5D, 4, 0, 0, 0x80}, "a new card");
 }
 
+TEST_F(Cards, AreWaitedForUntilTheGuestHasSaved) {
+    const auto save = [](int frames, u32 pause) {
+        for (int i = 0; i < frames; i++) {
+            psx_advance_cycles(pause);
+            exchange(write_command(500, u8(i)));
+        }
+    };
+    constexpr u32 SECOND = CYCLES_A_SECOND, AT_ONCE = SECOND / 60;
+    save(1, 0);
+    psx_advance_cycles(2 * SECOND);
+    EXPECT_TRUE(sio_guest_is_saving()) << "it may load something between two blocks";
+    psx_advance_cycles(2 * SECOND);
+    EXPECT_FALSE(sio_guest_is_saving());
+
+    save(60, SECOND);
+    save(3, AT_ONCE);
+    EXPECT_TRUE(sio_guest_is_saving()) << "in the midst of one of many saves";
+    psx_advance_cycles(SECOND / 10);
+    EXPECT_FALSE(sio_guest_is_saving()) << "between two of them";
+    save(60 * 60, AT_ONCE);
+    EXPECT_FALSE(sio_guest_is_saving()) << "it never ends";
+}
+
 TEST_F(Cards, StartAnewAfterBeingDeselected) {
     Bytes half = read_command(0);
     half.resize(50);

@@ -84,6 +84,7 @@ static void note_writing() {
     if (!g_sio.card_writes.lasts())
         for (auto& save : g_sio.latest_save) save.clear();
     g_sio.card_writes.go_on();
+    g_sio.card_writes_at_once.go_on();
 }
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {

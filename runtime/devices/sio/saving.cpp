@@ -7,17 +7,15 @@ void CardSeries::go_on() {
     if (!lasts()) begin = psx_cycle_count;
     end = psx_cycle_count;
 }
-bool CardSeries::lasts() const { return end && pause() < longest_pause; }
+bool CardSeries::lasts() const { return end && psx_cycle_count - end < longest_pause; }
 u64 CardSeries::length() const { return psx_cycle_count - begin; }
-u64 CardSeries::pause() const { return psx_cycle_count - end; }
 
 bool sio_guest_is_saving() {
     constexpr u64 SECOND = CYCLES_A_SECOND;
     constexpr u64 LONGEST_LOOK = 3 * SECOND;  // some games read all the time
     constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
-    constexpr u64 AT_ONCE = SECOND / 40;      // a frame of video, and some more
-    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes;
+    const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
     if (!writes.lasts()) return reads.lasts() && reads.length() < LONGEST_LOOK;
-    // Who writes for longer saves again and again. Then the end of one save has to do.
-    return writes.length() < LONGEST_SAVE || writes.pause() < AT_ONCE;
+    // Who writes for longer saves again and again. Then the end of one save has to do, if there is any.
+    return writes.length() < LONGEST_SAVE || (at_once.lasts() && at_once.length() < LONGEST_SAVE);
 }

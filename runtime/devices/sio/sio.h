@@ -25,7 +25,8 @@ bool sio_snapshot_read(const u8* data, u32 size);
 // --- The one question before the guest is ended, replaced or recorded ---
 // Whether it is in the midst of a save on a memory card. Cut short, that leaves half a save there. Recorded, the guest would go on
 // with that save whenever it comes back, over whatever the card has got since. Some games pause for seconds within a save, so it
-// counts as over three seconds after the last write. Of a game that saves all the time only one save is waited for.
+// counts as over three seconds after the last write. Of a game that saves all the time only one save is waited for;
+// one that never pauses has no end to wait for.
 bool sio_guest_is_saving();
 
 // --- What others watch ---

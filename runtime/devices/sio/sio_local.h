@@ -119,7 +119,6 @@ struct CardSeries {
     void go_on();
     bool lasts() const;
     u64 length() const;
-    u64 pause() const; // since the latest
 };
 
 struct SioState { // as after power-on
@@ -141,9 +140,10 @@ struct SioState { // as after power-on
 
     // No savestate has these: they begin anew with its guest.
     CardSeries card_reads = {CYCLES_A_SECOND};
-    CardSeries card_writes = {3 * CYCLES_A_SECOND}; // some games load or pack for a while between two blocks
-    std::map<u32, u32> latest_save[2];              // checksums of the frames written in that series
-    u64 card_exchanged_at[2] = {};                  // for one without these; 0: never
+    CardSeries card_writes = {3 * CYCLES_A_SECOND};          // some games load or pack for a while between two blocks
+    CardSeries card_writes_at_once = {CYCLES_A_SECOND / 40}; // a frame of video, and some more
+    std::map<u32, u32> latest_save[2];                       // checksums of the frames written in the longer series
+    u64 card_exchanged_at[2] = {};                           // for one without these; 0: never
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};
