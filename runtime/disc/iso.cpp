@@ -57,8 +57,9 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
 // While the guest is busy with some sectors, the next are read.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
     owes_answer = false;
+    if (is_opening) return false; // and the table of contents changes
     const bool has_sector = raw ? image->HasRawSector(lba) : lba < image->GetSectorCount();
-    if (is_opening || !has_sector) return false;
+    if (!has_sector) return false;
     if (!sectors->hold(lba, raw)) {
         owes_answer = !question.wait();
         if (!owes_answer && !next->begin_at(lba, raw)) owes_answer = !question.ask(reading(lba, raw));
