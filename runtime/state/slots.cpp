@@ -49,18 +49,20 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     s_slots.folder = root;
     while (s_slots.folder.size() > 1 && s_slots.folder.ends_with('/')) s_slots.folder.pop_back();
     if (root.empty()) return;
-    if (!bios_token.empty()) {
-        move_old_states(s_slots.folder, openbios_wordsum);
-        s_slots.folder += "/" + bios_token;
-    }
-    if (!game.empty()) s_slots.folder += "/" + game;
-    std::error_code error;
-    std::filesystem::create_directories(s_slots.folder, error);
-    if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
-    s_slots.drive = drive_of(s_slots.folder);
-    const std::string home = std::filesystem::path(root).parent_path();
-    s_slots.home = {home, folder_id(home)};
-    share_states_of_first_disc(s_slots.folder, !s_slots.disc.empty());
+    const std::string old_folder = bios_token.empty() ? "" : s_slots.folder;
+    for (const std::string& part : {bios_token, game})
+        if (!part.empty()) s_slots.folder += "/" + part;
+    s_slots.home.path = std::filesystem::path(root).parent_path();
+    const auto prepare = [=, folder = s_slots.folder, has_others = !s_slots.disc.empty()](Slots& found) {
+        if (!old_folder.empty()) move_old_states(old_folder, openbios_wordsum);
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (error) log_warn("cannot make the folder for savestates, %s: %s", folder.c_str(), error.message().c_str());
+        found.drive = drive_of(folder);
+        found.home.id = folder_id(found.home.path);
+        share_states_of_first_disc(folder, has_others);
+    };
+    ask_drive(s_slots.folder, s_slots, prepare);
 }
 
 void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? DISC + std::to_string(disc) : ""; }
