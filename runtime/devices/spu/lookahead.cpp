@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-static bool is_written_by_mix(u32 block) {
+bool spu_mix_writes(u32 block) {
     return block < 4 * CAPTURE_BYTES ||
            (spu_reg(REG_CONTROL) & CONTROL_REVERB && block + BLOCK_BYTES > spu_reg(REG_REVERB_START) * 8u);
 }
@@ -16,13 +16,14 @@ class BlockPath {
 public:
     explicit BlockPath(int number) : ends_(!spu_plays_noise(number) && !spu_reads_unheard(number)) {
         const SpuVoice& voice = g_spu.voices[number];
+        is_heard_ = voice.active;
         next_ = voice.address, repeat_ = voice.repeat_address, flags_ = voice.block_flags;
     }
 
     u32 step() {
         last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && ends_;
         const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
-        flags_ = g_spu_ram[block + 1];
+        flags_ = is_heard_ ? g_spu_ram[block + 1] : spu_unheard_flags(block);
         if (flags_ & BLOCK_LOOP_START) repeat_ = block;
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
@@ -33,7 +34,7 @@ public:
 private:
     u32 next_, repeat_;
     u8 flags_;
-    bool ends_, last_ = false;
+    bool is_heard_, ends_, last_ = false;
 };
 
 static bool reads_ram(int number) {
@@ -54,13 +55,13 @@ static u32 frames_to_fetch(const SpuVoice& voice, u32 pitch, u32 fetch) {
 
 int spu_frames_to_mixed_memory(int frames) {
     for (int number = 0; number < GUEST_VOICES && frames > 1; ++number) {
-        if (!reads_ram(number)) continue;
         const SpuVoice& voice = g_spu.voices[number];
+        if (!voice.active || voice.bank) continue;
         const u32 pitch = fastest_pitch_of(number);
         const u32 fetches = (voice.position + (frames - 1) * pitch) / BLOCK_LENGTH;
         BlockPath path(number);
         for (u32 fetch = 1; fetch <= fetches && !path.last(); ++fetch) {
-            if (!is_written_by_mix(path.step())) continue;
+            if (!spu_mix_writes(path.step())) continue;
             const u32 passed = frames_to_fetch(voice, pitch, fetch);
             if (!passed) continue; // it reads first, and finds what was mixed before
             frames = static_cast<int>(passed);
@@ -84,7 +85,7 @@ static u32 voice_frames_to_touch(int number, u32 address) {
         const u32 block = path.step();
         if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);
         // Where the mix writes, the way on can't be told yet.
-        if (fetch == HORIZON || is_written_by_mix(block)) return frames_to_fetch(voice, pitch, fetch + 1);
+        if (fetch == HORIZON || (voice.active && spu_mix_writes(block))) return frames_to_fetch(voice, pitch, fetch + 1);
     }
 }
 

@@ -75,11 +75,14 @@ static const u8* fetch_block(const SpuVoice& voice) {
     return block ? block : SILENT_END;
 }
 
+// What the mix writes is no sample. It changes all the time, and following it there would cost more than all that is heard.
+u8 spu_unheard_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
+
 // Goes on to the block that is due.
-[[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice) {
+[[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice, bool is_heard) {
     if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
     const u8* block = fetch_block(voice);
-    voice.block_flags = block[1];
+    voice.block_flags = is_heard ? block[1] : spu_unheard_flags(voice.address);
     if (voice.block_flags & BLOCK_LOOP_START) voice.repeat_address = voice.address;
     voice.address = (voice.address + BLOCK_BYTES) % SPU_RAM_BYTES;
     voice.position -= BLOCK_LENGTH;
@@ -96,7 +99,7 @@ static void next_block(int number, SpuVoice& voice) {
         }
         spu_event_record(repeats ? SPU_SAMPLE_LOOP : SPU_SAMPLE_END, static_cast<u8>(number), voice.repeat_address);
     }
-    decode_block(voice, follow_sample(voice));
+    decode_block(voice, follow_sample(voice, true));
     if (number >= GUEST_VOICES) return;
     if (voice.block_flags & BLOCK_LOOP_START) spu_voice_regs(number)[REPEAT] = static_cast<u16>(voice.repeat_address / 8);
     if (voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
@@ -112,7 +115,7 @@ void spu_voice_read_on(int number, const i16* before, int frames) {
     SpuVoice& voice = g_spu.voices[number];
     const i16* const modulator = spu_is_modulated(number) ? before : nullptr;
     for (int done = 0; done < frames;) {
-        if (voice.position >= BLOCK_LENGTH) follow_sample(voice);
+        if (voice.position >= BLOCK_LENGTH) follow_sample(voice, false);
         const u32 pitch = spu_voice_step(spu_voice_regs(number)[PITCH], modulator ? modulator[done] : 0);
         const int count = frames_in_block(voice, pitch, modulator, frames - done);
         voice.position += count * pitch;
