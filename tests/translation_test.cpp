@@ -143,8 +143,11 @@ TEST_F(TranslationTest, LettersLieAsTheOriginalHasThem) {
     EXPECT_EQ(text_at(call_with("\x6E\x83\x8D\x83\x5B\x81" + std::string(2, 0)), 2), "\x60\x82");
     use("[[entry]]\nsrc_hex = \"4c8ca982e94d4150\"\nen = \"L: map\"\n"); // narrow letters among the wide
     EXPECT_EQ(text_at(call_with("L\x8C\xA9\x82\xE9MAP" + std::string(2, 0)), 2), "\x82\x6B");
-    use("[[entry]]\nsrc_hex = \"4c656674\"\nen = \"Links\"\n");
+    const std::string narrow = "[[entry]]\nsrc_hex = \"4c656674\"\nen = \"Links\"\n";
+    use(narrow);
     EXPECT_EQ(call_with("Left" + std::string(2, 0)), u32(TEXT)) << "its letters couldn't show it";
+    use(narrow + "[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"\"\n");
+    EXPECT_NE(call_with("Left" + std::string(2, 0)), u32(TEXT)) << "the rest isn't translated yet";
 }
 
 TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {

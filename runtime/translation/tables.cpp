@@ -65,12 +65,12 @@ static Term term_of(const std::string& name) {
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
+    tables.has_wide_letters |= std::ranges::any_of(source, sj_is_lead); // also where the translation is still missing
     if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     const int byte_order = sj_byte_order(source);
     tables.entries[text_hash(source)] = {text, term, byte_order < 0};
     tables.beginnings.set(source[0]);
-    tables.has_wide_letters |= std::ranges::any_of(source, sj_is_lead);
     if (const u32 address = address_of(row, "ram_addr")) {
         tables.messages.push_back({address, source, text, term, false});
         tables.byte_order += byte_order;
@@ -81,11 +81,11 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
 static bool read_label(const Row& row, const std::string& language, TextTables& tables) {
     GlyphLabel label = {address_of(row, "addr"), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
+    tables.has_wide_letters |= std::ranges::any_of(label.source, sj_is_lead);
     constexpr u32 WIDEST = 512;
     if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
         label.text.empty())
         return false;
-    tables.has_wide_letters |= std::ranges::any_of(label.source, sj_is_lead);
     tables.byte_order += sj_byte_order(label.source);
     tables.labels.push_back(std::move(label));
     return true;
@@ -178,7 +178,7 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
     for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
         if (at->path().extension() == ".toml" && file_exists(at->path()))
             tables.files += read_tables(at->path(), language, applies, tables);
-    if (!tables.has_wide_letters && !(tables.entries.empty() && tables.labels.empty())) {
+    if (applies && !tables.has_wide_letters && !(tables.entries.empty() && tables.labels.empty())) {
         log_warn("%s: texts left out: no original has wide letters (Shift-JIS), so this game can't show translations",
                  folder.c_str());
         tables.entries.clear(), tables.labels.clear(), tables.messages.clear();
