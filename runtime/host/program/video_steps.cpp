@@ -277,6 +277,8 @@ static void tell_of_other_renderers() {
         if (env_on(variable) && !(renderers >> gr_backend() & 1))
             log_warn("%s needs --renderer %s", variable, RENDERER_NAMES[std::countr_zero(renderers)]);
     if (gpu_hd_textures_active() && !gr_features().textures) log_warn("the texture pack needs --renderer opengl");
+    if (s_title && !s_title->post_shader.empty() && !env_on("PSX_POST_SHADER") && !gr_features().effects)
+        log_warn("post_shader needs --renderer opengl");
 }
 
 static void log_screen_kind() {
