@@ -17,6 +17,7 @@ Prints the answer as JSON. As a module: Client(port).
 import json
 import pathlib
 import re
+import signal
 import socket
 import struct
 import sys
@@ -188,4 +189,5 @@ def main(arguments):
 
 
 if __name__ == "__main__":
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # whoever reads along may have seen enough
     sys.exit(main(sys.argv[1:]))
