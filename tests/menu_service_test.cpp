@@ -10,6 +10,7 @@
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
 
+#include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -60,6 +61,7 @@ TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
 
     PsxHostVideoSettings video;
     bool is_fullscreen;
+    SDL_SetWindowSize(g_sdl_window, 1000, 660);
     ASSERT_TRUE(video_toggle_fullscreen(&is_fullscreen) && is_fullscreen);
     host_pause_service();
     s_host->video_get(&video);
@@ -75,7 +77,9 @@ TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
     host_pause_service();
     EXPECT_TRUE(session_quit_requested());
     session_end();
-    EXPECT_NE(read_all(options.settings.common).find("fullscreen        = 1"), std::string::npos) << "as the game was left";
+    const std::string settings_kept = read_all(options.settings.common);
+    EXPECT_NE(settings_kept.find("fullscreen        = 1\n"), std::string::npos) << "as the game was left";
+    EXPECT_NE(settings_kept.find("window_width      = 880\n"), std::string::npos) << "which the picture filled, before that";
 }
 
 } // namespace

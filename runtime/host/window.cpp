@@ -13,8 +13,10 @@ SDL_Window* g_sdl_window;
 
 // --- Size ---
 
+static constexpr int SMALLEST = 640;
+
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
-    constexpr int SMALLEST = 640, LINES = 240;
+    constexpr int LINES = 240;
     // Heights are rounded down, as the picture's in the window is; widths up, which leaves it all its lines.
     const auto height_for = [&](int w) { return aspect_h * w / aspect_w; };
     const auto width_for = [&](int h) { return (aspect_w * h + aspect_h - 1) / aspect_h; };
@@ -63,9 +65,12 @@ void hide_still_pointer() {
 
 // --- Opening and closing ---
 
+static struct { int width, height; } s_shape; // the picture's then: later it may follow the window
+
 bool window_open(const WindowOptions& options) {
     int width = options.width, height;
-    clamp_window_aspect(&width, &height, g_video_aspect_num, g_video_aspect_den);
+    s_shape = {g_video_aspect_num, g_video_aspect_den};
+    clamp_window_aspect(&width, &height, s_shape.width, s_shape.height);
     const auto flags = SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0) | present_window_flags();
     g_sdl_window = create_window(options.title, width, height, flags);
     if (!g_sdl_window) {
@@ -74,6 +79,16 @@ bool window_open(const WindowOptions& options) {
     }
     psx_apply_window_icon(g_sdl_window);
     return true;
+}
+
+int window_width() {
+    int width = g_window_fullscreen.width, height = g_window_fullscreen.height;
+    if (g_window_fullscreen.mode == FULLSCREEN_OFF) {
+        if (!g_sdl_window || SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MAXIMIZED) return 0;
+        SDL_GetWindowSize(g_sdl_window, &width, &height);
+    }
+    fit_window({width, height}, &width, &height, s_shape.width, s_shape.height);
+    return std::max(width, SMALLEST);
 }
 
 void window_hide() {

@@ -12,6 +12,7 @@ struct WindowOptions {
     bool hidden = false;
 };
 bool window_open(const WindowOptions& options); // with its icon; says why not
+int window_width();                             // to open it as large as the player has it; 0: the desktop maximised it
 void window_hide();                             // the player is done with it, the guest isn't
 void window_close();
 

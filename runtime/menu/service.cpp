@@ -235,6 +235,7 @@ void menu_detach() {
     if (!s_attached) return;
     keep_volume();
     keep_fullscreen();
+    keep_window_size();
     psx_host_overlay_set_draw_cb(nullptr, nullptr);
     psx_host_set_input_sink(nullptr, nullptr);
     psx_host_set_ui_capture(false);

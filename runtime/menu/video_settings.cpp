@@ -17,7 +17,7 @@ using PSXTovelV4::UserSettings;
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
 static PSXTovelV4::SettingsFiles s_files;
-static int s_kept_volume, s_kept_fullscreen;
+static int s_kept_volume, s_kept_fullscreen, s_kept_width;
 static bool s_kept_pause_in_menu;
 static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
 
@@ -26,6 +26,7 @@ void video_settings_start(const PsxHostVideoSettings& running, const PSXTovelV4:
     s_files = files;
     s_kept_volume = host_volume_get();
     s_kept_fullscreen = g_window_fullscreen.mode;
+    s_kept_width = window_width();
     s_kept_pause_in_menu = g_pause_in_menu;
     if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
 }
@@ -98,6 +99,13 @@ void keep_fullscreen() {
     if (g_window_fullscreen.mode == s_kept_fullscreen) return;
     s_kept_fullscreen = g_window_fullscreen.mode;
     keep([](UserSettings& settings) { settings.fullscreen.choose(s_kept_fullscreen); });
+}
+
+void keep_window_size() {
+    const int width = window_width();
+    if (!width || width == s_kept_width) return;
+    s_kept_width = width;
+    keep([](UserSettings& settings) { settings.window_width.choose(s_kept_width); });
 }
 
 void keep_pause_in_menu() {

@@ -20,6 +20,7 @@ u32 video_restart_bits_for(const PsxHostVideoSettings& requested);
 void tell_unsaved(const std::string& why);  // the player, that a change is for this run only
 void keep_volume();                         // in settings.toml too, if it has changed
 void keep_fullscreen();                     // the same
+void keep_window_size();                    // the same
 void keep_pause_in_menu();                  // the same for g_pause_in_menu
 void keep_disc(int disc, const char* path); // of a title's several discs: the next start begins with it
 
