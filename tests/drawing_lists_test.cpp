@@ -150,8 +150,14 @@ private:
                 return words("small rectangle", {mode, command(RECTANGLE | kind | semi, color()), xy(left, y)});
             }
             if (chance(50)) return words("rectangle", {mode, command(RECTANGLE | semi, color()), xy(left, y), xy(w, h)});
-            return words("plain quad", {mode, command(POLYGON | QUAD | semi, color()), xy(left, y), xy(left + w, y),
-                                        xy(left, y + h), xy(left + w, y + h)});
+            const Step quad = words("plain quad", {mode, command(POLYGON | QUAD | semi, color()), xy(left, y), xy(left + w, y),
+                                                   xy(left, y + h), xy(left + w, y + h)});
+            return {quad.name, [=] {
+                        const int first = left + g_gpu.draw_offset_x;
+                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // as the widescreen engine says it
+                        quad.take();
+                        g_wide_rules.backdrop = 0;
+                    }};
         }
         case 6:
         case 7:

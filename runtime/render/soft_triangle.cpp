@@ -81,7 +81,7 @@ template <int FIRST, int END> static void draw(const GpuShape& shape, Pair at[3]
             const GpuCorner& corner = shape.corner[i];
             if (TEXTURED) at[i][UV] = Pair{double(corner.u), double(corner.v)} + moved;
             if (painter.perspective) at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
-            if (shape.exact && canvas.kind != Canvas::VRAM)
+            if (shape.exact && canvas.kind != Canvas::VRAM && canvas.stretch == 1) // backdrops are stretched by whole pixels
                 mapped[i] = {round_precise(corner.exact_x, canvas.scale) + canvas.shift * canvas.scale,
                              round_precise(corner.exact_y, canvas.scale), at[i]};
             else

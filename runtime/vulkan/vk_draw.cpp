@@ -120,7 +120,7 @@ template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const 
 }
 
 Key key_of(const GpuShape& shape) {
-    const bool is_backdrop = g_wide_rules.stretch && g_wide_rules.backdrop && wide_width() && !shape.exact;
+    const bool is_backdrop = g_wide_rules.stretch && g_wide_rules.backdrop && wide_width();
     const bool filter = shape.textured && (g_vkdraw.filter || shape.squeezed);
     return {blending_of(shape.rules.blending), shape.rules.mask, filter, is_backdrop, g_wide_rules.shift};
 }

@@ -120,6 +120,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
     if (opcode() & 4 && native_wide_projective_draw()) return false;
     if (corners == 3) {
         ws_auto_ui_transform_part(x, y);
+        ws_nw_fill_margins(x, y, corners);
     } else if (!ws_screen_mask_widens() && !ws_nw_radial_mask_transform(x, y)) {
         i32 anchor;
         if (ws_screen_tag())
@@ -129,7 +130,7 @@ bool ws_place_polygon(i32 x[], i32 y[], int corners) {
         else
             ws_auto_ui_transform_quad(x, y);
         ws_nw_backdrop_stretch_quad(x, y);
-        ws_nw_fill_margins_quad(x, y);
+        ws_nw_fill_margins(x, y, corners);
     }
     move_by(ws_nw_hud_shift_vertices(x, corners));
     return true;
@@ -143,11 +144,6 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
         move_by(ws_nw_hud_shift(r.x, r.w));
         return r;
     }
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    const i32 left = ws_disp_x(), height = d.height > 0 ? d.height : 240;
-    if (!textured && ws_native_wide_active() && r.x <= left && r.x + r.w >= left + ws_disp_w() && r.y <= 0 && r.h >= height)
-        return {r.x - ws_nw_offset(), r.y, r.w + ws_nw_extra(), r.h};
     if (ws_ratio_active()) {
         i32 anchor;
         const WidescreenPrimTag* tag = ws_screen_tag();

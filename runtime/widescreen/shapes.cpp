@@ -53,6 +53,6 @@ WidescreenShape ws_shape_of(const u32* words) {
     const auto [top, bottom] = std::minmax_element(y, y + corners);
     s.x = *left, s.width = *right - *left + is_line;
     s.y = *top, s.height = *bottom - *top + is_line;
-    s.is_upright = corners == 4 && ws_axis_aligned_quad(x, y);
+    s.is_upright = corners == 4 && ws_is_upright(x, y, corners);
     return s;
 }

@@ -146,28 +146,27 @@ void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]) {
     g_wide_rules.backdrop = 1;
 }
 
-static bool is_even_along_rows(const i32 y[4]) {
+static bool is_even_along_rows(const i32 y[], int corners) {
     const u32* words = g_gpu.gp0_cmd_buf;
     if (!(words[0] >> 28 & 1)) return true;
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < corners; i++)
         for (int k = 0; k < i; k++)
             if (y[i] == y[k] && (words[2 * i] ^ words[2 * k]) & 0xFFFFFF) return false;
     return true;
 }
 
-// A sky, a panel or a curtain. Renderers do so with rectangles.
-void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]) {
-    constexpr i32 WIDEST = 1023; // that the picture chip draws
-    const i32 screen = ws_disp_x(), extra = ws_nw_offset(), left = std::min({x[0], x[1], x[2], x[3]});
-    const i32 right = std::max({x[0], x[1], x[2], x[3]});
-    i32 anchor;
-    if (extra < 1 || left > screen || right < screen + ws_disp_w() || ws_explicit_hud_anchor(&anchor)) return;
-    const WidescreenPrimRole* role = ws_role();
+// A sky, a panel or a curtain, in one piece or in two halves. Renderers do so with rectangles.
+void ws_nw_fill_margins(const i32 x[], const i32 y[], int corners) {
     const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
-    if (textured || (role && role->world) || !ws_axis_aligned_quad(x, y) || !is_even_along_rows(y) || ws_polygon_is_projected())
-        return;
-    const i32 new_left = std::min(left, screen - extra), new_right = std::max(right, screen + ws_disp_w() + extra);
-    for (int i = 0; i < 4; i++) x[i] = x[i] == left ? new_left : std::min(new_right, new_left + WIDEST);
+    int target;
+    i32 anchor;
+    if (textured || !ws_is_upright(x, y, corners) || ws_nw_offset() < 1 || !draw_target(&target, true)) return;
+    const auto [left, right] = std::minmax_element(x, x + corners);
+    const i32 screen = target - g_gpu.draw_offset_x; // some games count from its middle
+    if (*left > screen || *right < screen + ws_disp_w() || ws_explicit_hud_anchor(&anchor)) return;
+    const WidescreenPrimRole* role = ws_role();
+    if ((role && role->world) || !is_even_along_rows(y, corners) || ws_polygon_is_projected()) return;
+    g_wide_rules.backdrop = 1;
 }
 
 bool ws_screen_mask_widens() {

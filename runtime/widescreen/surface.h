@@ -21,7 +21,7 @@ bool ws_nw_has_own_middle();           // the wide surface shows some of it else
 i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surface only
 i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
-void ws_nw_fill_margins_quad(i32 x[4], const i32 y[4]); // that is as wide as the screen and has no texture
+void ws_nw_fill_margins(const i32 x[], const i32 y[], int corners); // what is as wide as the screen and has no texture
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
@@ -36,7 +36,7 @@ void ws_screen_transform_quad(i32 x[4]);
 i32 ws_squeeze_piece(i32 x, i32 anchor); // as ws_squeeze(), and remembers where it truly lies
 // Both edges, so that tiles have no gaps between them.
 void ws_squeeze_piece(i32* x, i32* w, i32 anchor);
-bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]);
+bool ws_is_upright(const i32 x[], const i32 y[], int corners); // a quad with upright sides, or half of one
 extern u64 g_ws_ui_transforms;
 extern int g_ws_ui_copy; // which player's; -1: there is one for all
 

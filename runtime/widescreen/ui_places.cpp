@@ -4,6 +4,7 @@
 #include "runtime/widescreen/ui_groups.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 WideSqueeze g_ws_squeeze;
@@ -37,15 +38,15 @@ void ws_squeeze_piece(i32* x, i32* w, i32 anchor) {
 
 static i32 anchor_point(i32 anchor) { return ws_disp_x() + (anchor + 1) * ws_disp_w() / 2; }
 
-bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]) {
-    const auto [left, right] = std::minmax({x[0], x[1], x[2], x[3]});
-    const auto [top, bottom] = std::minmax({y[0], y[1], y[2], y[3]});
-    int corners = 0;
-    for (int i = 0; i < 4; i++) {
-        if ((x[i] != left && x[i] != right) || (y[i] != top && y[i] != bottom)) return false;
-        corners |= 1 << ((x[i] == right) + 2 * (y[i] == bottom));
+bool ws_is_upright(const i32 x[], const i32 y[], int corners) {
+    const auto [left, right] = std::minmax_element(x, x + corners);
+    const auto [top, bottom] = std::minmax_element(y, y + corners);
+    u32 places = 0; // one for each corner
+    for (int i = 0; i < corners; i++) {
+        if ((x[i] != *left && x[i] != *right) || (y[i] != *top && y[i] != *bottom)) return false;
+        places |= 1 << ((x[i] == *right) + 2 * (y[i] == *bottom));
     }
-    return corners == 15;
+    return std::popcount(places) == corners;
 }
 
 // --- Where a piece goes ---
