@@ -188,6 +188,11 @@ static void capture_triangle(const RecordedTriangle& triangle, const GpuShape& s
     s_captures.push_back(capture);
 }
 
+static bool fills_margins(const GpuShape& shape) {
+    const VramRect box = shape.box();
+    return shape.kind == GpuShape::RECTANGLE && !shape.textured && wide_covered_by(box.x0, box.width());
+}
+
 void fg_capture(int op, const void* payload, u32 size) {
     if (op >= 64) return;
     const GpuShape* const shape = gl_recorded_shape(op, payload);
@@ -213,7 +218,9 @@ void fg_capture(int op, const void* payload, u32 size) {
     const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
-    list.commands.push_back({op, at, -1, shape && shape->rules.blending >= 0, wide_rules().shift});
+    const WideRules& rules = wide_rules();
+    const bool is_widened = (rules.stretch && rules.backdrop == 1) || (shape && fills_margins(*shape));
+    list.commands.push_back({op, at, -1, shape && shape->rules.blending >= 0, rules.shift, is_widened});
     if (is_triangle) capture_triangle(triangle, *shape);
 }
 

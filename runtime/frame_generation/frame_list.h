@@ -11,7 +11,8 @@ struct FgList {
         size_t at; // of its payload in `bytes`
         int prim;  // -1: no triangle that is displayed
         bool blended;
-        int shift; // in wide pictures
+        int shift;       // in wide pictures
+        bool is_widened; // there, from edge to edge
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;
@@ -32,7 +33,11 @@ struct FgList {
     // What is shown, in columns from the display's left edge
     int left() const { return wide ? -wide_margin : 0; }
     int width() const { return wide ? wide_width : display.width(); }
-    int shift(const Command& command) const { return wide ? command.shift : 0; }
+    float shown(const Command& command, float x) const { // where VRAM has it in column x
+        if (!wide) return x;
+        const float middle = float(display.width()) / 2, wider = float(wide_width) / float(display.width());
+        return (command.is_widened ? middle + (x - middle) * wider : x) + float(command.shift);
+    }
 };
 
 struct FgHistory {

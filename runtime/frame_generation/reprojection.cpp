@@ -330,11 +330,11 @@ static void add(float x, float y, const Classified& c, int corner) {
     s_vertices.push_back({x, y, c.inverse_depth[corner], float(c.kind), float(c.view)});
 }
 static void add_triangle(const FgList& list, const FgPrim& prim, const Classified& c) {
-    const int shift = list.shift(list.commands[prim.command]);
-    for (int i = 0; i < 3; i++) add(prim.x[i] + float(shift), prim.y[i], c, i);
+    for (int i = 0; i < 3; i++) add(list.shown(list.commands[prim.command], prim.x[i]), prim.y[i], c, i);
 }
-static void add_rect(const FgList& list, const VramRect& r, int shift) {
-    const float x0 = float(r.x0 - list.display.x0 + shift), x1 = x0 + float(r.width());
+static void add_rect(const FgList& list, const VramRect& r, const FgList::Command& command) {
+    const auto column = [&](int x) { return list.shown(command, float(x - list.display.x0)); };
+    const float x0 = column(r.x0), x1 = column(r.x1 + 1);
     const float y0 = float(r.y0 - list.display.y0), y1 = y0 + float(r.height());
     for (const auto& at : {std::pair{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}})
         add(at.first, at.second, {STILL, 0, {}}, 0);
@@ -366,7 +366,7 @@ static void add_shapes(const FgList& list, const std::vector<Classified>& classi
             if (!light) add_triangle(list, prim, c);
         } else if (shape && shape->kind == GpuShape::RECTANGLE) {
             const VramRect r = shape->box();
-            if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r, list.shift(command));
+            if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r, command);
         }
     }
 }
