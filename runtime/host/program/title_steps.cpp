@@ -8,6 +8,7 @@
 #include "config/remembered.h"
 #include "config/values.h"
 #include "launcher/launcher.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
@@ -143,6 +144,8 @@ int read_title(Start& start) {
     const fs::path file = find_title_file(start);
     if (file.empty()) return GO_ON;
     try {
+        drives_may_sleep(true);
+        if (!drive_answers(file)) throw std::runtime_error("Its drive doesn't answer.");
         start.title = PSXTovelV4::load_game_config(file);
     } catch (const std::exception& error) {
         const std::string fault = PSXTovelV4::fault_with_line(error);
