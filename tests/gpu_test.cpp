@@ -225,6 +225,19 @@ TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
     }
 }
 
+TEST_F(Gpu, APolylineHasTheShadesOfALineAfterAStateToo) {
+    constexpr u32 FROM = 0x0F0F0F, TO = 0x35F1C6;
+    draw_mode(1 << 9);
+    gp0({command(LINE | SHADED, FROM), xy(0, 0), TO, xy(63, 0)});
+    std::vector<u8> chip(gpu_snapshot_bytes());
+    for (const u32 word : {command(POLYLINE | SHADED, FROM), xy(0, 4), TO, xy(63, 4), 0x55555555u}) {
+        gp0({word});
+        gpu_snapshot_write(chip.data());
+        ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
+    }
+    for (int x = 0; x < 64; x++) EXPECT_EQ(pixel(x, 4), pixel(x, 0)) << x;
+}
+
 // However a quad is cut, its triangles leave no gap and share no pixel.
 TEST_F(Gpu, BlendsQuadsOnce) {
     const struct {

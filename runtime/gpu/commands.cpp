@@ -171,7 +171,7 @@ static void start_polyline(u32 word) {
     GpuState& g = g_gpu;
     const u32 opcode = word >> 24;
     g.polyline_has_prev = 0;
-    g.polyline_color = g.polyline_prev_c = color15(word);
+    g.polyline_color = g.polyline_prev_c = word & 0xFFFFFF;
     g.polyline_semi_trans = word >> 25 & 1;
     g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
     gp0_command_begins();
@@ -191,8 +191,8 @@ static void polyline_vertex(u32 word, bool draw) {
     GpuShape shape = gpu_shape(GpuShape::LINE, &command);
     shape.shaded = g.gp0_state == GP0_SHADED_POLYLINE;
     GpuCorner &first = shape.corner[0], &last = shape.corner[1];
-    first.x = from.x, first.y = from.y, first.color = color24(g.polyline_prev_c);
-    last.x = to.x, last.y = to.y, last.color = color24(g.polyline_color);
+    first.x = from.x, first.y = from.y, first.color = g.polyline_prev_c;
+    last.x = to.x, last.y = to.y, last.color = g.polyline_color;
     if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT &&
         frame_has_room(line_pixels(from, to)))
         gr_draw(shape);
@@ -229,7 +229,7 @@ static void shaded_polyline_word(u32 word) {
             g.gp0_state = GP0_COMMAND;
             break;
         }
-        g.polyline_color = color15(word);
+        g.polyline_color = word & 0xFFFFFF;
         g.polyline_has_prev = 2;
     }
 }

@@ -27,6 +27,26 @@ static void present_word(ByteReader& in, GpuState& g) {
     g.d24_present_skip = (word & (word & SKIP_IS_TOLD ? SKIP : HOLD | SKIP)) != 0;
 }
 
+// A polyline's colours have places for 15 bits. The lower three of each channel lie beside the blending.
+static constexpr u32 FINE = 0x070707;
+
+static void polyline(ByteWriter& out, const GpuState& g) {
+    out.put_u16(color15(g.polyline_color));
+    out.value(g.polyline_prev_x), out.value(g.polyline_prev_y);
+    out.put_u16(color15(g.polyline_prev_c));
+    out.put_u32(g.polyline_semi_trans | (g.polyline_color & FINE) << 1 | (g.polyline_prev_c & FINE) << 4);
+    out.value(g.polyline_has_prev);
+}
+static void polyline(ByteReader& in, GpuState& g) {
+    const u32 color = color24(in.get_u16());
+    in.value(g.polyline_prev_x), in.value(g.polyline_prev_y);
+    const u32 before = color24(in.get_u16()), word = in.get_u32();
+    g.polyline_color = color | (word >> 1 & FINE);
+    g.polyline_prev_c = before | (word >> 4 & FINE);
+    g.polyline_semi_trans = word & ~(FINE << 1 | FINE << 4);
+    in.value(g.polyline_has_prev);
+}
+
 template <typename Io, typename State> static void fields(Io& io, State& g) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     each(g.texpage_x, g.texpage_y, g.semi_transparency, g.texpage_colors, g.dither_enabled, g.draw_to_display);
@@ -37,7 +57,7 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
          g.dma_direction, g.lcf, g.display_area_x, g.display_area_y, g.h_display_x1, g.h_display_x2, g.v_display_y1,
          g.v_display_y2, g.gpuread_latch);
     each(g.gp0_state, g.gp0_cmd_buf, g.gp0_words_collected, g.gp0_words_needed, g.gp0_next_source_addr, g.gp0_cmd_source_addr);
-    each(g.polyline_color, g.polyline_prev_x, g.polyline_prev_y, g.polyline_prev_c, g.polyline_semi_trans, g.polyline_has_prev);
+    polyline(io, g);
     each(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, g.vram_write_col, g.vram_write_row,
          g.vram_write_remaining);
     each(g.vram_read_active, g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col, g.vram_read_row);

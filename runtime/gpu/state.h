@@ -48,9 +48,8 @@ struct GpuState {
     i32 gp0_words_collected, gp0_words_needed;
     u32 gp0_next_source_addr, gp0_cmd_source_addr; // guest addresses
 
-    u16 polyline_color;
+    u32 polyline_color, polyline_prev_c;
     i32 polyline_prev_x, polyline_prev_y;
-    u16 polyline_prev_c;
     u32 polyline_semi_trans;
     i32 polyline_has_prev; // flat: vertices so far, up to 2; shaded: see shaded_polyline_word
 
