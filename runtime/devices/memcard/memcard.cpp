@@ -7,7 +7,9 @@
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
+#include <unistd.h>
 
 Card g_cards[CARD_SLOTS];
 
@@ -37,6 +39,25 @@ bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> wo
     return false;
 }
 
+// --- Drives that are away for a moment ------------------------------------------------------------------------------
+
+// Half of a save may be written when a share drops out or a drive is pulled: the guest waits for it as for one that is silent.
+// Whose last write failed hears at once that this one does, too.
+static int tenths_to_come_back(const Card& card) {
+    constexpr int TENTHS = 150; // of a second
+    return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK ? TENTHS : 0;
+}
+
+static bool may_come_back(const SharedFile& file, int* tenths) {
+    constexpr u64 A_TENTH_NS = 100'000'000;
+    const bool is_forbidden = access(file.path.c_str(), W_OK) != 0 && (errno == EACCES || errno == EROFS);
+    std::error_code unknown;
+    const bool is_full = std::filesystem::space(file.path, unknown).available < CARD_BYTES;
+    if (is_forbidden || is_full || file.was_held || --*tenths < 0) return false;
+    sleep_ns(A_TENTH_NS);
+    return true;
+}
+
 // --- Reading and making files ---------------------------------------------------------------------------------------
 
 // Frames that the guest doesn't know may change beside it, and what it has just written stays: so two games can save at the
@@ -61,10 +82,12 @@ FileRead card_load(int slot) {
         std::string error;
     };
     Card& card = g_cards[slot];
-    const auto read = [](const SharedFile& known) {
+    const auto read = [most = tenths_to_come_back(card)](const SharedFile& known) {
+        int tenths = most;
         Found found;
         found.file.path = known.path;
-        found.result = read_shared_file(found.file, CARD_FILE_BYTES_MOST, &found.error);
+        do found.result = read_shared_file(found.file, CARD_FILE_BYTES_MOST, &found.error);
+        while (found.result == FileRead::failed && may_come_back(found.file, &tenths));
         return found;
     };
     Found found = card_ask_drive(card, Found(), read);
@@ -234,9 +257,11 @@ static i32 write_back(int slot, std::string* error) {
         }
         const auto content = std::make_shared<std::vector<u8>>(CARD_BYTES + card.extension.size());
         std::ranges::copy(card.extension, std::copy_n(card.image, CARD_BYTES, content->begin()));
-        const auto write = [content](SharedFile& file) {
+        const auto write = [content, most = tenths_to_come_back(card)](SharedFile& file) {
+            int tenths = most;
             Written written;
-            written.result = write_shared_file(file, *content, &written.error);
+            do written.result = write_shared_file(file, *content, &written.error);
+            while (written.result == SharedWrite::failed && may_come_back(file, &tenths));
             return written;
         };
         const auto [result, failure] = card_ask_drive(card, Written(), write);
