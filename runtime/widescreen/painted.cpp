@@ -27,20 +27,21 @@ bool is_same_place(const Box& a, const Box& b) {
 
 // --- What lies on a page ---
 
+i32 columns(const WidescreenPage& page) { return std::clamp((page.at.right - page.at.left) / CELL, 1, COLUMNS); }
+
 // Cells whose middle is in the box, so that tiles side by side leave none out.
 template <typename Mark> void each_column(const WidescreenPage& page, const Box& box, Mark mark) {
     const auto cell = [](i32 at, i32 most) { return std::clamp((at + CELL / 2 - 1) / CELL, 0, most); };
     const i32 top = cell(box.top - page.at.top, ROWS), bottom = cell(box.bottom - page.at.top, ROWS);
     if (top >= bottom) return;
     const u64 rows = (~0ull >> (ROWS - (bottom - top))) << top;
-    const i32 end = cell(box.right - page.at.left, COLUMNS);
+    const i32 end = cell(box.right - page.at.left, columns(page)); // films of 24 bits are wider in VRAM than on the screen
     for (i32 i = cell(box.left - page.at.left, COLUMNS); i < end; i++) mark(i, rows);
 }
 
 u64 all_rows(const WidescreenPage& page) {
     return ~0ull >> (ROWS - std::clamp((page.at.bottom - page.at.top) / CELL, 1, ROWS));
 }
-i32 columns(const WidescreenPage& page) { return std::clamp((page.at.right - page.at.left) / CELL, 1, COLUMNS); }
 
 // Some pictures have black bars above and below.
 bool is_covered(const WidescreenPage& page) {
