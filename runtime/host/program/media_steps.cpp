@@ -24,7 +24,7 @@ int choose_state_folder(Start& start) {
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
     if (is_asked_for) start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    std::error_code error = std::make_error_code(std::errc::timed_out);
+    std::error_code error; // none: it may just be that its drive doesn't answer yet
     ask_drive(start.state_folder, error, [folder = start.state_folder](std::error_code& found) {
         fs::create_directories(folder, found); // the launcher tells which cards can't be made
     });
