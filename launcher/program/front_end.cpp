@@ -13,6 +13,7 @@
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 #include "platform/dialogs.h"
+#include "platform/drives.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/gl_functions.h"
@@ -117,6 +118,7 @@ void poll_gamepads(FrontEnd& f) {
 bool finish_commit(FrontEnd& f) {
     LauncherModCommitJob& job = f.preparation.job;
     const bool quits = f.preparation.close_requested || f.shell->close_requested;
+    if (quits) drives_may_sleep(false); // the job still waits for them
     if (!job.done) return false;
     if (job.thread.joinable()) job.thread.join();
     job.running = false;
