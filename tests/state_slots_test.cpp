@@ -166,9 +166,15 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
 
 TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
     static std::string s_said;
-    static const StateHooks HOOKS = {[](bool, int, const char*) {}, [](bool, int, const char* message) { s_said = message; },
-                                     [] {}, [] {}};
+    static constexpr auto SAY = [](bool, int, const char* message) { s_said = message ? message : ""; };
+    static const StateHooks HOOKS = {SAY, SAY, [] {}, [] {}};
     g_state_hooks = &HOOKS;
+    fs::create_directory(savestate_slot_path(2));
+    EXPECT_TRUE(savestate_request_load(2));
+    play();
+    EXPECT_EQ(s_said, "not a regular file") << "what can't be read may be whole";
+    fs::remove(savestate_slot_path(2));
+
     savestate_set_program(0x1234);
     savestate_set_disc_scope(1);
     savestate_request_save(1);

@@ -129,6 +129,12 @@ void finish(bool is_load, int slot, const char* failure) {
     if (g_state_hooks) g_state_hooks->notify(is_load, slot, failure);
 }
 
+// Errors end with it, behind a path that no screen is wide enough for.
+const char* reason_in(const std::string& error) {
+    const size_t colon = error.rfind(": ");
+    return error.c_str() + (colon == error.npos ? 0 : colon + 2);
+}
+
 void finish_save() {
     s_writer.wait();
     const bool ok = s_writer.error().empty();
@@ -136,9 +142,7 @@ void finish_save() {
                    ok ? s_writer.path().c_str() : s_writer.error().c_str());
     s_requests.last_save_pc = ok ? s_writer.pc() : 0;
     s_requests.save_failed |= !ok;
-    const std::string& error = s_writer.error(); // ends with the reason, behind a path that no screen is wide enough for
-    const size_t reason = error.rfind(": ");
-    finish(false, s_writer.slot(), ok ? nullptr : error.c_str() + (reason == error.npos ? 0 : reason + 2));
+    finish(false, s_writer.slot(), ok ? nullptr : reason_in(s_writer.error()));
 }
 
 // --- At a block end ----------------------------------------------------------------------------------------
@@ -156,22 +160,24 @@ void save(const CPUState& cpu, u32 pc) {
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
 
-// Whether the slot holds a state that this machine can go on from. `state` needs `file` as long as it lives.
-bool read_slot(int slot, StateBytes& file, CheckedState& state) {
+// Why the slot holds no state that this machine can go on from; "": it does. `state` needs `file` as long as it lives.
+std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
+    constexpr char EMPTY[] = "it is empty", DAMAGED[] = "the file is damaged";
     const StateIdentity identity = state_identity();
     const std::string path = savestate_slot_path(slot);
     std::string error;
-    if (read_file(path, file, 64 << 20, &error) != FileRead::ok) {
+    const FileRead result = read_file(path, file, 64 << 20, &error);
+    if (result != FileRead::ok) {
         log_plain_error("savestate: LOAD FAILED slot %d %s", slot, error.c_str());
-        return false;
+        return result == FileRead::missing ? EMPTY : reason_in(error);
     }
     if (!state.read(file.data(), file.size(), identity.bios_checksum, identity.entry_pc)) {
         log_plain_error("savestate: LOAD FAILED slot %d %s", slot, path.c_str());
-        return false;
+        return file.empty() ? EMPTY : DAMAGED;
     }
-    if (state_can_resume_at(state.pc())) return true;
+    if (state_can_resume_at(state.pc())) return "";
     log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot, state.pc());
-    return false;
+    return DAMAGED;
 }
 
 // Without it, replaced textures come back once the game uploads them again.
@@ -191,9 +197,10 @@ bool load(CPUState& cpu) {
     s_requests.load = NONE;
     StateBytes file;
     CheckedState state;
-    if (!read_slot(slot, file, state)) {
+    const std::string failure = read_slot(slot, file, state);
+    if (!failure.empty()) {
         s_requests.load_failed = true;
-        finish(true, slot, savestate_slot_exists(slot) ? "the file is damaged" : "it is empty");
+        finish(true, slot, failure.c_str());
         return false;
     }
     const double checked = milliseconds_since(start);

@@ -91,8 +91,12 @@ std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
 // --- What --------------------------------------------------------------------------------------------------
 
-// The game goes on while their drive doesn't answer: then there is nothing to be seen.
-bool savestates_can_be_read() { return drive_answers(savestate_slot_path(0)); }
+// The game goes on while their drive doesn't answer, or only with errors: then nobody knows what is there.
+bool savestates_can_be_read() {
+    const std::string path = savestate_slot_path(0);
+    std::error_code ignored;
+    return drive_answers(path) && std::filesystem::status(path, ignored).type() != std::filesystem::file_type::none;
+}
 
 bool savestate_slot_exists(int slot) { return savestates_can_be_read() && file_size(savestate_slot_path(slot)) > 0; }
 
