@@ -1,6 +1,6 @@
-// A game on a drive that answers at once, late, or not for a while. The game loads, plays music and films, saves, and the player
-// changes discs. It has to get the same as from a drive that always answers, in the same order and at the same time of its own, and
-// whoever presses a key is heard soon.
+// A game on a drive that answers at once, late, not for a while, or for a while only with errors where the card lies. The game
+// loads, plays music and films, saves, and the player changes discs. It has to get the same as from a drive that always answers,
+// in the same order and at the same time of its own, and whoever presses a key is heard soon.
 //
 // The host's time is made up: it passes while the program waits, and with each frame. A hundred stories are always the same. After
 // a change to discs, cards or drives, try some thousand others:
@@ -36,20 +36,21 @@ using drive::Bytes;
 namespace {
 
 constexpr u64 MS = 1000000, SECOND = 1000 * MS;
+constexpr u64 PATIENCE = 15 * SECOND; // with a card that has errors, or after the program was closed
 
 // --- Time, and the drive in it --------------------------------------------------------------------------------
 
 struct Nap {
-    u64 begin, end; // the drive answers nobody meanwhile
+    u64 begin, end;  // the drive answers nobody meanwhile
+    bool has_errors; // or whoever asks for the card, with errors
 };
 std::vector<Nap> g_naps;
 std::string g_drive; // its folder
 u64 g_now;           // in ns; 0: it is the real time
 
-u64 answers_at() {
-    for (const Nap& nap : g_naps)
-        if (nap.begin <= g_now && g_now < nap.end) return nap.end;
-    return g_now;
+const Nap* current_nap() {
+    const auto nap = std::ranges::find_if(g_naps, [](const Nap& n) { return n.begin <= g_now && g_now < n.end; });
+    return nap == g_naps.end() ? nullptr : &*nap;
 }
 
 // A question to the drive, which goes on when that answers. In the program each has a thread of its own; here only one of all
@@ -99,18 +100,20 @@ void pass_time(u64 until) {
 
 void sleep_until(u64 time) { g_asking ? g_asking->sleep_until(time) : pass_time(time); }
 
-bool is_on_drive(const std::string& path) {
+// Before every look at a file. False: it ends with an error.
+bool wait_for_drive(const std::string& path) {
+    if (!t_is_story || !current_nap()) return true;
     std::error_code ignored;
-    return fs::canonical(path, ignored).native().starts_with(g_drive);
+    const fs::path file = fs::canonical(path, ignored);
+    if (!file.native().starts_with(g_drive)) return true;
+    while (const Nap* nap = current_nap()) {
+        if (nap->has_errors) return file.parent_path() != g_drive || (errno = EIO, false);
+        sleep_until(nap->end);
+    }
+    return true;
 }
-
-// Before every look at a file.
-void wait_for_drive(const std::string& path) {
-    if (t_is_story && answers_at() != g_now && is_on_drive(path))
-        while (answers_at() != g_now) sleep_until(answers_at());
-}
-void wait_for_drive(int file) {
-    if (t_is_story && answers_at() != g_now) wait_for_drive("/proc/self/fd/" + std::to_string(file));
+bool wait_for_drive(int file) {
+    return !t_is_story || !current_nap() || wait_for_drive("/proc/self/fd/" + std::to_string(file));
 }
 
 } // namespace
@@ -160,24 +163,19 @@ extern "C" int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const mode_t mode = va_arg(more, mode_t);
     va_end(more);
-    wait_for_drive(path);
-    return int(syscall(SYS_open, path, flags, mode));
+    return wait_for_drive(path) ? int(syscall(SYS_open, path, flags, mode)) : -1;
 }
 extern "C" int stat(const char* path, struct stat* to) noexcept {
-    wait_for_drive(path);
-    return int(syscall(SYS_stat, path, to));
+    return wait_for_drive(path) ? int(syscall(SYS_stat, path, to)) : -1;
 }
 extern "C" ssize_t read(int file, void* to, size_t size) {
-    wait_for_drive(file);
-    return syscall(SYS_read, file, to, size);
+    return wait_for_drive(file) ? syscall(SYS_read, file, to, size) : -1;
 }
 extern "C" ssize_t pread(int file, void* to, size_t size, off_t at) {
-    wait_for_drive(file);
-    return syscall(SYS_pread64, file, to, size, at);
+    return wait_for_drive(file) ? syscall(SYS_pread64, file, to, size, at) : -1;
 }
 extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
-    wait_for_drive(file);
-    return syscall(SYS_pwrite64, file, from, size, at);
+    return wait_for_drive(file) ? syscall(SYS_pwrite64, file, from, size, at) : -1;
 }
 
 namespace {
@@ -212,7 +210,7 @@ Story make_story(int seed) {
     for (u64 i = 0, at = SECOND; i < NAPS; i++) {
         const u64 begin = at + (300 + below(3000)) * MS;
         at = begin + LONG_MS[below(std::size(LONG_MS))] * MS;
-        story.naps.push_back({begin, at});
+        story.naps.push_back({begin, at, at - begin < PATIENCE && below(3) == 0});
     }
     return story;
 }
@@ -221,7 +219,8 @@ std::string words(const Story& story) {
     std::string text = story.image;
     for (const Event& event : story.events)
         text += fmt::format("\nthe game {} {}, {}", WORDS[event.kind], event.where, event.count);
-    for (const Nap& nap : story.naps) text += fmt::format("\nno answer from {} to {} ms", nap.begin / MS, nap.end / MS);
+    for (const Nap& nap : story.naps)
+        text += fmt::format("\n{} from {} to {} ms", nap.has_errors ? "errors" : "no answer", nap.begin / MS, nap.end / MS);
     return text;
 }
 
@@ -427,13 +426,13 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
 
 // While the game saves, and the drive sleeps. It has some time to wake up, then the program ends without it.
 void close_program(const Story& story) {
-    constexpr u64 PATIENCE = 15 * SECOND, REST = 2 * SECOND;
+    constexpr u64 REST = 2 * SECOND;
     constexpr Event SAVE = {SAVES, 10, 24, true};
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
     port::exchange(port::read_command(0));                          // games look first
     const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
-    g_naps = {{asleep, asleep + nap}};
+    g_naps = {{asleep, asleep + nap, story.naps[0].has_errors}};
     session_quit("test");
     const bool is_saved = save(SAVE);
     if (nap < PATIENCE && !is_saved) fail("the program was closed and didn't wait for the drive");
