@@ -104,9 +104,9 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     const LauncherAction action = launcher_backend_run(&shell, model.get(), &theme);
     launcher_jobs_finish();
     if (model->info.disc_examined) model->info.disc_examined(nullptr);
-    if (!shell.fills_screen) write_window_size(file, shell);
-    launcher_platform_close(&shell);
+    launcher_platform_close(&shell); // before anything is saved: its drive may not answer
     launcher_boot_timing_mark("tui:platform_closed");
+    if (!shell.fills_screen) write_window_size(file, shell);
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;
     launcher_model_bios_confirm_cancel(model.get()); // a question that nobody answered
     launcher_model_commit(model.get(), settings);
