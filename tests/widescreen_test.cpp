@@ -472,7 +472,7 @@ TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
     gpu_ws_set_nw_left_hud_packet_range(0, 0);
 }
 
-// The world stays where it is, whatever third of the screen it is in.
+// The world stays where it is, whatever third of the screen it is in and wherever the game counts from.
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
@@ -485,27 +485,32 @@ TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
         i32 shift;
     } pieces[] = {{8, 10, 16, -53}, {26, 10, 16, -53},  {296, 10, 16, 53},
                   {90, 200, 16, 0}, {110, 200, 100, 0}, {214, 200, 16, 0}}; // a line of text in the middle
-    put(LAYER, {WORLD});
-    put(WORLD, {3 << 24 | FRONT_LAYER, 0x60FFFFFF, 100 << 16 | 8, 16 << 16 | 16});
-    put(FRONT_LAYER, {DISPLAY});
-    u32 node = DISPLAY;
-    for (const auto& p : pieces) {
-        const u32 next = &p == std::end(pieces) - 1 ? CURTAIN_LAYER : node + 16;
-        put(node, {3 << 24 | next, 0x60FFFFFF, p.y << 16 | p.x, 8 << 16 | p.width});
-        node += 16;
-    }
-    put(CURTAIN_LAYER, {CURTAIN_LAYER + 4, 3 << 24 | 0xFFFFFF, 0x62202020, 0, 240 << 16 | 320}); // the picture fades
-    gpu_ws_prepass_linked_list(LAYER);
     const auto shift_of = [&](u32 at) {
         put_packet({psx_guest_read_word(at + 4), psx_guest_read_word(at + 8), psx_guest_read_word(at + 12)});
         g_gpu.gp0_cmd_source_addr = at + 4;
         return ws_nw_hud_shift(i16(psx_guest_read_word(at + 8)), i32(psx_guest_read_word(at + 12) & 0xFFFF));
     };
-    EXPECT_EQ(shift_of(WORLD), 0);
-    node = DISPLAY;
-    for (const auto& p : pieces) {
-        EXPECT_EQ(shift_of(node), p.shift) << p.x;
-        node += 16;
+    for (const bool from_middle : {false, true}) {
+        const auto at = [&](u32 x, u32 y) {
+            return from_middle ? ((y - 120) & 0xFFFF) << 16 | ((x - 160) & 0xFFFF) : y << 16 | x;
+        };
+        put(LAYER, {1 << 24 | (LAYER + 8), 0xE5000000 | (from_middle ? 120 << 11 | 160 : 0), WORLD});
+        put(WORLD, {3 << 24 | FRONT_LAYER, 0x60FFFFFF, at(8, 100), 16 << 16 | 16});
+        put(FRONT_LAYER, {DISPLAY});
+        u32 node = DISPLAY;
+        for (const auto& p : pieces) {
+            const u32 next = &p == std::end(pieces) - 1 ? CURTAIN_LAYER : node + 16;
+            put(node, {3 << 24 | next, 0x60FFFFFF, at(p.x, p.y), 8 << 16 | p.width});
+            node += 16;
+        }
+        put(CURTAIN_LAYER, {CURTAIN_LAYER + 4, 3 << 24 | 0xFFFFFF, 0x62202020, at(0, 0), 240 << 16 | 320}); // the picture fades
+        gpu_ws_prepass_linked_list(LAYER);
+        EXPECT_EQ(shift_of(WORLD), 0) << from_middle;
+        node = DISPLAY;
+        for (const auto& p : pieces) {
+            EXPECT_EQ(shift_of(node), p.shift) << p.x << ", " << from_middle;
+            node += 16;
+        }
     }
     gpu_ws_set_nw_hud_corners(0);
 }

@@ -231,6 +231,7 @@ void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
         c = {ws_frame(), {}};
     }
     const i32 left = x - ws_disp_x() + MARGIN * CELL;
+    y -= ws_disp_y();
     const i32 first = std::max((left + CELL - 1) / CELL, 0), end = std::min((left + w) / CELL, BackdropColumns::COUNT);
     const i32 top = std::max((y + CELL - 1) / CELL, 0), bottom = std::min((y + h) / CELL, 64);
     if (top >= bottom) return;

@@ -21,7 +21,8 @@ bool is_drawing() { return opcode() >= 0x20 && opcode() < 0x80; }
 void note_overhang() {
     constexpr i32 SLACK = 24, ENOUGH = 3;
     const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
-    if (shape.x >= -SLACK && shape.x + shape.width <= ws_disp_w() + SLACK) return;
+    const i32 x = shape.x - ws_disp_x();
+    if (x >= -SLACK && x + shape.width <= ws_disp_w() + SLACK) return;
     WidescreenSeen& seen = g_ws_seen;
     const u32 now = ws_frame();
     if (seen.ovh_frame != now) {

@@ -22,12 +22,6 @@ struct {
     u32 lo, hi; // physical
 } s_left_hud;
 
-i32 screen_height() {
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    return d.height > 0 ? d.height : 240;
-}
-
 bool draw_target(int* x, bool for_sync) {
     const i32 left = i32(g_gpu.draw_area_left);
     if (ws_local_viewport_draw_target(x)) return true;
@@ -158,11 +152,10 @@ static bool is_even_along_rows(const i32 y[], int corners) {
 // A sky, a panel or a curtain, in one piece or in two halves. Renderers do so with rectangles.
 void ws_nw_fill_margins(const i32 x[], const i32 y[], int corners) {
     const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
-    int target;
     i32 anchor;
-    if (textured || !ws_is_upright(x, y, corners) || ws_nw_offset() < 1 || !draw_target(&target, true)) return;
+    if (textured || !ws_is_upright(x, y, corners) || ws_nw_offset() < 1) return;
     const auto [left, right] = std::minmax_element(x, x + corners);
-    const i32 screen = target - g_gpu.draw_offset_x; // some games count from its middle
+    const i32 screen = ws_disp_x();
     if (*left > screen || *right < screen + ws_disp_w() || ws_explicit_hud_anchor(&anchor)) return;
     const WidescreenPrimRole* role = ws_role();
     if ((role && role->world) || !is_even_along_rows(y, corners) || ws_polygon_is_projected()) return;
@@ -179,7 +172,7 @@ bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
     if (!g_ws_tags.used || !ws_native_wide_active() || psx_ws_x_margin() <= 0) return false;
     const ScaleTag* tag = g_ws_tags.radial_masks.of_packet(ws_packet_key());
     if (!tag) return false;
-    const double cx = ws_disp_w() / 2, cy = screen_height() / 2;
+    const double cx = ws_disp_x() + ws_disp_w() / 2, cy = ws_disp_y() + ws_disp_h() / 2;
     for (int i = 0; i < 4; i++) {
         x[i] = i32(llround((x[i] - cx) * tag->scale + cx));
         y[i] = i32(llround((y[i] - cy) * tag->scale + cy));

@@ -49,12 +49,6 @@ void forget() {
     g_ws_ui.is_dense = false;
 }
 
-i32 display_height() {
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    return d.height > 0 ? d.height : 240;
-}
-
 // The guest changed the list after it was looked at: nothing of it is moved any more.
 void distrust(StaleWhy why, u32 key) {
     s_stale_why[why]++;
@@ -66,15 +60,26 @@ void distrust(StaleWhy why, u32 key) {
 // --- One command ---
 
 struct Walk {
-    i32 left = ws_disp_x(), width = ws_disp_w(), height = display_height(); // of the picture
-    i32 area_left = i32(g_gpu.draw_area_left), area_right = i32(g_gpu.draw_area_right);
+    i32 left = ws_disp_x(), top = ws_disp_y(), width = ws_disp_w(), height = ws_disp_h(); // of the picture
+    i32 area_left = i32(g_gpu.draw_area_left), area_top = i32(g_gpu.draw_area_top), area_right = i32(g_gpu.draw_area_right);
+    i32 offset_x = g_gpu.draw_offset_x, offset_y = g_gpu.draw_offset_y;
     i32 rank = -1, highest = -1;
+
+    void follow_environment(u32 word) {
+        switch (word >> 24) {
+        case 0xE3: area_left = i32(word & 0x3FF), area_top = i32(word >> 10 & 0x3FF); break;
+        case 0xE4: area_right = i32(word & 0x3FF); return;
+        case 0xE5: offset_x = i32(word << 21) >> 21, offset_y = i32(word << 10) >> 21; break;
+        default: return;
+        }
+        left = ws_disp_x(offset_x - area_left), top = ws_disp_y(offset_y - area_top);
+    }
 };
 
 bool read_box(const u32* words, u32 count, WidescreenUiItem& item) {
     WidescreenShape shape = ws_shape_of(words);
     if (ws_is_polyline(words)) ws_add_polyline(shape, words, int(count));
-    item.x = shape.x, item.width = shape.width, item.y = shape.y, item.height = shape.height;
+    item.x = shape.x - item.left, item.width = shape.width, item.y = shape.y - item.top, item.height = shape.height;
     item.is_projected = shape.corners && ws_is_projected(shape.places, shape.corners);
     item.is_slanted = !shape.is_upright || item.is_projected;
     return shape.corners || (shape.width > 0 && shape.height > 0);
@@ -99,9 +104,10 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const u32 opcode = words[0] >> 24;
     const bool has_box = opcode >= 0x20 && opcode < 0x80;
     WidescreenUiItem item = {};
+    item.left = walk.left, item.top = walk.top;
     const bool is_there = has_box && read_box(words, count, item);
-    const i32 left = walk.left, width = walk.width, height = walk.height, slack = width / 64;
-    const bool spans = item.x <= left + slack && item.x + item.width >= left + width - slack;
+    const i32 width = walk.width, height = walk.height, slack = width / 64;
+    const bool spans = item.x <= slack && item.x + item.width >= width - slack;
     // The game fades, and what is behind that is still its display.
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
     if (has_box && !is_curtain) walk.highest = walk.rank;
@@ -121,7 +127,6 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
         return void(++*why);
     r.slanted += item.is_slanted;
     item.group_key = group_key(words, item);
-    item.x -= left;
     item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
     const u32 known = ws_is_polyline(words) ? 1 : count; // when it is drawn
     item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
@@ -137,8 +142,7 @@ void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
         const u32 opcode = words[at] >> 24;
         const int length = ws_command_length(words + at, count - at);
         if (length < 1 || at + u32(length) > count || opcode >> 5 == 5) return;
-        if (opcode == 0xE3) walk.area_left = i32(words[at] & 0x3FF);
-        if (opcode == 0xE4) walk.area_right = i32(words[at] & 0x3FF);
+        walk.follow_environment(words[at]);
         if (walk.rank >= 0) consider(words + at, u32(length), address + at * 4, walk);
         at += u32(length);
     }
@@ -169,8 +173,7 @@ bool walk_list(u32 address, Walk& walk) {
 WidescreenUiScreen screen_of(const Walk& walk) {
     const WidescreenModel& w = g_ws;
     const bool is_split = w.local_viewport_cfg && ws_split_is_live();
-    return {.left = walk.left,
-            .width = walk.width,
+    return {.width = walk.width,
             .height = walk.height,
             .front = walk.highest,
             .has_menus = !w.gte_game_mode_cfg && !(is_split && w.local_viewport_native),

@@ -208,9 +208,9 @@ void place_groups(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& 
         for (u32 i = first; i < count; i++) {
             WidescreenUiItem& item = items[i];
             if (item.group != first) continue;
-            item.anchor_x = screen.left + (is_for_both ? width / 2 : item.anchor_x);
+            item.anchor_x = item.left + (is_for_both ? width / 2 : item.anchor_x);
             item.side = is_dense ? 0 : ws_ui_side(b.x0, b.x1 - b.x0, width);
-            item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
+            item.anchor_y = item.top + (b.y0 + b.y1 > height ? b.y0 : b.y1);
         }
     }
 }

@@ -14,8 +14,9 @@ enum WidescreenUiPart : u8 {
 
 struct WidescreenUiItem {
     u32 group_key;
-    i32 x, width, y, height; // x from the picture's left edge
-    i32 anchor_x, anchor_y;  // in the picture chip's coordinates
+    i32 left, top;           // of the picture, as the command counts
+    i32 x, width, y, height; // from there
+    i32 anchor_x, anchor_y;  // as the command counts
     i32 side;                // of the picture that its group belongs to: -1 left, 0 middle, 1 right
     u32 group;
     TagKey packet;
@@ -31,7 +32,7 @@ struct WidescreenUiItem {
 };
 
 struct WidescreenUiScreen {
-    i32 left = 0, width = 320, height = 240;
+    i32 width = 320, height = 240;
     i32 front = 0;          // rank of the foremost layer
     bool has_menus = false; // many pieces are one, which stays as it is
     bool in_place = false;  // groups stay where their middle is

@@ -7,6 +7,7 @@
 #include "runtime/widescreen/primitives.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
@@ -78,10 +79,19 @@ bool ws_local_viewport_layout(LocalViewport* out) {
     return more > 1;
 }
 
-int ws_disp_x() {
-    LocalViewport half;
-    return ws_local_viewport_layout(&half) ? half.x : 0;
+// Some games count from the picture's middle. When they shake the screen, that origin moves a little.
+static bool is_middle(i32 origin, i32 size) { return std::abs(2 * origin - size) <= size / 4; }
+
+int ws_disp_x(i32 origin) {
+    const i32 width = ws_disp_w();
+    return is_middle(origin, width) ? -width / 2 : gpu_ws_netplay_local_viewport_base_x();
 }
+int ws_disp_y(i32 origin) {
+    const i32 height = ws_disp_h();
+    return is_middle(origin, height) ? -height / 2 : 0;
+}
+int ws_disp_x() { return ws_disp_x(g_gpu.draw_offset_x - i32(g_gpu.draw_area_left)); }
+int ws_disp_y() { return ws_disp_y(g_gpu.draw_offset_y - i32(g_gpu.draw_area_top)); }
 
 int ws_disp_w() {
     if (LocalViewport half; ws_local_viewport_layout(&half)) return half.half;
@@ -90,7 +100,16 @@ int ws_disp_w() {
     return d.width ? d.width : 320;
 }
 
-int gpu_ws_netplay_local_viewport_base_x() { return ws_disp_x(); }
+int ws_disp_h() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    return d.height > 0 ? d.height : 240;
+}
+
+int gpu_ws_netplay_local_viewport_base_x() {
+    LocalViewport half;
+    return ws_local_viewport_layout(&half) ? half.x : 0;
+}
 int gpu_ws_netplay_local_viewport_width() {
     LocalViewport half;
     return ws_local_viewport_layout(&half) ? half.width : 0;

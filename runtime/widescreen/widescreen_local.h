@@ -184,7 +184,11 @@ int ws_squeeze(int x, int anchor); // towards a point, by the ratio
 
 // --- Layout of the console's picture (viewports.cpp) ---
 int ws_disp_w();
-int ws_disp_x();
+int ws_disp_h();
+int ws_disp_x(); // its left and upper edge, as the drawing commands count
+int ws_disp_y();
+int ws_disp_x(i32 origin); // where they count from, seen from the drawing area's edge
+int ws_disp_y(i32 origin);
 struct LocalViewport {
     int x, half, width, extra;
 };
