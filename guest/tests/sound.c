@@ -159,8 +159,9 @@ static int sounds_after_end(int noise) {
     SOUND(NOISE) = noise ? 2 : 0;
     start_voice(1, HIGH);
     wait_for_samples(2 * SAMPLES_OF_LEVEL);
-    SOUND(NOISE) = 0;
-    return VOICE(1, LEVEL) != 0;
+    int level = VOICE(1, LEVEL);
+    SOUND(NOISE) = 0; /* which may end it with the next sample */
+    return level != 0;
 }
 
 static int sounds_after_off(void) {
