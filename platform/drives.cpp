@@ -7,9 +7,18 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <sys/mman.h>
+
+// The program may lie on such a drive itself. What hasn't run yet would be fetched from there, which holds up the window or,
+// after an error, ends the program.
+extern "C" char __executable_start[], edata[];
+static void fetch_program() { madvise(__executable_start, size_t(edata - __executable_start), MADV_POPULATE_READ); }
 
 static std::atomic<bool> s_must_answer;
-void drives_must_answer() { s_must_answer = true; }
+void drives_must_answer() {
+    fetch_program();
+    s_must_answer = true;
+}
 bool drives_are_waited_for() { return !s_must_answer; }
 
 static std::atomic<int> s_tenths_to_wake_up; // of a second
