@@ -2,10 +2,54 @@
 
 #include "platform/threads.h"
 
+#include <condition_variable>
+#include <mutex>
 #include <pthread.h>
 #include <time.h>
 
 using namespace std::chrono_literals;
+
+static i32 clock_of(pthread_t thread) {
+    i32 clock;
+    return pthread_getcpuclockid(thread, &clock) == 0 ? clock : 0;
+}
+
+// --- Threads. Starting one takes longer than most answers, so one of them waits a while for the next question ---
+
+namespace {
+
+struct WaitingThread {
+    i32 clock = clock_of(pthread_self());
+    std::packaged_task<void()> work;
+    std::condition_variable wakes;
+};
+std::mutex s_mutex;
+WaitingThread* s_waiting; // null: none does
+
+void answer(std::packaged_task<void()> work) {
+    WaitingThread own;
+    while (work.valid()) {
+        work();
+        work = {}; // it may hold files
+        std::unique_lock lock(s_mutex);
+        if (s_waiting) return;
+        s_waiting = &own;
+        if (!own.wakes.wait_for(lock, 1s, [&] { return own.work.valid(); })) s_waiting = nullptr;
+        work = std::move(own.work);
+    }
+}
+
+bool give_to_waiting(std::packaged_task<void()>& task, i32& clock) {
+    std::lock_guard lock(s_mutex);
+    if (!s_waiting) return false;
+    clock = s_waiting->clock;
+    s_waiting->work = std::move(task);
+    s_waiting->wakes.notify_one();
+    s_waiting = nullptr;
+    return true;
+}
+
+} // namespace
 
 void DriveQuestion::begin(std::function<void()> work) {
     std::packaged_task<void()> task([work] {
@@ -13,18 +57,19 @@ void DriveQuestion::begin(std::function<void()> work) {
         work();
     });
     answer_ = task.get_future();
+    if (give_to_waiting(task, clock_)) return;
     std::thread thread;
-    if (!start_thread(thread, std::move(task))) {
+    if (!start_thread(thread, [task = std::move(task)]() mutable { answer(std::move(task)); })) {
         answer_ = {}, work();
         return;
     }
-    if (pthread_getcpuclockid(thread.native_handle(), &clock_) != 0) clock_ = 0;
+    clock_ = clock_of(thread.native_handle());
     thread.detach();
 }
 
 bool DriveQuestion::stands_still() {
     timespec now;
-    if (!clock_ || clock_gettime(clock_, &now) != 0) return false; // it has just ended
+    if (!is_open() || !clock_ || clock_gettime(clock_, &now) != 0) return false;
     const u64 worked_ns = u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec);
     return std::exchange(worked_ns_, worked_ns) == worked_ns;
 }
