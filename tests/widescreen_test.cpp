@@ -1,5 +1,6 @@
 // The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
 #include "runtime/core/events.h"
+#include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/precise.h"
@@ -686,6 +687,28 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
         EXPECT_EQ(s_pixels[110 * 426 + x] & 0xF8F8F8, 0xF80000u);
         EXPECT_EQ(s_pixels[130 * 426 + x], 0xFF000000u);
     }
+}
+
+// Games do so by what they show of video memory, whether their two pictures lie side by side there or not.
+TEST_F(Widescreen, ShakenPicturesStayWide) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    const auto shows_wide = [](u32 x, u32 y) {
+        gpu_write_gp1(0x05000000 | y << 10 | x);
+        static u32 s_pixels[426 * 240];
+        GpuDisplayInfo d;
+        gpu_get_display_info(&d);
+        return gr_render_wide_display(s_pixels, 426 * 4, wide_key(d), d.y, d.height) && s_pixels[0] & 0xFFFFFF;
+    };
+    for (const u32 x : {0u, 320u})
+        for (int i = 0; i < 12; i++) {
+            const u32 left = i % 2 * x, top = i % 2 && !x ? 240 : 0, shake = u32(i) / 2 % 3 * 4;
+            gpu_write_gp0(0xE3000000 | top << 10 | left);
+            gpu_write_gp0(0xE4000000 | (top + 239) << 10 | (left + 319));
+            gpu_write_gp0(0xE5000000 | top << 11 | left);
+            for (const u32 word : {0x60FFFFFFu, 0u, 240u << 16 | 320}) gpu_write_gp0(word);
+            const bool is_known = i > 1; // that this is shown
+            EXPECT_TRUE(shows_wide(left + shake, top) || !is_known) << x << ", " << i;
+        }
 }
 
 // Fades and flashes, whatever a game makes them of and wherever it counts from. In VRAM they are as large as they were.

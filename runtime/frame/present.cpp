@@ -136,7 +136,7 @@ static u32* picture_memory(size_t pixels) {
 }
 
 int wide_key(const GpuDisplayInfo& d) {
-    return gpu_ws_netplay_local_viewport_width() ? gpu_ws_netplay_local_viewport_base_x() : d.x;
+    return gpu_ws_netplay_local_viewport_width() ? gpu_ws_netplay_local_viewport_base_x() : ws_drawn_picture_at(d.x);
 }
 
 // False: the renderer has no such surface.

@@ -54,6 +54,7 @@ void ws_nw_sync_target() {
     const int offset = ws_nw_configured_offset();
     LocalViewport half;
     gr_wide_configure(ws_local_viewport_layout(&half) ? half.width : ws_disp_w() + 2 * offset, offset);
+    ws_note_drawn_picture();
     int x;
     if (draw_target(&x, true))
         gr_wide_set_target(x);
@@ -64,6 +65,7 @@ void ws_nw_sync_target() {
 void ws_display_starts_at(i32 x) {
     WidescreenSeen& seen = g_ws_seen;
     if (g_ws_on) ws_judge_painting(); // before the next picture is begun
+    x = ws_drawn_picture_at(x);
     constexpr int MOST = std::size(WidescreenSeen().fb_base);
     if (seen.is_display_base(x)) return;
     if (seen.fb_count == MOST) std::move(seen.fb_base + 1, seen.fb_base + MOST, seen.fb_base);

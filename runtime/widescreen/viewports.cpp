@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -62,6 +63,21 @@ void gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
     if (active) *active = ws_split_is_live();
     if (left_age) *left_age = g_ws_seen.left_age;
     if (right_age) *right_age = g_ws_seen.right_age;
+}
+
+// --- Some games shake the screen: they show their picture from some columns beside it ---
+
+void ws_note_drawn_picture() {
+    auto& [latest, other] = g_ws_seen.drawn_base;
+    const i32 left = i32(g_gpu.draw_area_left), width = i32(g_gpu.draw_area_right) + 1 - left;
+    if (width == ws_disp_w() && left != latest) other = std::exchange(latest, left);
+}
+
+int ws_drawn_picture_at(int x) {
+    constexpr int FARTHEST = 16; // columns
+    for (const int base : g_ws_seen.drawn_base)
+        if (base >= 0 && std::abs(x - base) <= FARTHEST) return base;
+    return x;
 }
 
 // --- One player's half ---
@@ -171,9 +187,9 @@ bool ws_display_viewport_draw_target(int* x) {
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
     if (d.is_24bit || d.disabled || d.height <= 0) return false;
-    const i32 height = std::min(d.height, VRAM_H);
-    if (i32(g.draw_area_right) < d.x || d.x + d.width <= i32(g.draw_area_left)) return false;
+    const i32 height = std::min(d.height, VRAM_H), left = ws_drawn_picture_at(d.x);
+    if (i32(g.draw_area_right) < left || left + d.width <= i32(g.draw_area_left)) return false;
     if (i32(g.draw_area_bottom) < d.y || d.y + height <= i32(g.draw_area_top)) return false;
-    *x = d.x;
+    *x = left;
     return true;
 }

@@ -27,6 +27,7 @@ int ws_nw_extra();                           // both sides together
 int ws_native_wide_active();                 // this frame has them
 int gpu_ws_display_width();                  // of the console's picture
 int ws_nw_present_width();                   // of the whole one
+int ws_drawn_picture_at(int x);              // the first column in VRAM of the picture that the display shows from x
 void gpu_ws_set_margin_override(int pixels); // negative: automatic
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);

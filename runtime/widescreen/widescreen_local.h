@@ -111,6 +111,7 @@ struct WidescreenSeen {
     // Where displayed pictures begin in VRAM, the latest ones
     int fb_base[4] = {}, fb_count = 0;
     bool is_display_base(int x) const;
+    int drawn_base[2] = {-1, -1}; // where pictures as wide as the display are drawn, the latest first
 
     // Frames in which something was seen
     i32 gte_frame = -1, gte_count = 0, gte_prev_verts = 0;
@@ -192,6 +193,7 @@ int ws_disp_y(i32 origin);
 struct LocalViewport {
     int x, half, width, extra;
 };
+void ws_note_drawn_picture();
 bool ws_split_is_live(); // both halves were drawn lately, and the game says that it plays so
 bool ws_local_viewport_layout(LocalViewport* out);
 bool ws_local_viewport_draw_target(int* x);
