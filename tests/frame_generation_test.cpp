@@ -112,6 +112,20 @@ TEST(Camera, RefusesWhatItCantTell) {
     EXPECT_TRUE(Fit(before, world(0, {})).fit.ok);
 }
 
+TEST(Camera, SeesGroundThatStartsAnew) {
+    const struct {
+        const char* what;
+        FgVec before, way;
+        bool anew;
+    } cases[] = {{"back by a tile", {0.2, 0.3, -15}, {0, 0, 384}, true},
+                 {"on from there", {0, 0, 384}, {0.2, 0.3, -15}, false},
+                 {"faster", {0, 0, -15}, {0, 0, -90}, false},
+                 {"the first step", {}, {0, 0, 20}, false},
+                 {"a step aside", {0, 0, -1}, {20, 0, 2}, false},
+                 {"a shake", {3, -2, 0}, {-4, 3, 0}, false}};
+    for (const auto& c : cases) EXPECT_EQ(fg_ground_starts_anew(c.before, c.way), c.anew) << c.what;
+}
+
 TEST(Flat, SlidesToItsNextPlace) {
     FgPrimList before = world(0, {}, 3), now = before;
     for (FgPrim& prim : before) std::memset(prim.id, 0, sizeof prim.id);

@@ -168,6 +168,12 @@ static bool find_motion(std::vector<Pair>& pairs, const FgCamParams& params, Mot
     return most >= 3;
 }
 
+bool fg_ground_starts_anew(const FgVec& before, const FgVec& way) {
+    const double along = way.dot(before);
+    const bool turns_back = along < 0 && along * along * 2 > way.square() * before.square(); // within 45 degrees
+    return turns_back && way.square() > 16 * before.square();
+}
+
 // --- One view ---
 
 static double median_depth(const std::vector<SourcePoint>& points) {

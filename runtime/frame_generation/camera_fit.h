@@ -6,6 +6,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/frame_generation/rigid_motion.h"
 
 #include <vector>
 
@@ -76,6 +77,9 @@ struct FgCamFit {
     float largest_view() const;
     bool is_small(int index) const; // an inset, a mirror
 };
+// Ground that repeats goes back by one of its pieces now and then, and nothing lies between. The camera's way then turns back
+// at once, and is far longer than before.
+bool fg_ground_starts_anew(const FgVec& way_before, const FgVec& way);
 bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
                 std::vector<FgVertexPlace>* places);
 

@@ -44,6 +44,7 @@ struct FgHistory {
     FgList* older; // the last two that are complete
     FgList* newer;
     VramRect capturing; // display buffer that is being drawn; not valid: none yet
+    FgVec way;          // of the camera, between the two that were compared last
 };
 extern FgHistory g_fg_history;
 

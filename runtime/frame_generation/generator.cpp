@@ -13,6 +13,7 @@
 #include "runtime/render/render_thread.h"
 #include "textures/textures.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -378,6 +379,18 @@ static void widen_views(const FgList& list) {
     }
 }
 
+static const FgViewFit& main_view() {
+    const auto is_less = [](const FgViewFit& a, const FgViewFit& b) { return a.gathered < b.gathered; };
+    return *std::max_element(s_fit.view, s_fit.view + FG_VIEWS, is_less);
+}
+
+static bool goes_on() {
+    const FgVec way = fg_vec(main_view().t) * (s_pending.moves_older ? -1 : 1);
+    if (!fg_ground_starts_anew(std::exchange(g_fg_history.way, way), way)) return true;
+    s_fit.message = "ground starts anew";
+    return false;
+}
+
 // How the camera moved between the frames; forwards, it is the older frame that shows more of what comes into view.
 static bool fit_frames(const FgList& older, const FgList& newer, int n) {
     FgCamParams params;
@@ -387,17 +400,14 @@ static bool fit_frames(const FgList& older, const FgList& newer, int n) {
         s_pending.moves_older = false;
         const bool ok = fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
         widen_views(newer);
-        return ok;
+        return ok && goes_on();
     }
     fg_cam_fit(newer.prims, older.prims, params, &s_fit, &s_places);
-    const FgViewFit* main = &s_fit.view[0];
-    for (const FgViewFit& view : s_fit.view)
-        if (view.gathered > main->gathered) main = &view;
     const bool in_place = !newer.wide || older.display.x0 == newer.display.x0; // there is one wide picture for each buffer
-    s_pending.moves_older = s_fit.ok && main->t[2] > 0 && in_place;
+    s_pending.moves_older = s_fit.ok && main_view().t[2] > 0 && in_place;
     if (!s_pending.moves_older) fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
     widen_views(newer);
-    if (!s_fit.ok) return false;
+    if (!s_fit.ok || !goes_on()) return false;
     const FgPrimList& prims = s_pending.moves_older ? older.prims : newer.prims;
     std::vector<float> x(prims.size() * 3), y(prims.size() * 3);
     fg_cam_place(prims, &s_fit, s_places, 1.0f / float(n + 1), x.data(), y.data(), nullptr);
