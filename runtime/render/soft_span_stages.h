@@ -59,6 +59,13 @@ template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
 template <int COLORS> static void locate(const Painter& painter, const Span* last, u8 window_and_y) {
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 24 - TEXEL_BITS, V_SHIFT = 24 - ROW_BITS<COLORS>;
+    if (painter.one_by_one) { // there is a single pixel, and a block would take longer
+        const FixedPair at = painter.spans.begin()->walks[UV].at >> 56;
+        u32* const position = painter.spans.positions;
+        std::fill_n(position, BLOCK, 0);
+        *position = u32(at[0] & painter.texture.window_and_x) << TEXEL_BITS | u32(at[1] & window_and_y) << ROW_BITS<COLORS>;
+        return;
+    }
     constexpr u32 PARTS = BLOCK / NUMBERS;
     const Numbers u_mask = Numbers{} + (u32(painter.texture.window_and_x) << TEXEL_BITS);
     const Numbers v_mask = Numbers{} + (u32(window_and_y) << ROW_BITS<COLORS>);
