@@ -18,6 +18,17 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
+// `work` reads what lies at `path`, on a drive that may not answer, and finds its digest or an error.
+template <typename Work> static bool ask_for_digest(const fs::path& path, std::string& digest, std::string* error, Work work) {
+    struct Found {
+        bool is_read = false;
+        std::string digest, error = DRIVE_IS_SILENT;
+    } found;
+    ask_drive(path, found, [work](Found& of) { of.is_read = work(of.digest, &of.error); });
+    digest = found.digest;
+    return found.is_read || set_error(error, found.error);
+}
+
 // --- Images ---
 
 // A disc is the same whether it lies in one file, in one for each track, or in a compressed one: all its sectors count.
@@ -61,32 +72,33 @@ static bool sha256_image(const fs::path& path, std::string& digest, std::string*
     return true;
 }
 
-std::string sha256_program(const BootProgram& program) {
-    std::string digest;
-    if (program.disc.empty()) return sha256_file(program.file, digest, nullptr) ? digest : "";
+static bool hash_program(const BootProgram& program, std::string& digest) {
+    if (program.disc.empty()) return sha256_file(program.file, digest, nullptr);
     constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // others don't run
     PS1::ISOReader disc;
     std::vector<u8> file(disc.Open(program.disc.string()) ? std::min(disc.GetFileSize(program.file), LARGEST) : 0);
     const bool is_read = !file.empty() && disc.ReadFile(program.file, file.data(), file.size()) == file.size();
-    return is_read ? sha256_text(file) : "";
+    if (is_read) digest = sha256_text(file);
+    return is_read;
+}
+
+std::string sha256_program(const BootProgram& program) {
+    std::string digest;
+    const auto hash = [program](std::string& found, std::string*) { return hash_program(program, found); };
+    const std::string path = program.disc.empty() ? program.file : program.disc.string();
+    return ask_for_digest(path, digest, nullptr, hash) ? digest : "";
 }
 
 bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::disc_hash);
     if (!disc.empty()) psx_mod_counter_add("startup.disc_hash", 1);
-    struct Found {
-        bool is_read = false;
-        std::string digest, error = DRIVE_IS_SILENT;
-    } found;
-    ask_drive(disc, found, [disc](Found& of) { of.is_read = sha256_image(disc, of.digest, &of.error); });
-    digest = found.digest;
-    timing.ok = found.is_read;
-    return timing.ok || set_error(error, found.error);
+    const auto hash = [disc](std::string& found, std::string* why) { return sha256_image(disc, found, why); };
+    return timing.ok = ask_for_digest(disc, digest, error, hash);
 }
 
 // --- A range of the stock disc, as an overlay expects it ---
 
-bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
+static bool hash_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
                        std::string* error) {
     const bool is_chd = path_has_extension_ci(image, ".chd"), is_user = target == ModPatchTarget::disc_user;
     PS1::ISOReader disc;
@@ -111,6 +123,13 @@ bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset,
     psx_sha256_final(&sha, bytes);
     digest = hex_text(bytes);
     return true;
+}
+
+bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
+                       std::string* error) {
+    return ask_for_digest(image, digest, error, [=](std::string& found, std::string* why) {
+        return hash_range(image, target, offset, length, found, why);
+    });
 }
 
 } // namespace PSXTovelV4

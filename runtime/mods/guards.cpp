@@ -1,6 +1,8 @@
 // A plan's writes say what they expect to find. Before the game starts they are held against its disc and the program on it, so
 // that the player is told whose don't fit. The drive and the program's start compare again.
 #include "common/launch_timing.h"
+#include "platform/drives.h"
+#include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/boot_program.h"
@@ -21,6 +23,11 @@ namespace {
 
 struct Misfit {
     std::string package, feature, why;
+};
+
+struct Comparison {
+    std::string problem = DRIVE_IS_SILENT; // "": there was none
+    std::vector<Misfit> misfits;           // one for each feature that has any
 };
 
 struct Sectors {
@@ -83,9 +90,7 @@ BootProgram program_for_mods(const fs::path& image) {
     return find_boot_program(image, title_for(mods().game.title, image).exe_path);
 }
 
-// One fault for each feature that has any. `disc` is open, unless nothing is to be changed there.
-static std::vector<Misfit> find_misfits(const ModResolution& plan, const fs::path& image, PS1::ISOReader& disc) {
-    const BootProgram program = program_for_mods(image);
+static std::vector<Misfit> compare(const ModResolution& plan, const BootProgram& program, PS1::ISOReader& disc) {
     std::vector<u8> file;
     if (!is_changed_on_disc(plan, program)) file = read_boot_program(program);
     std::vector<Misfit> misfits;
@@ -99,16 +104,29 @@ static std::vector<Misfit> find_misfits(const ModResolution& plan, const fs::pat
     return misfits;
 }
 
+static Comparison compare_with(const fs::path& image, const ModResolution& plan) {
+    ModResolution changes; // alone: the question may outlast the plan
+    changes.writes = plan.writes;
+    changes.overlays = plan.overlays;
+    Comparison found;
+    ask_drive(image, found, [image, changes, program = program_for_mods(image)](Comparison& its) {
+        PS1::ISOReader disc;
+        its.problem = disc.Open(image.string()) ? "" : "cannot open disc: " + image.string();
+        if (its.problem.empty()) its.misfits = compare(changes, program, disc);
+    });
+    return found;
+}
+
 bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
     if (plan.writes.empty() || image.empty()) return timing.ok = true;
-    PS1::ISOReader disc;
-    if (!disc.Open(image.string())) {
+    const Comparison found = compare_with(image, plan);
+    if (!found.problem.empty()) {
         const bool is_needed = !std::ranges::all_of(plan.writes, is_program_write);
-        return (timing.ok = !is_needed) || set_error(error, "cannot open disc: " + image.string());
+        return (timing.ok = !is_needed) || set_error(error, found.problem);
     }
     std::string all;
-    for (const Misfit& misfit : find_misfits(plan, image, disc))
+    for (const Misfit& misfit : found.misfits)
         all += (all.empty() ? "" : "\n") + misfit.package + "/" + misfit.feature + ": " + misfit.why;
     return (timing.ok = all.empty()) || set_error(error, all);
 }
@@ -118,15 +136,15 @@ bool writes_fit(const ModResolution& plan, const fs::path& image, std::string* e
 std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const fs::path& image) {
     std::vector<FeatureKey> found;
     const GameConfig& title = mods().game.title;
-    PS1::ISOReader disc;
-    if (title.discs.size() < 2 || plan.writes.empty() || !disc.Open(image.string())) return found;
+    if (title.discs.size() < 2 || plan.writes.empty()) return found;
     const std::vector<fs::path> all = discs_at_hand(title.discs, image, roster_index_for_disc(title, image));
-    for (const Misfit& misfit : find_misfits(plan, image, disc)) {
+    for (const Misfit& misfit : compare_with(image, plan).misfits) {
         ModResolution its; // changes alone
         std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });
         const bool fits_another = std::ranges::any_of(all, [&](const fs::path& other) {
-            PS1::ISOReader reader;
-            return other != image && reader.Open(other.string()) && find_misfits(its, other, reader).empty();
+            if (other == image) return false;
+            const Comparison fit = compare_with(other, its);
+            return fit.problem.empty() && fit.misfits.empty();
         });
         if (fits_another) found.push_back({misfit.package, misfit.feature});
     }
