@@ -715,15 +715,19 @@ TEST_F(Widescreen, ShakenPicturesStayWide) {
 TEST_F(Widescreen, WhatCoversTheScreenCoversTheMargins) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     constexpr u32 LIGHT = 0x40;
-    const auto expect_light = [](u32 middle, const char* name, const std::vector<u32>& cover) {
-        for (const u32 word : {0xE1000020u, 0xE4000000u | 239 << 10 | 1023, 0xE5000000 | middle}) gpu_write_gp0(word);
-        for (const u32 word : {0x02000000u, 0u, 240u << 16 | 1008}) gpu_write_gp0(word);
-        for (const u32 word : cover) gpu_write_gp0(word);
-        static u32 s_pixels[426 * 240];
-        EXPECT_EQ(gr_render_wide_display(s_pixels, 426 * 4, 0, 0, 240), 426u * 240);
-        const auto is_lit = [](u32 pixel) { return (pixel & 0xF8F8F8) == LIGHT << 16; };
-        EXPECT_TRUE(std::ranges::all_of(s_pixels, is_lit)) << name << ", counted from " << middle;
-        EXPECT_EQ(gpu_vram_peek(320, 100), 0) << name;
+    const auto expect_light = [](int middle, const char* name, const std::vector<u32>& cover) {
+        for (const int shaken : {0, 6, -6}) {
+            const u32 offset = u32(middle + shaken) & 0x7FF;
+            for (const u32 word : {0xE1000020u, 0xE4000000u | 239 << 10 | 1023, 0xE5000000 | offset}) gpu_write_gp0(word);
+            for (const u32 word : {0x02000000u, 0u, 240u << 16 | 1008}) gpu_write_gp0(word);
+            for (const u32 word : cover) gpu_write_gp0(word);
+            static u32 s_pixels[426 * 240];
+            EXPECT_EQ(gr_render_wide_display(s_pixels, 426 * 4, 0, 0, 240), 426u * 240);
+            const auto is_lit = [](u32 pixel) { return (pixel & 0xF8F8F8) == LIGHT << 16; };
+            EXPECT_TRUE(std::ranges::all_of(s_pixels, is_lit))
+                << name << ", counted from " << middle << ", shaken by " << shaken;
+            EXPECT_EQ(gpu_vram_peek(u32(320 + std::max(shaken, 0)), 100), 0) << name;
+        }
     };
     for (const int quads_are_triangles : {0, 1}) { // as pictures between two frames want them
         gte_fg_source_set(quads_are_triangles);
@@ -731,10 +735,10 @@ TEST_F(Widescreen, WhatCoversTheScreenCoversTheMargins) {
         for (const int middle : {0, 160}) {
             const auto at = [&](int x, u32 y) { return y << 16 | (u32(x - middle) & 0xFFFF); };
             const u32 a = at(0, 0), b = at(320, 0), c = at(0, 240), d = at(320, 240);
-            expect_light(u32(middle), "rectangle", {0x62000000 | LIGHT, a, 240 << 16 | 320});
-            expect_light(u32(middle), "quad", {0x2A000000 | LIGHT, a, b, c, d});
-            expect_light(u32(middle), "shaded quad", {0x3A000000 | LIGHT, a, LIGHT, b, LIGHT, c, LIGHT, d});
-            expect_light(u32(middle), "two halves", {0x22000000 | LIGHT, a, b, c, 0x22000000 | LIGHT, b, c, d});
+            expect_light(middle, "rectangle", {0x62000000 | LIGHT, a, 240 << 16 | 320});
+            expect_light(middle, "quad", {0x2A000000 | LIGHT, a, b, c, d});
+            expect_light(middle, "shaded quad", {0x3A000000 | LIGHT, a, LIGHT, b, LIGHT, c, LIGHT, d});
+            expect_light(middle, "two halves", {0x22000000 | LIGHT, a, b, c, 0x22000000 | LIGHT, b, c, d});
         }
     }
     gte_fg_source_set(0);

@@ -145,6 +145,7 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
         move_by(ws_nw_hud_shift(r.x, r.w));
         return r;
     }
+    if (i32 right = r.x + r.w; !textured && ws_native_wide_active() && ws_covers_screen(&r.x, &right)) r.w = right - r.x;
     if (ws_ratio_active()) {
         i32 anchor;
         const WidescreenPrimTag* tag = ws_screen_tag();

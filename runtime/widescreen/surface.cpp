@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <iterator>
 #include <span>
 #include <utility>
@@ -151,16 +152,31 @@ static bool is_even_along_rows(const i32 y[], int corners) {
     return true;
 }
 
+// Games also shake the screen by their drawing offset. What covers it then leaves some columns open, which a television hides;
+// but in a wide picture they are far from the edge.
+bool ws_covers_screen(i32* left, i32* right) {
+    constexpr i32 FARTHEST = 16;
+    const i32 screen = ws_disp_x(), end = screen + ws_disp_w();
+    if (*left > screen || *right < end) return false;
+    const i32 aside = g_gpu.draw_offset_x - i32(g_gpu.draw_area_left) + screen;
+    if (std::abs(aside) > FARTHEST) return true;
+    *left = std::min(*left, screen - aside);
+    *right = std::max(*right, end - aside);
+    return true;
+}
+
 // A sky, a panel or a curtain, in one piece or in two halves. Renderers do so with rectangles.
-void ws_nw_fill_margins(const i32 x[], const i32 y[], int corners) {
+void ws_nw_fill_margins(i32 x[], const i32 y[], int corners) {
     const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
     i32 anchor;
     if (textured || !ws_is_upright(x, y, corners) || ws_nw_offset() < 1) return;
-    const auto [left, right] = std::minmax_element(x, x + corners);
-    const i32 screen = ws_disp_x();
-    if (*left > screen || *right < screen + ws_disp_w() || ws_explicit_hud_anchor(&anchor)) return;
+    const auto [first, last] = std::minmax_element(x, x + corners);
+    const i32 left = *first;
+    i32 new_left = left, new_right = *last;
+    if (!ws_covers_screen(&new_left, &new_right) || ws_explicit_hud_anchor(&anchor)) return;
     const WidescreenPrimRole* role = ws_role();
     if ((role && role->world) || !is_even_along_rows(y, corners) || ws_polygon_is_projected()) return;
+    for (int i = 0; i < corners; i++) x[i] = x[i] == left ? new_left : new_right;
     g_wide_rules.backdrop = 1;
 }
 

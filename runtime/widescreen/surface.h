@@ -21,7 +21,8 @@ bool ws_nw_has_own_middle();           // the wide surface shows some of it else
 i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surface only
 i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
-void ws_nw_fill_margins(const i32 x[], const i32 y[], int corners); // what is as wide as the screen and has no texture
+void ws_nw_fill_margins(i32 x[], const i32 y[], int corners); // what is as wide as the screen and has no texture
+bool ws_covers_screen(i32* left, i32* right);                 // and moves them to its true edges while a game shakes it
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
