@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <sys/stat.h>
 #include <unistd.h>
 
 Card g_cards[CARD_SLOTS];
@@ -43,17 +44,28 @@ bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> wo
 
 // Half of a save may be written when a share drops out or a drive is pulled: the guest waits for it as for one that is silent.
 // Whose last write failed hears at once that this one does, too.
-static int tenths_to_come_back(const Card& card) {
-    constexpr int TENTHS = 150; // of a second
-    return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK ? TENTHS : 0;
+static bool is_waited_for(const Card& card) {
+    return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK;
 }
 
-static bool may_come_back(const SharedFile& file, int* tenths) {
-    constexpr u64 A_TENTH_NS = 100'000'000;
-    const bool is_forbidden = access(file.path.c_str(), W_OK) != 0 && (errno == EACCES || errno == EROFS);
+// Then it isn't the drive that is at fault.
+static bool can_be_no_card(const std::string& path) {
+    struct stat info;
+    return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > CARD_FILE_BYTES_MOST);
+}
+static bool is_forbidden(const std::string& path) {
+    return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
+}
+
+// `since`: 0, or when it was first asked; some drives take long for each error.
+static bool may_come_back(const SharedFile& file, u64* since) {
+    constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
     const bool is_full = std::filesystem::space(file.path, unknown).available < CARD_BYTES;
-    if (is_forbidden || is_full || file.was_held || --*tenths < 0) return false;
+    if (is_full || file.was_held || can_be_no_card(file.path) || is_forbidden(file.path)) return false;
+    const u64 now = monotonic_ns();
+    if (!*since) *since = now;
+    if (now - *since >= LONGEST_NS) return false;
     sleep_ns(A_TENTH_NS);
     return true;
 }
@@ -82,12 +94,12 @@ FileRead card_load(int slot) {
         std::string error;
     };
     Card& card = g_cards[slot];
-    const auto read = [most = tenths_to_come_back(card)](const SharedFile& known) {
-        int tenths = most;
+    const auto read = [is_patient = is_waited_for(card)](const SharedFile& known) {
+        u64 since = 0;
         Found found;
         found.file.path = known.path;
         do found.result = read_shared_file(found.file, CARD_FILE_BYTES_MOST, &found.error);
-        while (found.result == FileRead::failed && may_come_back(found.file, &tenths));
+        while (found.result == FileRead::failed && is_patient && may_come_back(found.file, &since));
         return found;
     };
     Found found = card_ask_drive(card, Found(), read);
@@ -257,11 +269,11 @@ static i32 write_back(int slot, std::string* error) {
         }
         const auto content = std::make_shared<std::vector<u8>>(CARD_BYTES + card.extension.size());
         std::ranges::copy(card.extension, std::copy_n(card.image, CARD_BYTES, content->begin()));
-        const auto write = [content, most = tenths_to_come_back(card)](SharedFile& file) {
-            int tenths = most;
+        const auto write = [content, is_patient = is_waited_for(card)](SharedFile& file) {
+            u64 since = 0;
             Written written;
             do written.result = write_shared_file(file, *content, &written.error);
-            while (written.result == SharedWrite::failed && may_come_back(file, &tenths));
+            while (written.result == SharedWrite::failed && is_patient && may_come_back(file, &since));
             return written;
         };
         const auto [result, failure] = card_ask_drive(card, Written(), write);
