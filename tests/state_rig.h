@@ -20,6 +20,7 @@
 #include "runtime/state/state_file.h"
 #include "tests/disc_rig.h"
 
+#include <stdexcept>
 #include <zlib.h>
 
 namespace busy {
@@ -29,7 +30,7 @@ inline const std::filesystem::path DATA = std::filesystem::absolute(__FILE__).pa
 inline StateBytes read(const std::filesystem::path& path) {
     StateBytes bytes;
     std::string error;
-    if (read_file(path, bytes, 64 << 20, &error) != FileRead::ok) abort();
+    if (read_file(path, bytes, 64 << 20, &error) != FileRead::ok) throw std::runtime_error(error);
     return bytes;
 }
 inline const StateBytes& first_state() {
@@ -43,8 +44,10 @@ inline CPUState* power_on() {
     static const std::string bios = folder.path / "kernel.bin", disc = folder.path / "disc.iso";
     if (!file_exists(bios)) {
         StateBytes image(BIOS_ROM_BYTES);
-        const gzFile packed = gzopen((DATA / "first_version_kernel.gz").c_str(), "rb");
-        if (gzread(packed, image.data(), unsigned(image.size())) != int(image.size())) abort();
+        const std::string kernel = DATA / "first_version_kernel.gz";
+        const gzFile packed = gzopen(kernel.c_str(), "rb");
+        if (gzread(packed, image.data(), unsigned(image.size())) != int(image.size()))
+            throw std::runtime_error("can't read " + kernel);
         gzclose(packed);
         write_file_atomic(bios, image.data(), image.size());
         StateBytes sectors(64 * 2048);
