@@ -42,14 +42,17 @@ using PSXTovelV4::UserSettings;
 
 // --- Finding it ---
 
+// Who reads it hears that its drive is silent.
+static bool may_be_there(const fs::path& file) { return !drive_answers(file) || file_exists(file); }
+
 static fs::path find_title_file(const Start& start) {
     const std::string& named = start.args.game;
-    if (file_exists(named)) return named;
+    if (may_be_there(named)) return named;
     const fs::path found = resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
     if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
     const fs::path built_for = remembered_path("game.cfg");
-    if (file_exists(built_for)) return built_for;
+    if (may_be_there(built_for)) return built_for;
     if (!built_for.empty())
         launcher_warning("Game Not Found", "The game that this program was made for isn't there any more:\n\n" +
                                                built_for.string() + "\n\nThe built-in game starts instead.");
@@ -141,10 +144,10 @@ int read_title(Start& start) {
         }
         start.args.game = of_region;
     }
+    drives_may_sleep(true);
     const fs::path file = find_title_file(start);
     if (file.empty()) return GO_ON;
     try {
-        drives_may_sleep(true);
         if (!drive_answers(file)) throw std::runtime_error("Its drive doesn't answer.");
         start.title = PSXTovelV4::load_game_config(file);
     } catch (const std::exception& error) {
