@@ -80,11 +80,13 @@ static fs::path absolute_or_self(const fs::path& p) {
     return error ? p : absolute;
 }
 
+static fs::path find_image(const fs::path& p) { return drive_answers(p) ? resolve_bios_rom(p) : p; }
+
 fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     if (name.empty()) return name;
-    const fs::path here = resolve_bios_rom(name);
+    const fs::path here = find_image(name);
     if (can_be_reached(here) || PSXTovelV4::host_path_is_absolute(name)) return absolute_or_self(here);
-    const fs::path beside = resolve_bios_rom(anchor_on_exe_dir(argv0, name));
+    const fs::path beside = find_image(anchor_on_exe_dir(argv0, name));
     return can_be_reached(beside) ? beside : name;
 }
 
