@@ -43,7 +43,7 @@ using PSXTovelV4::UserSettings;
 // --- Finding it ---
 
 // Who reads it hears that its drive is silent.
-static bool may_be_there(const fs::path& file) { return !drive_answers(file) || file_exists(file); }
+static bool may_be_there(const fs::path& file) { return !file.empty() && (!drive_answers(file) || file_exists(file)); }
 
 static fs::path find_title_file(const Start& start) {
     const std::string& named = start.args.game;
