@@ -36,8 +36,9 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
 static std::string read_game(const Table& game, const std::string& path, GameConfig& config) {
     const auto anchored = [&](const std::string& file) { return find_named_file(config.config_path, file); };
     config.name = game.get<std::string>("name");
-    if (std::string& id = config.id; game.read("id", id) && id.size() == 11 && id[4] == '_' && id[8] == '.')
-        id = id.substr(0, 4) + '-' + id.substr(5, 3) + id.substr(9); // the boot program's name, which is mostly like the serial
+    game.read("id", config.id);
+    const bool is_program = config.id.size() == 11 && config.id[4] == '_' && config.id[8] == '.';
+    if (is_program) game.doubt("id", "the disc's serial, such as \"SLES-00001\"; mods know the game by it");
     game.read("region", config.region);
     if (game.read("players", config.players) && (config.players < 1 || config.players > 2)) game.doubt("players", "1 or 2");
     std::string program;
