@@ -1,6 +1,7 @@
 #include "runtime/frame/mod_video.h"
 
 #include "common/log.h"
+#include "platform/drives.h"
 #include "runtime/core/game_start.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/enhancements.h"
@@ -167,6 +168,7 @@ int psx_mod_set_bezel_artwork(const char* path) {
         log_error("mod rejected empty bezel artwork path");
         return 0;
     }
+    drive_answers(path); // disks have time to wake up
     s_bezel_path = path;
     g_mods_want_opengl = true;
     log_info("mod selected bezel artwork %s", path);
@@ -178,6 +180,7 @@ int psx_mod_set_bezel_artwork(const char* path) {
 void mod_video_start() {
     constexpr int MESSAGE_MS = 10000;
     const GpuEffects* effects = gr_features().effects;
-    if (effects && !s_bezel_path.empty() && !effects->load_bezel(s_bezel_path.c_str()))
+    if (!effects || s_bezel_path.empty()) return;
+    if (!drive_answers(s_bezel_path) || !effects->load_bezel(s_bezel_path.c_str()))
         host_osd_warn("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
 }

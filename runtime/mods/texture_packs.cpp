@@ -1,5 +1,6 @@
 // Texture packs that the player chose for a mod: whether they are fit, and how plugins switch them on.
 #include "common/log.h"
+#include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -29,6 +30,7 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
         if (!change.resource.empty() && change.resource != resource.id) continue;
         const std::string folder =
             change.resource.empty() ? catalog.feature_resource_path(id, feature, resource.id).string() : change.folder;
+        if (!drive_answers(folder)) return set_error(error, "The texture pack's drive doesn't answer");
         const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
         if (!status.fits) return set_error(error, status.message);
     }
@@ -61,6 +63,7 @@ static int refuse(const std::string& why) {
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
     char chosen[4096];
     if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) return refuse("no folder is chosen for it");
+    if (!drive_answers(chosen)) return refuse("its drive doesn't answer");
     const std::string folder = pack_in(chosen, resource);
     std::string message;
     if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) return refuse(message);
