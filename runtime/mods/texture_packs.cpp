@@ -30,7 +30,7 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
         if (!change.resource.empty() && change.resource != resource.id) continue;
         const std::string folder =
             change.resource.empty() ? catalog.feature_resource_path(id, feature, resource.id).string() : change.folder;
-        if (!drive_answers(folder)) return set_error(error, "The texture pack's drive doesn't answer");
+        if (!folder.empty() && !drive_answers(folder)) return set_error(error, "The texture pack's drive doesn't answer");
         const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
         if (!status.fits) return set_error(error, status.message);
     }
