@@ -243,6 +243,25 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
     gl_renderer_render_thread_stop();
 }
 
+// Games do so by what they show of video memory, less and less.
+TEST(Generation, GoesOnWhenTheScreenHasShaken) {
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    const Renderer renderer(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_set_frame_generation(1);
+    gl_renderer_frame_gen_configure(60, 60);
+    for (int i = 0; i < 16; i++) {
+        const int top = i % 2 * 256, aside = std::max(8 - i, 0);
+        frame(i * 16, top, false);
+        show(top ? top - aside : aside);
+    }
+    gl_renderer_render_thread_stop();
+    char report[4096];
+    gl_renderer_frame_gen_json(report, sizeof report);
+    EXPECT_NE(std::string(report).find("\"noplan_why\":\"\""), std::string::npos) << report;
+    gl_renderer_set_frame_generation(0);
+}
+
 TEST(Generation, KeepsNearWallsWhole) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);

@@ -3,6 +3,7 @@
 #include "runtime/opengl/gl_thread.h"
 
 #include <cstring>
+#include <ranges>
 #include <utility>
 
 FgHistory g_fg_history;
@@ -26,7 +27,7 @@ static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
 
 constexpr size_t DISPLAYS = 4;
-static std::vector<VramRect> s_displays; // buffers that were shown, the oldest first
+static std::vector<VramRect> s_displays; // buffers that were shown, the latest last
 
 // --- Lists ---
 
@@ -103,11 +104,7 @@ void fg_history_break(bool in_middle) {
 // --- Display buffers ---
 
 void fg_note_display(const VramRect& rect) {
-    for (VramRect& known : s_displays)
-        if (known.x0 == rect.x0 && known.y0 == rect.y0) {
-            known = rect;
-            return;
-        }
+    std::erase_if(s_displays, [&](const VramRect& known) { return known.x0 == rect.x0 && known.y0 == rect.y0; });
     if (s_displays.size() == DISPLAYS) {
         s_displays.erase(s_displays.begin());
         g_fg_history.capturing = {};
@@ -115,9 +112,9 @@ void fg_note_display(const VramRect& rect) {
     s_displays.push_back(rect);
 }
 
-// Drawing into another buffer begins another frame.
+// Drawing into another buffer begins another frame. Where a game shook the screen, it also showed what lies a little beside them.
 static void follow_buffer(int x, int y) {
-    for (const VramRect& display : s_displays) {
+    for (const VramRect& display : std::views::reverse(s_displays)) {
         VramRect& now = g_fg_history.capturing;
         if (!display.overlaps({x, y, x, y})) continue;
         if (now.valid() && (now.x0 != display.x0 || now.y0 != display.y0)) {
