@@ -3,7 +3,6 @@
 #include "runtime/opengl/gl_thread.h"
 
 #include <cstring>
-#include <ranges>
 #include <utility>
 
 FgHistory g_fg_history;
@@ -27,7 +26,7 @@ static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
 
 constexpr size_t DISPLAYS = 4;
-static std::vector<VramRect> s_displays; // buffers that were shown, the latest last
+static std::vector<VramRect> s_displays; // buffers that were shown, the latest first
 
 // --- Lists ---
 
@@ -106,15 +105,15 @@ void fg_history_break(bool in_middle) {
 void fg_note_display(const VramRect& rect) {
     std::erase_if(s_displays, [&](const VramRect& known) { return known.x0 == rect.x0 && known.y0 == rect.y0; });
     if (s_displays.size() == DISPLAYS) {
-        s_displays.erase(s_displays.begin());
+        s_displays.pop_back();
         g_fg_history.capturing = {};
     }
-    s_displays.push_back(rect);
+    s_displays.insert(s_displays.begin(), rect);
 }
 
 // Drawing into another buffer begins another frame. Where a game shook the screen, it also showed what lies a little beside them.
 static void follow_buffer(int x, int y) {
-    for (const VramRect& display : std::views::reverse(s_displays)) {
+    for (const VramRect& display : s_displays) {
         VramRect& now = g_fg_history.capturing;
         if (!display.overlaps({x, y, x, y})) continue;
         if (now.valid() && (now.x0 != display.x0 || now.y0 != display.y0)) {
