@@ -100,6 +100,23 @@ TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
     gr_set_texture_filter(0);
 }
 
+// Projected just before the camera, corners lie farther away than any screen reaches.
+TEST(GlScenes, HaveTrianglesThatReachTheCamera) {
+    constexpr double AWAY = 2e9;
+    const Renderer renderer(1);
+    const Vram seen = drawn_by(GR_OPENGL, [] {
+        upload(TEXTURE_X, 0, 64, 64, Vram(64 * 64, 0x1234));
+        GpuShape shape;
+        shape.kind = GpuShape::TRIANGLE;
+        shape.textured = shape.raw = true;
+        shape.texture = {u16(page(TEXTURE_X, 0, 2)), 0, 0};
+        const ProjectedVertex corners[] = {
+            {-AWAY, -AWAY, 1, 0, 0, 1, 1, 1}, {AWAY, -AWAY, 1, 63, 0, 1, 1, 1}, {0, AWAY, 1, 0, 63, 1, 1, 1}};
+        gl_renderer_draw_projected_triangle(corners, shape);
+    });
+    EXPECT_EQ(seen[100 * VRAM_W + 100], 0x1234);
+}
+
 // --- Streams ---
 
 struct Stream {

@@ -53,9 +53,10 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
     GpuShape whole = shape;
     whole.shaded = whole.exact = whole.perspective = true;
     for (int i = 0; i < 3; i++) {
+        constexpr double FARTHEST = 1 << 20; // texels hardly change from pixel to pixel then
         const ProjectedVertex& p = triangle[i];
-        const double w = std::max(p.w, 1.0);
-        whole.corner[i].x = int(p.x / w), whole.corner[i].y = int(p.y / w);
+        const auto place = [&](double at) { return int(std::clamp(at / std::max(p.w, 1.0), -FARTHEST, FARTHEST)); };
+        whole.corner[i].x = place(p.x), whole.corner[i].y = place(p.y);
         whole.corner[i].u = int(p.u), whole.corner[i].v = int(p.v);
     }
     const ShownTexels shown = texels_of(whole); // all that lies between the corners
