@@ -91,10 +91,11 @@ static bool lock(SharedFile& file, int descriptor) {
     return true;
 }
 
-static bool is_at(const std::string& path, int descriptor) {
+// Whether the path leads to another file by now, or to none. An error of the drive says neither.
+static bool is_replaced(const std::string& path, int descriptor) {
     struct stat there, ours;
-    return stat(path.c_str(), &there) == 0 && fstat(descriptor, &ours) == 0 && there.st_dev == ours.st_dev &&
-           there.st_ino == ours.st_ino;
+    if (stat(path.c_str(), &there) != 0) return errno == ENOENT;
+    return fstat(descriptor, &ours) == 0 && (there.st_dev != ours.st_dev || there.st_ino != ours.st_ino);
 }
 
 // Changes the file where it lies, if the change is so small that nobody ever finds half of it, and nobody keeps the old content
@@ -114,9 +115,9 @@ static bool patch(int descriptor, const std::vector<u8>& before, const std::vect
 // With the file locked, if there is one: two of us would both find it as they left it.
 static SharedWrite write_locked(const SharedFile& file, int descriptor, const std::vector<u8>& content, std::string* error) {
     if (descriptor >= 0) {
-        if (!is_at(file.path, descriptor) || !has_content(descriptor, file.content)) return SharedWrite::changed;
+        if (is_replaced(file.path, descriptor) || !has_content(descriptor, file.content)) return SharedWrite::changed;
         if (patch(descriptor, file.content, content))
-            return is_at(file.path, descriptor) ? SharedWrite::ok : SharedWrite::changed;
+            return is_replaced(file.path, descriptor) ? SharedWrite::changed : SharedWrite::ok;
     }
     return write_file_atomic(file.path, content.data(), content.size(), error) ? SharedWrite::ok : SharedWrite::failed;
 }
@@ -136,9 +137,9 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
         return SharedWrite::failed;
     }
     const SharedWrite result = write_locked(file, descriptor, content, error);
-    struct stat info = {};
-    if (result == SharedWrite::ok && stat(file.path.c_str(), &info) == 0) {
-        remember(file, info);
+    if (result == SharedWrite::ok) {
+        struct stat info;
+        if (stat(file.path.c_str(), &info) == 0) remember(file, info);
         file.content = content;
     }
     if (descriptor >= 0) close(descriptor);

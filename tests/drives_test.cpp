@@ -175,7 +175,9 @@ extern "C" ssize_t pread(int file, void* to, size_t size, off_t at) {
     return wait_for_drive(file) ? syscall(SYS_pread64, file, to, size, at) : -1;
 }
 extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
-    return wait_for_drive(file) ? syscall(SYS_pwrite64, file, from, size, at) : -1;
+    const bool answers = wait_for_drive(file);
+    if (t_is_story) g_now += MS; // so that it may fall asleep right behind a write
+    return answers ? syscall(SYS_pwrite64, file, from, size, at) : -1;
 }
 
 namespace {
