@@ -2,7 +2,7 @@
 
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
-#include "platform/files.h"
+#include "platform/drives.h"
 #include "runtime/menu/menu_host.h"
 
 #include <SDL3/SDL.h>
@@ -36,7 +36,7 @@ static std::string font_file(const std::string& folder) {
     const std::string candidates[] = {folder + "/LatoLatin-Regular.ttf", folder + "/DejaVuSans.ttf",
                                       "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"};
     for (const std::string& path : candidates)
-        if (file_exists(path)) return path;
+        if (can_be_reached(path)) return path; // the program's own drive may be gone
     return "";
 }
 
