@@ -167,6 +167,18 @@ TEST_F(CdromReading, FillsATransferThatIsLongerThanASector) {
     EXPECT_EQ(wait_for(DATA_READY), 225792u - 511);
 }
 
+TEST_F(CdromReading, EndsATransferThatWantsALittleMoreThanASector) {
+    power_on(image);
+    start(DOUBLE_SPEED);
+    for (u32 i = 0; i < 3; i++) {
+        wait_for(DATA_READY);
+        Bytes taken = take_sector(2340);
+        taken.resize(2048);
+        EXPECT_EQ(taken, sector(i)) << i;
+        acknowledge();
+    }
+}
+
 std::filesystem::path s_lost, s_safe; // an image's file, and where it is meanwhile
 
 void lose(const std::filesystem::path& file, const std::filesystem::path& to) {

@@ -147,6 +147,12 @@ u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     return words;
 }
 
+// Some programs ask for a little more than a sector has, such as 2340 bytes of 2048. The transfer ends with the sector then.
+u32 up_to_end_of_sector(u32 words) {
+    const u32 left = cdrom_dma_run();
+    return left && words > left && words - left < cdrom_dma_sector_word_count() ? left : words;
+}
+
 // --- Beginning and end -------------------------------------------------------------------------------------
 
 u32 start(int ch) {
@@ -162,6 +168,7 @@ u32 start(int ch) {
     case SPU: return start_spu(c, words);
     case PIO: return start_pio(c, words);
     case OTC: return clear_ordering_table(c, words);
+    case CDROM: dma_paced_start(ch, up_to_end_of_sector(words)); return 0;
     default: dma_paced_start(ch, words); return 0; // they wait for the device
     }
 }
