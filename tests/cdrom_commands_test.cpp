@@ -93,6 +93,16 @@ TEST_F(CdromCommands, FindTheMotorOffAfterAStop) {
     }
 }
 
+// A guest that asks until the drive has arrived would ask for ever.
+TEST_F(CdromCommands, EndASeekThatTheyCallOff) {
+    for (const auto& [command, status] : {std::pair{GET_STATUS, 0x02}, {PAUSE, 0x02}, {READ, 0x22}}) {
+        power_on(image);
+        ask(SET_LOCATION, {1, 2, 0});
+        ask(SEEK);
+        EXPECT_EQ(ask(command), Bytes{u8(status)}) << std::hex << command;
+    }
+}
+
 TEST_F(CdromCommands, FailWithoutADisc) {
     expect_exchanges("", {
                              {GET_STATUS, {}, ACKNOWLEDGED, {0x10}},
