@@ -243,7 +243,7 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
     gl_renderer_render_thread_stop();
 }
 
-// Games do so by what they show of video memory, less and less.
+// Games do so by what they show of video memory, less and less. In the end a television hides the first lines.
 TEST(Generation, GoesOnWhenTheScreenHasShaken) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     const Renderer renderer(1);
@@ -251,9 +251,9 @@ TEST(Generation, GoesOnWhenTheScreenHasShaken) {
     gl_renderer_set_frame_generation(1);
     gl_renderer_frame_gen_configure(60, 60);
     for (int i = 0; i < 16; i++) {
-        const int top = i % 2 * 256, aside = std::max(8 - i, 0);
+        const int top = i % 2 * 240, aside = std::max(8 - i, 0), hidden = i < 12 ? 0 : 8;
         frame(i * 16, top, false);
-        show(top ? top - aside : aside);
+        show((top ? top - aside : aside) + hidden);
     }
     gl_renderer_render_thread_stop();
     char report[4096];

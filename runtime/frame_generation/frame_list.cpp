@@ -111,8 +111,10 @@ void fg_note_display(const VramRect& rect) {
     s_displays.insert(s_displays.begin(), rect);
 }
 
-// Drawing into another buffer begins another frame. Where a game shook the screen, it also showed what lies a little beside them.
-static void follow_buffer(int x, int y) {
+// Drawing into another buffer begins another frame. The middle of the area tells which buffer it is: televisions hide its edges,
+// and a game that shakes the screen shows what lies beside them.
+static void follow_buffer(const VramRect& drawn) {
+    const int x = (drawn.x0 + drawn.x1) / 2, y = (drawn.y0 + drawn.y1) / 2;
     for (const VramRect& display : s_displays) {
         VramRect& now = g_fg_history.capturing;
         if (!display.overlaps({x, y, x, y})) continue;
@@ -196,14 +198,14 @@ void fg_capture(int op, const void* payload, u32 size) {
     const bool is_triangle = shape && gl_recorded_triangle(op, payload, &triangle);
     if (WRITES & bit(op)) {
         const VramRect rect = gl_recorded_write(op, payload);
-        follow_buffer(rect.x0, rect.y0);
+        follow_buffer(rect);
         s_current->painted |= op != RTH_FILL && rect.overlaps(g_fg_history.capturing);
         if (op == RTH_FILL)
             note_drawn(rect);
         else
             note_written(rect);
     } else if (shape) {
-        follow_buffer(shape->rules.area.x0, shape->rules.area.y0);
+        follow_buffer(shape->rules.area);
         note_shape(*shape, is_triangle ? &triangle : nullptr);
     }
     if (!(KEPT & bit(op))) return;
