@@ -1,4 +1,6 @@
 #include "common/crc32.h"
+#include "common/sha1.h"
+#include "common/text.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "tests/disc_rig.h"
@@ -90,6 +92,9 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     write_chd(disc, folder.path / "c.chd", {{"cdzl"}, 8});
     const std::string whole = read_all(folder.path / "a.bin"), cooked = read_all(folder.path / "b.iso");
     const u32 whole_crc = crc32_compute(whole.data(), whole.size());
+    Sha1 data_track; // as lists of discs have it; music lies behind that in the same image
+    data_track.update(whole.data(), disc.tracks[0].count * 2352);
+    const std::string data_sha1 = hex_text(data_track.finish());
     const struct {
         const char* name;
         u32 crc;
@@ -105,12 +110,14 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     for (const auto& c : cases) {
         NetplayDiscExpect expect;
         expect.require_full_cue = true;
-        const DiscIdentity identity = identify_disc(folder.path / c.name, "slus-12345", c.crc, true, true, &expect);
+        const DiscIdentity identity =
+            identify_disc(folder.path / c.name, "slus-12345", c.crc, true, true, &expect, {}, data_sha1);
         EXPECT_TRUE(identity.opened && identity.iso_found && identity.toc_available) << c.name;
         EXPECT_EQ(identity.volume_id, "TEST DISC") << c.name;
         EXPECT_EQ(identity.serial, "SLUS-12345") << c.name;
         EXPECT_EQ(identity.region, "NTSC-U") << c.name;
         EXPECT_TRUE(identity.serial_match && identity.crc_computed && identity.crc_match) << c.name;
+        EXPECT_EQ(identity.sha1_match, c.full) << c.name;
         EXPECT_EQ(identity.track_count, c.tracks) << c.name;
         EXPECT_EQ(identity.netplay_ok, c.full) << c.name;
         EXPECT_EQ(disc_files_fingerprint(folder.path / c.name), files) << c.name;

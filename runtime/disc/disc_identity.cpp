@@ -115,6 +115,7 @@ struct Crc {
     std::string sha1; // empty: any
     bool compute;
     std::stop_token stop;
+    u64 data_end = ~0ull; // where the data track ends, if music follows in the same image
 };
 
 // What an image gives to look at, and what to say where it doesn't.
@@ -145,20 +146,26 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
     if (!crc.compute) return;
     u32 running = 0xFFFFFFFF;
     Sha1 sha1;
-    for (u64 at = 0; at < image.size; at += buffer.size()) {
-        if (crc.stop.stop_requested()) return;
-        buffer.resize(std::min(image.size - at, READ_SIZE));
-        if (!image.read(at, buffer)) {
-            identity.message = image.no_checksum;
-            return;
+    bool crc_match = false, sha1_match = crc.sha1.empty();
+    u64 at = 0;
+    for (const u64 end : {std::min(crc.data_end, image.size), image.size}) { // titles may name the checksum of either
+        for (; at < end; at += buffer.size()) {
+            if (crc.stop.stop_requested()) return;
+            buffer.resize(std::min(end - at, READ_SIZE));
+            if (!image.read(at, buffer)) {
+                identity.message = image.no_checksum;
+                return;
+            }
+            running = crc32_update(running, buffer.data(), buffer.size());
+            if (!crc.sha1.empty()) sha1.update(buffer.data(), buffer.size());
         }
-        running = crc32_update(running, buffer.data(), buffer.size());
-        if (!crc.sha1.empty()) sha1.update(buffer.data(), buffer.size());
+        crc_match |= ~running == crc.expected;
+        sha1_match |= hex_text(Sha1(sha1).finish()) == crc.sha1;
     }
     identity.crc32 = ~running;
     identity.crc_computed = true;
-    identity.crc_match = identity.crc_check_requested && identity.crc32 == crc.expected;
-    identity.sha1_match = crc.sha1.empty() || hex_text(sha1.finish()) == crc.sha1;
+    identity.crc_match = identity.crc_check_requested && crc_match;
+    identity.sha1_match = sha1_match;
 }
 
 std::string advice_for_chd(const fs::path& path) {
@@ -351,9 +358,11 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     identity.cue_fallback = resolution.cue_fallback;
     identity.cue_auto_selected = resolution.cue_auto_selected;
     const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
-    const auto look = [=, crc = Crc{expected_crc, expected_sha1, compute_crc, stop}](DiscIdentity& found) {
+    const auto look = [=](DiscIdentity& found) {
         PS1::ISOReader disc;
         disc.Open(resolution.mount_path.string());
+        Crc crc = {expected_crc, expected_sha1, compute_crc, stop};
+        if (const u32 music = disc.TrackPregapLBA(2)) crc.data_end = u64(music) * RAW_SECTOR_SIZE;
         fill_toc_from_mount(found, disc);
         if (chd)
             identify_chd(found, disc, resolution.mount_path, expected_serial, crc);
