@@ -40,7 +40,7 @@ Look look_for(const TovelRuntimeUi& ui) {
     look.window_rounding = theme.window_rounding * k;
     look.row = theme.row_height * k;
     look.window = {std::min(display.x - 48, 780 * k), std::min(display.y - 48, 680 * k)};
-    look.two_columns = 640 * k;
+    look.two_columns = 780 * k; // narrower ones would cut off explanations
     if (!look.touch) return look;
     const float beside = 2 * std::max(20.f, 0.025f * side);
     look.window = {std::max(display.x - beside, 1.f), std::max(display.y - beside, 1.f)};
