@@ -23,7 +23,7 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
     return {IniLine::VALUE, trimmed_view(name), without_comment(line.substr(equals + 1), comments)};
 }
 
-// --- Changing a text --------------------------------------------------------------------------------------------------
+// --- Changing a text ---
 
 // Calls `take` with each line that says something in the section, its header included, and where it begins and ends.
 template <typename Take>

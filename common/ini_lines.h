@@ -39,7 +39,7 @@ void read_ini(const std::string& text, IniComments comments, Section enter_secti
     });
 }
 
-// --- Changing a text, and nothing in it but what is named ------------------------------------------------------------
+// --- Changing a text, and nothing in it but what is named ---
 // Sections and keys are given in lower case. Of several lines for one key the last one counts.
 bool has_ini_section(const std::string& text, const std::string& section);
 // Only the value itself is replaced, a comment behind it stays. What isn't there yet comes last in its place; a new line's

@@ -51,7 +51,7 @@ u32 kinds_of(u32 modifiers) {
     return kinds;
 }
 
-// --- Reading ----------------------------------------------------------------------------------------------------------
+// --- Reading ---
 
 // Cuts "Ctrl+" and the like off the text.
 u32 take_modifiers(std::string& text) {
@@ -114,7 +114,7 @@ void read_bindings(const std::string& text) {
     read_ini(text, IniComments::behind_blanks, enter_section, set_value);
 }
 
-// --- Labels -----------------------------------------------------------------------------------------------------------
+// --- Labels ---
 
 // The overlays' letters have no room for punctuation that looks alike.
 std::string word_for(char sign) {

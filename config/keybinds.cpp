@@ -54,7 +54,7 @@ static std::string s_ini_path = "keybinds.ini";
 
 static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
 
-// --- What is held -----------------------------------------------------------------------------------------------------
+// --- What is held ---
 
 static bool control_is_down(const bool* keys, i32 control) {
     if (control >= MOUSE_1 && control <= MOUSE_5) return SDL_GetMouseState(nullptr, nullptr) >> (control - MOUSE_1) & 1;
@@ -111,7 +111,7 @@ void psx_keybinds_host_keys(const bool* keys, bool out[SCANCODES]) {
         out[key] = keys && keys[key] && s_players[0].suppressed[key] != SUPPRESSED_FOR_OTHERS;
 }
 
-// --- Names ------------------------------------------------------------------------------------------------------------
+// --- Names ---
 
 int psx_keybinds_control_named(const std::string& text) {
     static const struct {
@@ -146,7 +146,7 @@ std::string psx_keybinds_control_label(int control) {
     return label.empty() ? psx_keybinds_control_name(control) : label;
 }
 
-// --- Changing them ----------------------------------------------------------------------------------------------------
+// --- Changing them ---
 
 int psx_keybinds_row(const std::string& name) {
     for (int row = 0; row < ROWS; row++)
@@ -186,7 +186,7 @@ void psx_keybinds_clear_session_players() {
     for (PlayerKeys& player : s_players) player.in_session = false;
 }
 
-// --- The file ---------------------------------------------------------------------------------------------------------
+// --- The file ---
 
 constexpr u64 LARGEST_FILE = 1 << 20;
 

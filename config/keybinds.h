@@ -14,7 +14,7 @@ void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]); // changes
 
 bool psx_keybinds_uses_control(int player, int control); // something of the pad is bound to it
 
-// --- Changing them: rows are the pad's, by their names in the file ------------------------------------------------------
+// --- Changing them: rows are the pad's, by their names in the file ---
 int psx_keybinds_row(const std::string& name); // "cross", "ls_up"; -1: there is none
 // Controls are scancodes, and 513 to 517 for the mouse's buttons; 0: none. Players and rows that aren't there have none.
 int psx_keybinds_control(int player, int row, bool alternate);
@@ -29,7 +29,7 @@ enum { KEYBIND_ROWS = 24 };
 bool psx_keybinds_set_session_player(int player, const i32* controls); // false: no such player, or control
 void psx_keybinds_clear_session_players();
 
-// --- Keys that mean something else for a while -------------------------------------------------------------------------
+// --- Keys that mean something else for a while ---
 // A control that is held when it is suppressed counts again only after it was let go.
 void psx_keybinds_suppress_control(int player, int control);
 void psx_keybinds_suppress_for_host(int control); // for all players: the key does something else already

@@ -15,7 +15,7 @@ std::vector<std::string> pad_source_names(const std::string& sources) {
     return names;
 }
 
-// --- Reading ----------------------------------------------------------------------------------------------------------
+// --- Reading ---
 
 const PadProfile* PadFile::find(const std::string& guid) const {
     const auto found = std::ranges::find(profiles, guid, &PadProfile::guid);
@@ -86,7 +86,7 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
     return file;
 }
 
-// --- Changing ---------------------------------------------------------------------------------------------------------
+// --- Changing ---
 
 static void set_line(PadFile& file, const std::string& section, const std::string& key, const std::string& value) {
     size_t width = 9;

@@ -35,7 +35,7 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
 // "A, rightshoulder" as names in lower case. None: nothing presses the row.
 std::vector<std::string> pad_source_names(const std::string& sources);
 
-// --- Changes. A gamepad without a layout of its own gets one that equals the general one first. -----------------------
+// --- Changes. A gamepad without a layout of its own gets one that equals the general one first. ---
 void set_pad_sources(PadFile& file, const std::string& guid, u32 row,
                      const std::string& sources); // GUID "": in general
 void set_pad_deadzone(PadFile& file, const std::string& guid, int percent);

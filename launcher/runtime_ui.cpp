@@ -10,7 +10,7 @@ static constexpr i32 PROMPT_FRAMES = 180, NOTE_FRAMES = 90;
 static constexpr size_t STATUS_LENGTH = 47, TOAST_TITLE_LENGTH = 95, TOAST_BODY_LENGTH = 319;
 static constexpr size_t PATH_LENGTH = 191, FOLDER_DEPTH = 8;
 
-// --- Life -------------------------------------------------------------------------------------------------------------
+// --- Life ---
 
 TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc) {
     if (!desc || !desc->items || !desc->item_count) return nullptr;
@@ -38,7 +38,7 @@ void tovel_runtime_ui_destroy(TovelRuntimeUi* ui) {
     delete ui;
 }
 
-// --- Messages and looks -----------------------------------------------------------------------------------------------
+// --- Messages and looks ---
 
 void ui_show_status(TovelRuntimeUi& ui, std::string_view text, i32 frames) {
     ui.status = text.substr(0, STATUS_LENGTH);
@@ -80,7 +80,7 @@ void tovel_runtime_ui_set_backdrop(TovelRuntimeUi* ui, float dim, float opacity)
     ui->backdrop_opacity = std::clamp(opacity, 0.f, 1.f);
 }
 
-// --- Opening and closing ----------------------------------------------------------------------------------------------
+// --- Opening and closing ---
 
 bool tovel_runtime_ui_is_open(const TovelRuntimeUi* ui) { return ui && ui->open; }
 
@@ -120,7 +120,7 @@ bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name) {
     return true;
 }
 
-// --- Moving -----------------------------------------------------------------------------------------------------------
+// --- Moving ---
 
 static bool can_stand_on(const TovelRuntimeUi& ui, const UiPageRow& row) {
     return !(ui.desc.nav_flags & UI_NAV_SKIP_DISABLED) || !row.item || tovel_runtime_ui_item_enabled(&ui, row.item);
@@ -217,7 +217,7 @@ bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed
     return true;
 }
 
-// --- Changing ---------------------------------------------------------------------------------------------------------
+// --- Changing ---
 
 // A callback may have something more important to say than that it's done.
 template <typename Change> static bool tell_unless_told(TovelRuntimeUi& ui, const char* note, Change change) {

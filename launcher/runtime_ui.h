@@ -80,13 +80,13 @@ struct TovelRuntimeUi {
 TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc); // null without items
 void tovel_runtime_ui_destroy(TovelRuntimeUi* ui);
 
-// --- Showing it ----------------------------------------------------------------------------------------------------
+// --- Showing it ---
 bool tovel_runtime_ui_is_open(const TovelRuntimeUi* ui);
 void tovel_runtime_ui_open(TovelRuntimeUi* ui); // at the list of sections
 void tovel_runtime_ui_close(TovelRuntimeUi* ui);
 bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name); // false: there is none
 
-// --- Moving through it ---------------------------------------------------------------------------------------------
+// --- Moving through it ---
 enum TovelRuntimeUiCommand : u32 { UI_MENU, UI_BACK, UI_UP, UI_DOWN, UI_LEFT, UI_RIGHT, UI_ACCEPT };
 // True: the menu was open, or is now. Only UI_MENU opens it.
 bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed, bool repeat);
@@ -98,7 +98,7 @@ bool tovel_runtime_ui_leave_folder(TovelRuntimeUi* ui);
 // Changes the selected row by a step, or uses it.
 void tovel_runtime_ui_adjust_current(TovelRuntimeUi* ui, int direction, bool accept, bool repeat);
 
-// --- What is on the page -------------------------------------------------------------------------------------------
+// --- What is on the page ---
 u64 tovel_runtime_ui_page_entry_count(const TovelRuntimeUi* ui);
 // Null for a folder, whose name goes to `folder`, and for a row that isn't there.
 const TovelRuntimeUiItem* tovel_runtime_ui_page_entry(const TovelRuntimeUi* ui, u64 row, std::string* folder);
@@ -118,7 +118,7 @@ bool tovel_runtime_ui_view_row(const TovelRuntimeUi* ui, u64 index, TovelRuntime
 u64 tovel_runtime_ui_section_item_count(const TovelRuntimeUi* ui, u64 section);
 const TovelRuntimeUiItem* tovel_runtime_ui_section_item(const TovelRuntimeUi* ui, u64 section, u64 number);
 
-// --- Items ---------------------------------------------------------------------------------------------------------
+// --- Items ---
 bool tovel_runtime_ui_item_enabled(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item);
 bool tovel_runtime_ui_current_value(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, i32* value);
 std::string tovel_runtime_ui_value_text(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item);
@@ -126,7 +126,7 @@ std::string tovel_runtime_ui_current_text(const TovelRuntimeUi* ui, const TovelR
 bool tovel_runtime_ui_commit_text(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* text);
 bool tovel_runtime_ui_wants_text_input(const TovelRuntimeUi* ui);
 
-// --- Messages and looks --------------------------------------------------------------------------------------------
+// --- Messages and looks ---
 void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text); // for three seconds
 // True when the item was used twice while the prompt stood; otherwise shows the prompt.
 bool tovel_runtime_ui_confirm(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* prompt);
@@ -136,14 +136,14 @@ bool tovel_runtime_ui_toast_visible(const TovelRuntimeUi* ui);
 // How dark the game behind it gets, and how solid the menu is: 0 to 1.
 void tovel_runtime_ui_set_backdrop(TovelRuntimeUi* ui, float dim, float opacity);
 
-// --- Drawers -------------------------------------------------------------------------------------------------------
+// --- Drawers ---
 // 0xAARRGGBB pixels, rows `stride` bytes apart. Call once per frame: that is how messages go away.
 void tovel_runtime_ui_render_argb8888(TovelRuntimeUi* ui, u32* pixels, int width, int height, int stride);
 // Into the current ImGui frame; clicks act at once. The context's letters come in this order; the first do for all.
 enum { UI_FONT_TEXT, UI_FONT_HELP, UI_FONT_TITLE, UI_FONTS };
 void tovel_runtime_ui_render_imgui(TovelRuntimeUi* ui);
 
-// --- The usual pages -----------------------------------------------------------------------------------------------
+// --- The usual pages ---
 // One bit a row; what each does is up to the callbacks. UI_PAGE_BACKDROP stands for two.
 enum TovelRuntimeUiPage : u64 {
     UI_PAGE_FULLSCREEN = 1 << 0,

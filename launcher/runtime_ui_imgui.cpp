@@ -105,7 +105,7 @@ bool draw_name(const Look& look, const std::string& name, bool selected, bool ha
     return clicked;
 }
 
-// --- Sections ---------------------------------------------------------------------------------------------------------
+// --- Sections ---
 
 void draw_sections(TovelRuntimeUi& ui, const Look& look, bool enter_on_click) {
     for (u64 i = 0; i < ui.sections.size(); i++) {
@@ -122,7 +122,7 @@ void draw_sections(TovelRuntimeUi& ui, const Look& look, bool enter_on_click) {
     }
 }
 
-// --- Items ------------------------------------------------------------------------------------------------------------
+// --- Items ---
 
 std::string value_text(const TovelRuntimeUi& ui, const TovelRuntimeUiItem& item) {
     if (item.kind == UI_ACTION) return "";
@@ -255,7 +255,7 @@ void draw_items(TovelRuntimeUi& ui, const Look& look) {
     }
 }
 
-// --- The window -------------------------------------------------------------------------------------------------------
+// --- The window ---
 
 void draw_header(const TovelRuntimeUi& ui, const Look& look) {
     const float top = ImGui::GetCursorPosY();
@@ -421,7 +421,7 @@ void draw_window(TovelRuntimeUi& ui, const Look& look) {
     ImGui::End();
 }
 
-// --- The toast --------------------------------------------------------------------------------------------------------
+// --- The toast ---
 
 void draw_toast(const TovelRuntimeUi& ui) {
     const LauncherTheme theme = launcher_theme_by_name(ui.desc.profile);

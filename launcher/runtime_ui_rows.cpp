@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-// --- Paths ------------------------------------------------------------------------------------------------------------
+// --- Paths ---
 
 std::string_view ui_section_path(const TovelRuntimeUiItem& item) {
     return item.section && *item.section ? item.section : "Settings";
@@ -37,7 +37,7 @@ std::vector<UiPageRow> ui_page_rows(const TovelRuntimeUi& ui) {
     return rows;
 }
 
-// --- Pages ------------------------------------------------------------------------------------------------------------
+// --- Pages ---
 
 u64 tovel_runtime_ui_page_entry_count(const TovelRuntimeUi* ui) { return ui ? ui_page_rows(*ui).size() : 0; }
 
@@ -103,7 +103,7 @@ u64 tovel_runtime_ui_section_item_count(const TovelRuntimeUi* ui, u64 section) {
     return count;
 }
 
-// --- Values -----------------------------------------------------------------------------------------------------------
+// --- Values ---
 
 bool tovel_runtime_ui_item_enabled(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item) {
     return !ui->desc.enabled || ui->desc.enabled(ui->desc.user, item) != 0;

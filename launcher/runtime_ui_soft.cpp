@@ -83,7 +83,7 @@ Colors colors_for(const TovelRuntimeUi& ui) {
             rgb(theme.border), rgb(theme.text),  rgb(theme.button_hovered)};
 }
 
-// --- The toast --------------------------------------------------------------------------------------------------------
+// --- The toast ---
 
 void render_toast_argb(const TovelRuntimeUi& ui, const Canvas& to, int scale) {
     constexpr size_t MOST_LINES = 8;
@@ -109,7 +109,7 @@ void render_toast_argb(const TovelRuntimeUi& ui, const Canvas& to, int scale) {
                   lines[i], x + width - 4 * scale);
 }
 
-// --- The panel --------------------------------------------------------------------------------------------------------
+// --- The panel ---
 
 struct Panel {
     const Canvas& to;

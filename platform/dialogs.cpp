@@ -44,7 +44,7 @@ static Arguments ask_kdialog(FileChoice what, const std::string& title, const st
     return arguments;
 }
 
-// --- The program ------------------------------------------------------------------------------------------------------
+// --- The program ---
 
 static constexpr struct {
     const char* name;
@@ -65,7 +65,7 @@ bool dialogs_available() {
     return desktop_is_there() && s_has_program;
 }
 
-// --- One dialog -------------------------------------------------------------------------------------------------------
+// --- One dialog ---
 
 void FileDialog::open(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters,
                       const std::string& start) {

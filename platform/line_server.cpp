@@ -76,7 +76,7 @@ static void drop(Client& client) {
     client.stage = Stage::gone;
 }
 
-// --- One client -------------------------------------------------------------------------------------------------
+// --- One client ---
 
 static void send_answer(Client& client) {
     const size_t left = client.answer.size() - client.used;
@@ -130,7 +130,7 @@ static void attend(LineServer& s, Client& client) {
     }
 }
 
-// --- Questions and answers --------------------------------------------------------------------------------------
+// --- Questions and answers ---
 
 static void ask(LineServer& s, Client& client) {
     enter(client, Stage::asking);
@@ -159,7 +159,7 @@ static void collect_answer(LineServer& s, Client& client) {
     begin_answer(client);
 }
 
-// --- The thread ---------------------------------------------------------------------------------------------------
+// --- The thread ---
 
 // When all are taken, that of whoever keeps silent longest. Null: newcomers wait in the listener's queue.
 static Client* find_seat(LineServer& s) {
@@ -218,7 +218,7 @@ static void serve(LineServer& s) {
         if (client.stage != Stage::gone) drop(client);
 }
 
-// --- Start and end ------------------------------------------------------------------------------------------------
+// --- Start and end ---
 
 static bool listen_on(LineServer& s, int port) {
     const int on = 1;
@@ -262,7 +262,7 @@ void line_server_stop(LineServer* s) {
     close_all(s);
 }
 
-// --- The other side -----------------------------------------------------------------------------------------------
+// --- The other side ---
 
 bool line_server_take(LineServer* s, char (&line)[LINE_BYTES]) {
     if (!s->waits.load(std::memory_order_relaxed)) return false;

@@ -164,7 +164,7 @@ TEST(DmaTransfers, InsaneLengthsEndTheProgram) {
                 "\\(MADR=0x00000000 BCR=0x01010800 CHCR=0x01000200\\)");
 }
 
-// --- Drawing lists --------------------------------------------------------------------------------------
+// --- Drawing lists ---
 
 // A list of rectangles, every third node empty. Returns its first node and counts its cycles.
 u32 build_list(int nodes, u32* cycles) {
@@ -251,7 +251,7 @@ TEST(DmaDrawingLists, EndlessOnesAreGivenUp) {
     EXPECT_EQ(dma_debug_list_stats().nodes_last, 0x40000u);
 }
 
-// --- Movies ---------------------------------------------------------------------------------------------
+// --- Movies ---
 
 struct MovieRun {
     u64 fed, drained; // cycles to the end of each channel

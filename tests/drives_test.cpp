@@ -38,7 +38,7 @@ namespace {
 constexpr u64 MS = 1000000, SECOND = 1000 * MS;
 constexpr u64 PATIENCE = 15 * SECOND; // with a card that has errors, or after the program was closed
 
-// --- Time, and the drive in it --------------------------------------------------------------------------------
+// --- Time, and the drive in it ---
 
 struct Nap {
     u64 begin, end;  // the drive answers nobody meanwhile
@@ -182,7 +182,7 @@ extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
 
 namespace {
 
-// --- Stories --------------------------------------------------------------------------------------------------
+// --- Stories ---
 
 constexpr const char* IMAGES[] = {"one.cue", "tracks.cue", "user data.iso", "packed.chd", "user data.chd", "elsewhere.cue"};
 constexpr u32 DATA_LBA = 100, DATA_SECTORS = 400, FILM_LBA = 600, FILM_SECTORS = 300;
@@ -226,7 +226,7 @@ std::string words(const Story& story) {
     return text;
 }
 
-// --- Discs ----------------------------------------------------------------------------------------------------
+// --- Discs ---
 
 Disc make_disc(u32 number, bool has_film) {
     const std::string settings = number == 1 ? "BOOT = cdrom:\\SLUS_123.45;1\r\n" : "BOOT = cdrom:\\SLES_123.45;1\r\n";
@@ -283,7 +283,7 @@ void write_images(const fs::path& folder) {
     }
 }
 
-// --- The player -----------------------------------------------------------------------------------------------
+// --- The player ---
 
 fs::path g_folder;
 char* g_fault; // shared with the program that tells the story
@@ -302,7 +302,7 @@ void hear_keys() {
     g_last_heard = g_now;
 }
 
-// --- The game -------------------------------------------------------------------------------------------------
+// --- The game ---
 
 using Heard = std::vector<std::string>;
 Heard g_heard;

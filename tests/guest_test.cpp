@@ -70,7 +70,7 @@ TEST(Processor, ComputesWhatOtherMachinesDo) {
     EXPECT_EQ(guest.exit_code, 0);
 }
 
-// --- A game that saves ------------------------------------------------------------------------------------------
+// --- A game that saves ---
 
 const std::vector<std::string> CARD = {"--card1", FRESH_CARD};
 
@@ -114,7 +114,7 @@ TEST(Save, LeavesAWholeCardWhenTheProgramIsKilled) {
     }
 }
 
-// --- Two games on one card ----------------------------------------------------------------------------------------
+// --- Two games on one card ---
 
 const char AAA[] = "bu00:AAA: 1\n", BBB[] = "bu00:BBB: 1\n";
 const std::vector<std::string> AS_BBB = {"--pad", "0: start", "--card1", FRESH_CARD};

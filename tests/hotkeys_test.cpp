@@ -151,7 +151,7 @@ TEST_F(HostKeys, AlwaysLeadToTheMenu) {
     }
 }
 
-// --- Slots ------------------------------------------------------------------------------------------------------------
+// --- Slots ---
 
 struct Slots : testing::Test {
     Slots() {

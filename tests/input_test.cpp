@@ -61,7 +61,7 @@ int buttons_after_sampling(int port) {
     return sio_get_pad_buttons_slot(port);
 }
 
-// --- Gamepads -------------------------------------------------------------------------------------------------------
+// --- Gamepads ---
 
 TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     VirtualGamepad gamepad("Pad");
@@ -310,7 +310,7 @@ TEST_F(Input, SticksReachTheEdgeOutsideTheirDeadZone) {
     }
 }
 
-// --- input.ini ------------------------------------------------------------------------------------------------------
+// --- input.ini ---
 
 TEST_F(Input, GamepadBindingsComeFromTheFile) {
     VirtualGamepad gamepad("Pad");
@@ -340,7 +340,7 @@ TEST_F(Input, GamepadBindingsComeFromTheFile) {
     EXPECT_EQ(buttons_after_sampling(0), pressed(0));
 }
 
-// --- Keys -----------------------------------------------------------------------------------------------------------
+// --- Keys ---
 
 struct Keys {
     bool down[SDL_SCANCODE_COUNT] = {};
@@ -414,7 +414,7 @@ TEST_F(Input, FilesThatCannotBeReadStay) {
     for (const char* name : {"input.ini", "keybinds.ini"}) EXPECT_TRUE(std::filesystem::is_directory(folder + "/" + name));
 }
 
-// --- Motors ---------------------------------------------------------------------------------------------------------
+// --- Motors ---
 
 void game_sends(std::initializer_list<u8> packet) {
     enum : u32 { DATA = 0x1F801040, CTRL = 0x1F80104A, SELECTED = 3 };

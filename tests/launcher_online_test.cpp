@@ -21,7 +21,7 @@ const fs::path& folder() {
     return folder.path;
 }
 
-// --- People -----------------------------------------------------------------------------------------------------------
+// --- People ---
 
 std::string moderation_file() {
     std::string text;
@@ -64,7 +64,7 @@ TEST(Moderation, KeepsAccountsAndNotNames) {
     EXPECT_EQ(tovel_moderation_blocked_list(), "c1");
 }
 
-// --- Emoji ------------------------------------------------------------------------------------------------------------
+// --- Emoji ---
 
 TEST(Emoji, AreFoundWhole) {
     const struct {
@@ -128,7 +128,7 @@ TEST(Emoji, OfSeveralLettersAreOnePicture) {
     }
 }
 
-// --- The pages --------------------------------------------------------------------------------------------------------
+// --- The pages ---
 
 int verify_disc(const char*, TovelLauncherCDiscVerify* out) {
     copy_text(out->serial, "SLZZ-09017"), copy_text(out->fingerprint, "ab");

@@ -222,7 +222,7 @@ TEST(MenuPages, OfferWhatIsAskedFor) {
     EXPECT_EQ(menu.values["display.view_mode"], 2);
 }
 
-// --- The software drawer ----------------------------------------------------------------------------------------------
+// --- The software drawer ---
 
 TEST(MenuPicture, FitsItsFrame) {
     Menu menu;
@@ -267,7 +267,7 @@ TEST(Theme, IsRecognisedByItsFirstLetters) {
     EXPECT_NE(launcher_theme_by_name("gba").panel.r, launcher_theme_by_name("gbc").panel.r);
 }
 
-// --- Host -------------------------------------------------------------------------------------------------------------
+// --- Host ---
 
 TEST(MenuHost, KnowsWhatActsAtOnce) {
     const PsxHostVideoSettings running = {0, 0, 1, 1080, 5, 0, 0, 1000};

@@ -135,7 +135,7 @@ TEST(NetplayLobby, IsWhereTheEnvironmentSays) {
     }
 }
 
-// --- The Start button -------------------------------------------------------------------------------------------------
+// --- The Start button ---
 
 // Switches are read once a process, so each of these has its own.
 using StartTraceDeathTest = testing::Test;

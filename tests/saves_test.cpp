@@ -45,7 +45,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// --- Stories --------------------------------------------------------------------------------------------------
+// --- Stories ---
 
 // Those of guest/tests/many_saves.c. Each has a save of its own.
 enum Way { BY_ANOTHER_GAME, AT_ONCE, SLOWLY, IN_TWO_BLOCKS, AS_A_NEW_FILE, ON_BOTH_CARDS, BY_FRAMES, WAYS, LOAD = 0x80 };
@@ -135,7 +135,7 @@ Story make_story(int seed) {
     return story;
 }
 
-// --- What lies on a card --------------------------------------------------------------------------------------
+// --- What lies on a card ---
 
 // The numbers that the frames of a save are made of, four in each block. Zeros: there is none.
 using Frames = std::array<u8, 8>;
@@ -179,7 +179,7 @@ Content read_content(const fs::path& file) {
     return content;
 }
 
-// --- The world, which outlives the program --------------------------------------------------------------------
+// --- The world, which outlives the program ---
 
 enum Disk { WELL, FULL, READ_ONLY, HELD };
 
@@ -243,7 +243,7 @@ void mount(bool is_there) {
     g_world->is_away = !is_there;
 }
 
-// --- What the model expects of the program --------------------------------------------------------------------
+// --- What the model expects of the program ---
 
 [[noreturn]] void fail(const std::string& fault) {
     snprintf(g_world->fault, sizeof g_world->fault, "%s", fault.c_str());
@@ -309,7 +309,7 @@ void game_has_saved(int way, int number, bool well) {
     task() = {};
 }
 
-// --- The program ----------------------------------------------------------------------------------------------
+// --- The program ---
 
 enum : u32 { STAMP = 0x80180000, TASK = STAMP + 4 }; // where the game has nothing
 
@@ -556,7 +556,7 @@ void start_program() {
     _exit(0);
 }
 
-// --- Telling stories ------------------------------------------------------------------------------------------
+// --- Telling stories ---
 
 // The console with the game in its memory. Every program of a story begins as a copy of that.
 void boot() {
@@ -660,7 +660,7 @@ void count_write() {
 
 } // namespace
 
-// --- Disks that can't be written, and programs that are killed meanwhile --------------------------------------
+// --- Disks that can't be written, and programs that are killed meanwhile ---
 
 extern "C" ssize_t write(int file, const void* from, size_t size) {
     constexpr size_t LEFT = 1000; // on a full disk

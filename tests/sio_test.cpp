@@ -59,7 +59,7 @@ TEST(Port, HoldsOneByteBehindTheOneOnItsWay) {
     EXPECT_EQ(psx_read_half(STAT), 5u);
 }
 
-// --- Controllers ----------------------------------------------------------------------------------------------
+// --- Controllers ---
 
 TEST(Pads, ReportButtonsAndSticks) {
     const struct {
@@ -136,7 +136,7 @@ TEST(Pads, ChangeTheirTypeOnlyWhenTheGameLetsThem) {
     EXPECT_EQ(id(), 0x23) << "another device was plugged in";
 }
 
-// --- Cards ----------------------------------------------------------------------------------------------------
+// --- Cards ---
 
 struct Cards : testing::Test {
     std::string folder = testing::TempDir() + "cards_" + std::to_string(getpid());

@@ -29,7 +29,7 @@ std::map<std::string, u32> sections_of(const StateBytes& state) {
 std::vector<i16> s_sound;
 void listen(i16* frames, int count) { s_sound.insert(s_sound.end(), frames, frames + 2 * count); }
 
-// --- In one process, at any time within a frame ------------------------------------------------------------
+// --- In one process, at any time within a frame ---
 
 std::vector<StateBytes> s_states, s_cards;
 std::vector<size_t> s_sound_before;
@@ -73,7 +73,7 @@ TEST(State, ContinuesFromWhereverItWasTaken) {
     EXPECT_GT(in_card_exchange, 0);
 }
 
-// --- In another process ------------------------------------------------------------------------------------
+// --- In another process ---
 
 struct GuestRun {
     std::string report; // the cycle counter and a digest of the machine

@@ -41,7 +41,7 @@ protected:
     StateDevices() { EXPECT_TRUE(busy::load(cpu, busy::first_state())); }
 };
 
-// --- Older layouts -----------------------------------------------------------------------------------------
+// --- Older layouts ---
 
 TEST_F(StateDevices, KnowTheirOlderLayouts) {
     struct {
@@ -112,7 +112,7 @@ TEST_F(StateDevices, AMovieCommandThatIsOverMayLeaveItsCodes) {
     EXPECT_EQ(MOVIE.save(), at_rest);
 }
 
-// --- Damage ------------------------------------------------------------------------------------------------
+// --- Damage ---
 
 TEST_F(StateDevices, SurviveDamageOfEveryByte) {
     std::minstd_rand random(1);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// --- Differences between states ----------------------------------------------------------------------------
+// --- Differences between states ---
 
 using Bytes = std::vector<u8>;
 
@@ -53,7 +53,7 @@ TEST(StateHistory, GivesEveryStateBack) {
     EXPECT_TRUE(look_back(history, 0).empty());
 }
 
-// --- The browser -------------------------------------------------------------------------------------------
+// --- The browser ---
 
 class Rewind : public testing::Test {
 protected:
@@ -127,7 +127,7 @@ TEST_F(Rewind, CanBeLeftAndClosed) {
     psx_rewind_set_title_blocked(false);
 }
 
-// --- The self-check ----------------------------------------------------------------------------------------
+// --- The self-check ---
 
 TEST(SelfCheck, FindsNothingInAnExactMachine) {
     CPUState* cpu = busy::power_on();

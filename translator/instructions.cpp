@@ -15,7 +15,7 @@ u32 InstructionWriter::paid_early(u32 n) const {
     return n < lost_from_ ? 0 : all_.lost_by_fetch(part_, n);
 }
 
-// --- Memory ----------------------------------------------------------------------------------------------------
+// --- Memory ---
 
 static u32 size_of(Instruction i) {
     switch (i.opcode()) {
@@ -124,7 +124,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     c.line("    pgxp_hooks_table.store(ctx, 0x%08Xu, %s, %s);", i.word, to.c_str(), value.c_str());
 }
 
-// --- Multiplier and divider ------------------------------------------------------------------------------------
+// --- Multiplier and divider ---
 
 // `left` as multiplier and geometry engine see it: behind the instruction's own cycle.
 std::string InstructionWriter::time_behind(u32 n) const {
@@ -162,7 +162,7 @@ void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
     locals_.write(c, HI, "(u32)(product >> 32)");
 }
 
-// --- Geometry engine -------------------------------------------------------------------------------------------
+// --- Geometry engine ---
 
 void InstructionWriter::look_for_engine(Text& c, u32 n) {
     if (!has_engine_) c.line("if (RARELY(!psx_has_gte(ctx))) " + stop(n));
@@ -213,7 +213,7 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
     }
 }
 
-// --- Arithmetic ------------------------------------------------------------------------------------------------
+// --- Arithmetic ---
 
 // Overflow may be an exception.
 void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b) {
@@ -295,7 +295,7 @@ void InstructionWriter::write(Text& c, u32 n) {
     immediate(c, n, i);
 }
 
-// --- Branches --------------------------------------------------------------------------------------------------
+// --- Branches ---
 
 std::string InstructionWriter::decide(Text& c, u32 n) {
     if (part_.end == End::JUMP) return "";

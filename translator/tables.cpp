@@ -53,7 +53,7 @@ std::string identifier(const std::string& name) {
     return out;
 }
 
-// --- Functions -----------------------------------------------------------------------------------------------
+// --- Functions ---
 
 class Sources {
 public:

@@ -28,7 +28,7 @@ TuiPadBindsStore& psx_pad_binds() {
     return tui_pad_binds(s_spec, sibling_path(s_paths.keybinds, "input.ini"));
 }
 
-// --- Labels -----------------------------------------------------------------------------------------------------------
+// --- Labels ---
 
 static std::string key_label(u32 control) { return control ? psx_keybinds_control_label(int(control)) : "(unbound)"; }
 
@@ -51,7 +51,7 @@ void launcher_binds_refresh(LauncherModel* model) {
     for (int player = 1; player <= LAUNCHER_PLAYERS; player++) reload_player_display(model, player);
 }
 
-// --- Keys of the host -------------------------------------------------------------------------------------------------
+// --- Keys of the host ---
 
 static constexpr struct {
     const char *key, *usual;
@@ -97,7 +97,7 @@ void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u3
 
 void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey) { write_hotkey(model, hotkey, HOTKEYS[hotkey].usual); }
 
-// --- Loading and changing ---------------------------------------------------------------------------------------------
+// --- Loading and changing ---
 
 void launcher_binds_load(LauncherModel* model, const char* config_ini, const char* keybinds_ini) {
     const ConsoleBindings* other = console_bindings(model);

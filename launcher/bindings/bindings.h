@@ -20,7 +20,7 @@ bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player);        
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers); // 0: none
 void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey);
 
-// --- Gamepads and their saved layouts --------------------------------------------------------------------------------
+// --- Gamepads and their saved layouts ---
 int launcher_binds_psx_known_count();
 bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* name, int name_size);
 bool launcher_binds_psx_name_is_custom(const char* guid); // the player chose it
@@ -34,6 +34,6 @@ void launcher_binds_rename_psx_gamepad(LauncherModel* model, int player, const c
 void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player);
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 
-// --- INI files -------------------------------------------------------------------------------------------------------
+// --- INI files ---
 // Sets one key and leaves every other line as it was. False: the file couldn't be read or written.
 bool launcher_ini_kv_write(const char* path, const char* section, const char* key, const char* value);

@@ -60,7 +60,7 @@ static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo&
     give_pad(model, index, int(pad.id), pad.name, pad.guid);
 }
 
-// --- Every frame ------------------------------------------------------------------------------------------------------
+// --- Every frame ---
 
 static void find_a_pad(LauncherModel* model, int index, Pads pads) {
     if (const LauncherGamepadInfo* pad = choose_pad(model, index, pads, LAUNCHER_PLAYERS)) return give_pad(model, index, *pad);
@@ -105,7 +105,7 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
     }
 }
 
-// --- Saved layouts ----------------------------------------------------------------------------------------------------
+// --- Saved layouts ---
 
 int launcher_binds_psx_known_count() { return int(psx_pad_binds().file.profiles.size()); }
 
@@ -174,7 +174,7 @@ void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player) {
     launcher_binds_refresh(model);
 }
 
-// --- The game starts: it finds each player's layout by the GUID -------------------------------------------------------
+// --- The game starts: it finds each player's layout by the GUID ---
 
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
     if (!is_playstation(model)) return;

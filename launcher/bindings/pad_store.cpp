@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <list>
 
-// --- Names ------------------------------------------------------------------------------------------------------------
+// --- Names ---
 
 bool is_usable_pad_name(const std::string& name) { return !name.empty() && name != "Gamepad"; }
 
@@ -21,7 +21,7 @@ std::string sibling_path(const std::string& path, const char* name) {
     return path.substr(0, path.find_last_of("/\\") + 1) + name;
 }
 
-// --- The file ---------------------------------------------------------------------------------------------------------
+// --- The file ---
 
 // Also takes over what its player has written into it meanwhile. False: the change couldn't be kept.
 template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit& edit) {
@@ -64,7 +64,7 @@ static void load(TuiPadBindsStore& store) {
     });
 }
 
-// --- One store for each console ---------------------------------------------------------------------------------------
+// --- One store for each console ---
 
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path) {
     static std::list<TuiPadBindsStore> s_stores; // references to them stay valid
@@ -80,7 +80,7 @@ TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& 
 
 void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) { load(tui_pad_binds(spec, path)); }
 
-// --- Asking -----------------------------------------------------------------------------------------------------------
+// --- Asking ---
 
 std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row) {
     if (row >= store.spec->rows.size()) return "(unbound)";
@@ -101,7 +101,7 @@ int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& gui
     return profile ? profile->deadzone : store.spec->deadzone;
 }
 
-// --- Changing ---------------------------------------------------------------------------------------------------------
+// --- Changing ---
 
 static std::string source_name(int kind, int index, int sign) {
     if (kind == PAD_BINDING_BUTTON) {

@@ -4,7 +4,7 @@
 
 #include "launcher/model/model.h"
 
-// --- Paks of the controllers: ports from 0 ---------------------------------------------------------------------------
+// --- Paks of the controllers: ports from 0 ---
 int launcher_model_pak_ports(const LauncherModel* model);
 bool launcher_model_tpak_enabled(const LauncherModel* model, int port);
 void launcher_model_toggle_tpak(LauncherModel* model, int port);
@@ -13,13 +13,13 @@ void launcher_model_set_tpak_save(LauncherModel* model, int port, const char* pa
 void launcher_model_clear_tpak(LauncherModel* model, int port);
 void lm_inspect_tpak(LauncherModel* model, int port); // reads the cartridge's title and owner
 
-// --- Saves -----------------------------------------------------------------------------------------------------------
+// --- Saves ---
 void launcher_model_import_sram(LauncherModel* model, const char* from); // the save from before stays as .bak
 void launcher_model_clear_sram(LauncherModel* model);
 void launcher_model_password_reload(LauncherModel* model);
 void launcher_model_password_commit(LauncherModel* model, const char* text);
 
-// --- Patches ---------------------------------------------------------------------------------------------------------
+// --- Patches ---
 void launcher_model_set_rom_patch(LauncherModel* model, const char* path);
 void launcher_model_clear_rom_patch(LauncherModel* model);
 void launcher_model_toggle_rom_patch(LauncherModel* model);
@@ -30,7 +30,7 @@ void launcher_model_apply_msu1_patch(LauncherModel* model); // to a copy of the 
 void launcher_model_skip_msu1_patch(LauncherModel* model);
 void lm_persist_cart_rom(const LauncherModel* model); // remembers which file was played
 
-// --- Sensors, guns, pens ---------------------------------------------------------------------------------------------
+// --- Sensors, guns, pens ---
 void launcher_model_set_solar_zip(LauncherModel* model, const char* text);
 void launcher_model_set_solar_country(LauncherModel* model, const char* text);
 void launcher_model_set_solar_source(LauncherModel* model, int source);
@@ -44,7 +44,7 @@ void launcher_model_toggle_zapper_crosshair(LauncherModel* model);
 void launcher_model_begin_camera_capture(LauncherModel* model, u32 action);
 void launcher_model_cancel_camera_capture(LauncherModel* model);
 
-// --- Picture ---------------------------------------------------------------------------------------------------------
+// --- Picture ---
 void launcher_model_toggle_integer_scale(LauncherModel* model);
 void launcher_model_toggle_hdpack(LauncherModel* model);
 void launcher_model_set_hdpack_dir(LauncherModel* model, const char* folder);

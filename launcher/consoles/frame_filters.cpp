@@ -58,7 +58,7 @@ Average measure(const Frame& frame) { // a pixel of eight
 
 } // namespace
 
-// --- Blending ---------------------------------------------------------------------------------------------------------
+// --- Blending ---
 
 struct tovel_frame_blend {
     StoredFrame last;
@@ -97,7 +97,7 @@ int tovel_frame_blend_apply_holding(tovel_frame_blend* blend, u32* pixels, int w
     return 1;
 }
 
-// --- Flashes ----------------------------------------------------------------------------------------------------------
+// --- Flashes ---
 
 struct tovel_flash_guard {
     StoredFrame output; // the last frame as it was shown

@@ -29,7 +29,7 @@ static bool is_row(int player, u32 row) { return player >= 0 && player < PLAYERS
 static u32 usual_key(int player, u32 row) { return player < 2 ? s_rows[row].keys[player] : 0; }
 static PadBinding usual_pad(u32 row) { return {PAD_BINDING_BUTTON, s_rows[row].pad_button, 0}; }
 
-// --- The file ---------------------------------------------------------------------------------------------------------
+// --- The file ---
 
 static void write_line(int player, u32 row, const char* device, const std::string& value) {
     const std::string key = fmt::format("{}.{}", device, s_rows[row].name);
@@ -71,7 +71,7 @@ static void load(const std::string& path) {
     });
 }
 
-// --- Bindings ---------------------------------------------------------------------------------------------------------
+// --- Bindings ---
 
 static u32 key(int player, u32 row, u32 slot) { return is_row(player, row) && slot == 0 ? s_keys[player][row] : 0; }
 

@@ -8,7 +8,7 @@
 
 static void flip(i32& flag) { flag = !flag; }
 
-// --- Paks of the controllers ------------------------------------------------------------------------------------------
+// --- Paks of the controllers ---
 
 int launcher_model_pak_ports(const LauncherModel* model) {
     int players = std::clamp<int>(model->info.players, 1, LAUNCHER_PLAYERS);
@@ -57,7 +57,7 @@ void launcher_model_clear_tpak(LauncherModel* model, int port) {
     lm_inspect_tpak(model, port);
 }
 
-// --- Sensors, guns, pens ----------------------------------------------------------------------------------------------
+// --- Sensors, guns, pens ---
 
 void launcher_model_set_solar_zip(LauncherModel* model, const char* text) {
     if (model->info.solar_offered) copy_text(model->settings.solar_zip, trimmed(text_or(text, "")).c_str());
@@ -102,7 +102,7 @@ void launcher_model_begin_camera_capture(LauncherModel* model, u32 action) {
 }
 void launcher_model_cancel_camera_capture(LauncherModel* model) { model->capture.camera = false; }
 
-// --- Picture ----------------------------------------------------------------------------------------------------------
+// --- Picture ---
 
 void launcher_model_toggle_integer_scale(LauncherModel* model) {
     if (model->info.integer_scale_offered) flip(model->settings.integer_scale);
@@ -114,7 +114,7 @@ void launcher_model_set_hdpack_dir(LauncherModel* model, const char* folder) {
     if (path_fits(folder, model->error)) copy_text(model->settings.hdpack_dir, folder);
 }
 
-// --- Which cartridge was played ---------------------------------------------------------------------------------------
+// --- Which cartridge was played ---
 
 void lm_persist_cart_rom(const LauncherModel* model) {
     if (model->info.codegen_present || launcher_model_disc_count(model) > 1 || model->profile->disc_media) return;

@@ -54,7 +54,7 @@ static constexpr struct {
 static Field s_fields[DEVICES][ROWS][SLOTS];
 static std::string s_path;
 
-// --- input.cfg --------------------------------------------------------------------------------------------------------
+// --- input.cfg ---
 
 static void reset(Device device) {
     for (u32 row = 0; row < ROWS; row++)
@@ -126,7 +126,7 @@ static void reset_keys(int player) {
     save();
 }
 
-// --- Gamepads with a layout of their own ------------------------------------------------------------------------------
+// --- Gamepads with a layout of their own ---
 
 static TuiPadBindsStore& pads() {
     static const char head[] = "; N64 input mapping. An N64 button is active when any listed\n"

@@ -28,7 +28,7 @@ static struct {
 
 static std::string name_of(u32 key) { return psx_keybinds_control_name(int(key)); }
 
-// --- The file ---------------------------------------------------------------------------------------------------------
+// --- The file ---
 
 static std::string first_file() {
     std::string text = R"(# NES Controller Keybinds
@@ -112,7 +112,7 @@ static void load(const std::string& path) {
         if (!has_camera[i]) write_camera(i);
 }
 
-// --- Pads -------------------------------------------------------------------------------------------------------------
+// --- Pads ---
 
 static bool is_key(int player, u32 row, u32 slot) { return player >= 0 && player < PLAYERS && row < ROWS && slot == 0; }
 
@@ -130,7 +130,7 @@ static void reset_keys(int player) {
 
 const ConsoleBindings NES_BINDINGS = {"nes", "keybinds.ini", load, key, set_key, nullptr, nullptr, reset_keys, nullptr};
 
-// --- Light gun and camera ---------------------------------------------------------------------------------------------
+// --- Light gun and camera ---
 
 static bool has_own_extras(const LauncherModel* model) {
     return console_bindings(model) == &NES_BINDINGS && !model->info.light_gun_in_settings;

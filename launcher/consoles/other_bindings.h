@@ -5,13 +5,13 @@
 
 struct LauncherGamepadInfo;
 
-// --- NES: light gun, and the keys of a camera ------------------------------------------------------------------------
+// --- NES: light gun, and the keys of a camera ---
 void launcher_binds_set_zapper(LauncherModel* model, bool mouse, bool crosshair);
 void launcher_binds_refresh_camera(LauncherModel* model); // and reads how the light gun is set
 void launcher_binds_set_camera(LauncherModel* model, u32 action, u32 key);
 void launcher_binds_reset_camera(LauncherModel* model);
 
-// --- SNES: each gamepad's layout lies in config.ini ------------------------------------------------------------------
+// --- SNES: each gamepad's layout lies in config.ini ---
 void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player);
 void launcher_binds_apply_snes_pad_profile(LauncherModel* model, int player);
@@ -19,7 +19,7 @@ void launcher_binds_save_snes_gamepad(LauncherModel* model, int player);
 void launcher_binds_rename_snes_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_snes_gamepad(LauncherModel* model, int player);
 
-// --- N64: in input.ini -----------------------------------------------------------------------------------------------
+// --- N64: in input.ini ---
 void launcher_binds_save_n64_gamepad(LauncherModel* model, int player);
 void launcher_binds_rename_n64_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_n64_gamepad(LauncherModel* model, int player);

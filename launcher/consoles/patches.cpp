@@ -97,7 +97,7 @@ bool launcher_model_prepare_rom_patch(LauncherModel* model) {
     return problem.empty();
 }
 
-// --- MSU-1: a copy beside the game that plays music from a folder -----------------------------------------------------
+// --- MSU-1: a copy beside the game that plays music from a folder ---
 
 void launcher_model_toggle_msu1(LauncherModel* model) {
     if (model->info.msu1_supported) model->settings.msu1_enabled = !model->settings.msu1_enabled;

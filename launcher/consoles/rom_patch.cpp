@@ -25,7 +25,7 @@ bool rom_patch_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
     return applied;
 }
 
-// --- IPS: records of offset, size and data; size 0 is a run of one byte -----------------------------------------------
+// --- IPS: records of offset, size and data; size 0 is a run of one byte ---
 
 static bool write_at(std::vector<u8>& out, u64 offset, u64 size) { // makes room; what lies between is zero
     if (offset + size > LARGEST_RESULT) return false;
@@ -63,7 +63,7 @@ bool ips_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
     return true;
 }
 
-// --- BPS: copies from the source, the patch and the result, between checksums -----------------------------------------
+// --- BPS: copies from the source, the patch and the result, between checksums ---
 
 namespace {
 

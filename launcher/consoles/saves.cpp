@@ -31,7 +31,7 @@ void launcher_model_clear_sram(LauncherModel* model) {
     if (file_exists(save) && keep_backup(save)) fs::remove(save, error);
 }
 
-// --- Twelve digits of 1 to 8 in a record of the save ------------------------------------------------------------------
+// --- Twelve digits of 1 to 8 in a record of the save ---
 
 static constexpr u8 TAG[8] = "PASSWRD";
 enum { VERSION_AT = 8, DIGITS_AT = 9, DIGITS = 12, CHECK_AT = 21, RECORD_SIZE = 22 };

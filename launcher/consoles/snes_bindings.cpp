@@ -24,7 +24,7 @@ static bool is_snes(const LauncherModel* model, int index) {
     return console_bindings(model) == &SNES_BINDINGS && index >= 0 && index < PLAYERS;
 }
 
-// --- config.ini -------------------------------------------------------------------------------------------------------
+// --- config.ini ---
 
 static std::string read_value(const LauncherModel* model, const std::string& section, const std::string& key) {
     std::string text, found;
@@ -65,7 +65,7 @@ static void write_order(const LauncherModel* model, int index, const Order& orde
     launcher_ini_kv_write(config_file(model), "GamepadMap", controls_key(index), list_from(order).c_str());
 }
 
-// --- Buttons ----------------------------------------------------------------------------------------------------------
+// --- Buttons ---
 
 static std::string pad_label(const LauncherModel* model, int index, u32 row) {
     static constexpr struct {
@@ -108,7 +108,7 @@ static void reset_keys(int player) { GENERIC_BINDINGS.reset_keys(player); }
 
 const ConsoleBindings SNES_BINDINGS = {"snes", "keybinds.ini", load, key, set_key, pad_label, set_pad, reset_keys, reset_pad};
 
-// --- Saved gamepads ---------------------------------------------------------------------------------------------------
+// --- Saved gamepads ---
 
 static std::string profile_section(const LauncherModel* model,
                                    int player) { // "": that player has no known gamepad

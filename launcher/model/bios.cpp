@@ -12,7 +12,7 @@ bool launcher_model_bios_missing(const LauncherModel* model) {
     return launcher_model_bios_applies(model) && !model->bios.accepted;
 }
 
-// --- Asking the host --------------------------------------------------------------------------------------------------
+// --- Asking the host ---
 
 static LauncherBios verify_bios(const LauncherModel* model, const std::string& path) {
     const TovelLauncherCGameInfo& info = model->info;
@@ -52,7 +52,7 @@ void launcher_model_refresh_bios_status(LauncherModel* model) {
     model->bios = bios;
 }
 
-// --- Choosing ---------------------------------------------------------------------------------------------------------
+// --- Choosing ---
 
 static std::string full_path(const char* path) {
     if (!has_text(path)) return "";
@@ -94,7 +94,7 @@ void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
     }
 }
 
-// --- Making it part of the program ------------------------------------------------------------------------------------
+// --- Making it part of the program ---
 
 bool launcher_model_bios_prepare_available(const LauncherModel* model) {
     return model->info.codegen_present && model->info.bios_prepare;
@@ -148,7 +148,7 @@ void launcher_model_bios_confirm_cancel(LauncherModel* model) {
     launcher_model_refresh_bios_status(model);
 }
 
-// --- PLAY with a BIOS that can't be used yet --------------------------------------------------------------------------
+// --- PLAY with a BIOS that can't be used yet ---
 
 bool launcher_model_bios_blocks_play(const LauncherModel* model) {
     return launcher_model_bios_applies(model) && !model->job.running && game_is_identified(model) && disc_is_accepted(model) &&
@@ -169,7 +169,7 @@ void launcher_model_bios_play_generate(LauncherModel* model) {
     build_bios_in(model);
 }
 
-// --- The setup wizard's step ------------------------------------------------------------------------------------------
+// --- The setup wizard's step ---
 
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model) {
     return model->info.codegen_present && !model->info.toolchain_step && can_prepare_disc(model);

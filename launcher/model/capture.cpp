@@ -22,7 +22,7 @@ u32 launcher_model_begin_capture_slot(LauncherModel* model, u32 row, u32 slot) {
 u32 launcher_model_begin_pad_capture(LauncherModel* model, u32 row) { return begin(model, row, 0, true); }
 void launcher_model_cancel_capture(LauncherModel* model) { model->capture = {}; }
 
-// --- All rows in turn -------------------------------------------------------------------------------------------------
+// --- All rows in turn ---
 
 static bool plays_with_known_gamepad(const LauncherModel* model) {
     const TovelLauncherCSettings& s = model->settings;
@@ -45,7 +45,7 @@ void launcher_model_map_all_advance(LauncherModel* model) {
     capture.wait_for_release = pad;
 }
 
-// --- Shortcuts of the host --------------------------------------------------------------------------------------------
+// --- Shortcuts of the host ---
 
 void launcher_model_begin_assist_capture(LauncherModel* model, u32 shortcut, bool pad) {
     if (shortcut >= u32(model->info.host_shortcut_count)) return;
@@ -79,7 +79,7 @@ void launcher_model_reset_assist_bindings(LauncherModel* model) {
     }
 }
 
-// --- Keys of the host -------------------------------------------------------------------------------------------------
+// --- Keys of the host ---
 
 void launcher_model_begin_hk_capture(LauncherModel* model, u32 hotkey) {
     if (hotkey >= LAUNCHER_HOTKEYS) return;

@@ -76,7 +76,7 @@ void launcher_model_set_disc_path(LauncherModel* model, int slot, const char* pa
         launcher_model_set_rom(model, std::string(launcher_model_disc_path(model, slot)).c_str());
 }
 
-// --- Which slot a file belongs to: "GAME (Disc 2).cue" is the same disc as "game (disc 2).bin" -----------------------
+// --- Which slot a file belongs to: "GAME (Disc 2).cue" is the same disc as "game (disc 2).bin" ---
 
 static std::string path_stem(const std::string& path) {
     std::string stem = file_name_part(path);
@@ -105,7 +105,7 @@ void match_disc_slot(LauncherModel* model) {
     model->disc_paths[launcher_model_disc_selected(model)] = model->game.path;
 }
 
-// --- Finding the others -----------------------------------------------------------------------------------------------
+// --- Finding the others ---
 
 int launcher_model_autofill_sibling_discs(LauncherModel* model) {
     const int count = launcher_model_disc_count(model);

@@ -22,7 +22,7 @@ bool disc_is_accepted(const LauncherModel* model) {
            (model->disc_checked && verdict != DISC_VERDICT_NONE && verdict != DISC_VERDICT_REJECTED);
 }
 
-// --- Cartridges: what they are held against ---------------------------------------------------------------------------
+// --- Cartridges: what they are held against ---
 
 static bool same_digits(const char* known, const std::string& found) {
     return has_text(known) && same_text_any_case(known, found.c_str());
@@ -56,7 +56,7 @@ static std::string requirement(const TovelLauncherCGameInfo& info) {
     return info.expected_crc32_set ? built_from + fmt::format("CRC32 {:08X})", info.expected_crc32) : "";
 }
 
-// --- Cartridges: reading --------------------------------------------------------------------------------------------
+// --- Cartridges: reading ---
 
 // Copiers put 512 bytes before the data, NES files 16.
 static std::span<const u8> without_header(std::span<const u8> file) {
@@ -137,7 +137,7 @@ static void read_cartridge(LauncherModel* model, i64 size) {
     }
 }
 
-// --- Discs: the host knows --------------------------------------------------------------------------------------------
+// --- Discs: the host knows ---
 
 static void take_verdict(LauncherModel* model) {
     model->game.verdict = !model->disc_checked                           ? RomVerdict::not_recognized
@@ -179,7 +179,7 @@ static void verify_disc(LauncherModel* model) {
     for (int slot = 0; slot < 2; slot++) launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
 }
 
-// --- Selecting --------------------------------------------------------------------------------------------------------
+// --- Selecting ---
 
 static void offer_msu1_patch(LauncherModel* model) {
     model->msu1_patch_offered = model->info.msu1_supported && has_text(model->info.msu1_patch_path) &&
@@ -207,7 +207,7 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
     if (model->info.bios_applies) launcher_model_refresh_bios_status(model);
 }
 
-// --- Telling ----------------------------------------------------------------------------------------------------------
+// --- Telling ---
 
 const char* launcher_model_effective_rom_path(const LauncherModel* model) {
     return (model->game.prepared_path.empty() ? model->game.path : model->game.prepared_path).c_str();

@@ -3,7 +3,7 @@
 
 #include "launcher/model/model.h"
 
-// --- Players ---------------------------------------------------------------------------------------------------------
+// --- Players ---
 int launcher_model_visible_player_count(const LauncherModel* model);
 u32 launcher_model_active_button_count(const LauncherModel* model, int player);
 void launcher_model_cycle_player_src(LauncherModel* model, int player);
@@ -31,7 +31,7 @@ bool launcher_model_multitap_analog_enabled(const LauncherModel* model);
 void launcher_model_toggle_multitap_analog(LauncherModel* model);
 int launcher_model_netplay_room_max_players(const LauncherModel* model, bool hosting);
 
-// --- Captures: the pages begin them, the front end brings the next key or button -------------------------------------
+// --- Captures: the pages begin them, the front end brings the next key or button ---
 // These answer 1; or the number of rows, when there is no such row.
 u32 launcher_model_begin_capture(LauncherModel* model, u32 row);
 u32 launcher_model_begin_capture_slot(LauncherModel* model, u32 row, u32 slot);
@@ -51,7 +51,7 @@ void launcher_model_cancel_hk_capture(LauncherModel* model);
 int launcher_model_assist_pad_button_capture_binding(const LauncherModel* model, int player, u32 button);
 void launcher_model_reset_assist_bindings(LauncherModel* model);
 
-// --- Memory cards: slots 0 and 1 -------------------------------------------------------------------------------------
+// --- Memory cards: slots 0 and 1 ---
 void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char* path);
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path); // writes an empty one
 void launcher_model_toggle_memcard(LauncherModel* model, int slot);

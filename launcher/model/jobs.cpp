@@ -41,7 +41,7 @@ void take_progress(void*, float fraction, const char* text) {
     s_job.has_news = true;
 }
 
-// --- On the job's thread ----------------------------------------------------------------------------------------------
+// --- On the job's thread ---
 
 bool miss(const char* what) {
     copy_text(s_job.error, what);
@@ -82,7 +82,7 @@ void job_thread() {
     s_job.done = true;
 }
 
-// --- Starting ---------------------------------------------------------------------------------------------------------
+// --- Starting ---
 
 struct JobTexts {
     const char *title, *status;
@@ -205,7 +205,7 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
     }
 }
 
-// --- What came of it --------------------------------------------------------------------------------------------------
+// --- What came of it ---
 
 static void finish_wizard(LauncherModel* model) {
     if (launcher_model_can_finish_setup(model)) model->setup.open = false;

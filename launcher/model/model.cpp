@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// --- The host's record, with its gaps filled --------------------------------------------------------------------------
+// --- The host's record, with its gaps filled ---
 
 static int disc_slots_in(const TovelLauncherCGameInfo& info) {
     if (!info.disc_roster) return 0;
@@ -44,7 +44,7 @@ static void fill_gaps(TovelLauncherCGameInfo& info) {
     check_choices(info.texture_filters, true);
 }
 
-// --- The player's settings, with what the game offers ------------------------------------------------------------------
+// --- The player's settings, with what the game offers ---
 
 static void end_texts(TovelLauncherCSettings& s) { // fields of the host that may not end
     const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
@@ -121,7 +121,7 @@ static void begin_setup(LauncherModel* model) {
     setup.latest_version = latest;
 }
 
-// --- Its life ---------------------------------------------------------------------------------------------------------
+// --- Its life ---
 
 void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                          const char* rom_path) {
@@ -177,7 +177,7 @@ void launcher_model_open_config(LauncherModel* model, int player) {
     launcher_model_set_view(model, VIEW_CONTROLLER);
 }
 
-// --- Questions --------------------------------------------------------------------------------------------------------
+// --- Questions ---
 
 bool launcher_model_can_restore_defaults(const LauncherModel* model) { return model && model->info.defaults; }
 

@@ -169,7 +169,7 @@ struct LauncherModel {
     std::string patched_rom_sha1, rom_patch_status;
 };
 
-// --- Its life --------------------------------------------------------------------------------------------------------
+// --- Its life ---
 // Either record may be null. `rom_path`: the game's file as the host knows it, or null.
 void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                          const char* rom_path);
@@ -178,7 +178,7 @@ void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* o
 void launcher_model_set_view(LauncherModel* model, int view);
 void launcher_model_open_config(LauncherModel* model, int player); // the controller page of player 0 to 7
 
-// --- Questions to the player -----------------------------------------------------------------------------------------
+// --- Questions to the player ---
 bool launcher_model_can_restore_defaults(const LauncherModel* model);
 void launcher_model_request_restore_defaults(LauncherModel* model);
 void launcher_model_restore_defaults(LauncherModel* model);
@@ -187,20 +187,20 @@ void launcher_model_request_skip_toggle(LauncherModel* model); // asks before it
 void launcher_model_skip_confirm(LauncherModel* model);
 void launcher_model_skip_cancel(LauncherModel* model);
 
-// --- Names; "?" past the end -----------------------------------------------------------------------------------------
+// --- Names; "?" past the end ---
 const char* launcher_button_name(u32 index); // of pads without a profile
 const char* launcher_hotkey_name(u32 index);
 const char* launcher_view_name(u32 index);
 const char* launcher_model_relay_error_text(const char* id, bool no_connection); // null: none
 
-// --- Which mods are shown --------------------------------------------------------------------------------------------
+// --- Which mods are shown ---
 bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id);
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
 bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id); // there, and for this game
 
-// --- The game's file -------------------------------------------------------------------------------------------------
+// --- The game's file ---
 void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined beside the window
 void launcher_model_poll_memcards(LauncherModel* model);                   // every frame: their drives may wake up
 void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
@@ -210,7 +210,7 @@ bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is
 std::string launcher_model_rom_headline(const LauncherModel* model); // "Disc verified"
 std::string launcher_model_rom_report(const LauncherModel* model);   // some lines, for the clipboard
 
-// --- Titles with several discs: slots from 0 -------------------------------------------------------------------------
+// --- Titles with several discs: slots from 0 ---
 int launcher_model_disc_count(const LauncherModel* model);
 int launcher_model_disc_selected(const LauncherModel* model); // -1: there are no slots
 int launcher_model_disc_number(const LauncherModel* model,
@@ -224,7 +224,7 @@ void launcher_model_select_disc(LauncherModel* model, int slot);
 void launcher_model_set_disc_path(LauncherModel* model, int slot, const char* path);
 int launcher_model_autofill_sibling_discs(LauncherModel* model); // finds "Disc 2" beside "Disc 1"; how many
 
-// --- BIOS; the empty path is the built-in one ------------------------------------------------------------------------
+// --- BIOS; the empty path is the built-in one ---
 bool launcher_model_bios_applies(const LauncherModel* model); // there is a choice
 bool launcher_model_bios_missing(const LauncherModel* model);
 void launcher_model_refresh_bios_status(LauncherModel* model);
@@ -244,7 +244,7 @@ const char* launcher_model_bios_prepare_title(const LauncherModel* model);
 const char* launcher_model_bios_prepare_note(const LauncherModel* model);
 const char* launcher_model_bios_prepare_button(const LauncherModel* model);
 
-// --- First-run setup -------------------------------------------------------------------------------------------------
+// --- First-run setup ---
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model);
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model);
 const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: nothing is in the way
@@ -255,13 +255,13 @@ void launcher_model_skip_toolchain_update(LauncherModel* model);
 bool launcher_model_can_finish_setup(const LauncherModel* model);
 void launcher_model_finish_setup(LauncherModel* model);
 
-// --- What may be done now --------------------------------------------------------------------------------------------
+// --- What may be done now ---
 bool launcher_model_can_launch(const LauncherModel* model);
 bool launcher_model_can_open_mods(const LauncherModel* model);
 bool launcher_model_netplay_available(const LauncherModel* model);
 bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
-// --- Long work: one job at a time; each does nothing while one runs --------------------------------------------------
+// --- Long work: one job at a time; each does nothing while one runs ---
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
 void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // and selects what it became
 void launcher_model_start_rebuild(LauncherModel* model);
@@ -276,7 +276,7 @@ void launcher_model_fmv_timing_confirm_cancel(LauncherModel* model);
 void launcher_model_poll_prepare_disc(LauncherModel* model); // every frame: progress, and what came of it
 void launcher_jobs_finish();                                 // before the window goes: waits for the job
 
-// --- Files that the player chooses -----------------------------------------------------------------------------------
+// --- Files that the player chooses ---
 bool file_opens(const std::string& path);
 // False, and the player is told: cut to the length of a setting's field it would name another file.
 bool path_fits(const char* path, std::string& error);

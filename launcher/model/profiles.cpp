@@ -8,7 +8,7 @@ namespace {
 
 template <size_t N> constexpr u32 count_of(const char* const (&)[N]) { return N; }
 
-// --- Buttons ---------------------------------------------------------------------------------------------------------
+// --- Buttons ---
 constexpr const char* PSX_BUTTONS[] = {
     "Up",         "Down",         "Left",         "Right",
     "Triangle",   "Circle",       "Cross",        "Square",
@@ -28,7 +28,7 @@ constexpr const char* NES_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", 
 constexpr const char* GENESIS_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "C", "Start", "X", "Y", "Z", "Mode"};
 constexpr const char* GBA_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "L", "R", "Start", "Select"};
 
-// --- Panels ----------------------------------------------------------------------------------------------------------
+// --- Panels ---
 constexpr const char* DASHBOARD[] = {"game", "controller", "save", nullptr};
 constexpr const char* DASHBOARD_PAKS[] = {"game", "controller", "tpak", "save", nullptr};
 constexpr const char* DASHBOARD_IDENTITY[] = {"game", "controller", "identity", "save", nullptr};
@@ -36,7 +36,7 @@ constexpr const char* SETTINGS[] = {"video", "audio", "input", "system", "hotkey
 constexpr const char* SETTINGS_SOLAR[] = {"video", "audio", "input", "system", "solar", "hotkeys", nullptr};
 constexpr const char* CONTROLLER[] = {"controller_config", nullptr};
 
-// --- Files -----------------------------------------------------------------------------------------------------------
+// --- Files ---
 constexpr const char* PSX_FILES[] = {"*.cue", "*.chd", "*.bin", "*.img", "*.iso", "*.car"};
 constexpr const char* SNES_FILES[] = {"*.sfc", "*.smc"};
 constexpr const char* N64_FILES[] = {"*.z64", "*.n64", "*.v64"};
@@ -56,7 +56,7 @@ constexpr u32 hotkeys(std::initializer_list<int> shown) {
 }
 constexpr u32 USUAL_HOTKEYS = 0x7FF;
 
-// --- Consoles --------------------------------------------------------------------------------------------------------
+// --- Consoles ---
 constexpr LauncherProfile cartridge(const char* id, const char* name, int players, const char* const* buttons, u32 button_count,
                                     TovelLauncherCPatterns patterns) {
     LauncherProfile p = {};

@@ -54,7 +54,7 @@ bool launcher_model_render_pipeline_offered(const LauncherModel* model) {
 
 bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model) { return model->settings.render_thread; }
 
-// --- Internal resolution ----------------------------------------------------------------------------------------------
+// --- Internal resolution ---
 
 int launcher_model_internal_resolution_count(const LauncherModel* model) { return model->info.internal_resolutions.count; }
 

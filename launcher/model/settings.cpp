@@ -7,7 +7,7 @@
 #include <fmt/core.h>
 #include <vector>
 
-// --- Steps and labels in general --------------------------------------------------------------------------------------
+// --- Steps and labels in general ---
 
 static void flip(i32& flag) { flag = !flag; }
 
@@ -54,7 +54,7 @@ void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(L
     }
 }
 
-// --- Window -----------------------------------------------------------------------------------------------------------
+// --- Window ---
 
 void launcher_model_set_scale(LauncherModel* model, int scale) { model->settings.window_scale = std::clamp(scale, 1, 6); }
 void launcher_model_cycle_scale(LauncherModel* model) { setting_step(model, WINDOW_SCALES); }
@@ -76,7 +76,7 @@ void launcher_model_cycle_fullscreen(LauncherModel* model) { setting_step(model,
 void launcher_model_toggle_fullscreen(LauncherModel* model) { flip(model->settings.fullscreen); }
 std::string launcher_model_fullscreen_label(const LauncherModel* model) { return setting_label(model, FULLSCREEN_MODES); }
 
-// --- Shape of the picture ---------------------------------------------------------------------------------------------
+// --- Shape of the picture ---
 
 static constexpr const char* ASPECT_LABELS[] = {"4:3 (Native)", "16:9 (Widescreen)", "21:9 (Ultrawide)"};
 
@@ -151,7 +151,7 @@ std::string launcher_model_ws_cells_label(const LauncherModel* model) {
     return fmt::format("{} cells", model->settings.ws_cells ? model->settings.ws_cells : USUAL_CELLS);
 }
 
-// --- Filters ----------------------------------------------------------------------------------------------------------
+// --- Filters ---
 
 void launcher_model_toggle_filter(LauncherModel* model) {
     flip(model->settings.linear_filtering);
@@ -212,7 +212,7 @@ void launcher_model_set_shader_path(LauncherModel* model, const char* path) {
 }
 void launcher_model_clear_shader_path(LauncherModel* model) { model->settings.shader_path[0] = 0; }
 
-// --- Imitated screens -------------------------------------------------------------------------------------------------
+// --- Imitated screens ---
 
 int launcher_model_screen_kind_count(const LauncherModel* model) { return int(setting_choices(model, SCREEN_KINDS).size()); }
 const char* launcher_model_screen_kind_name(const LauncherModel* model, int index) {
@@ -239,7 +239,7 @@ void launcher_model_toggle_scanlines(LauncherModel* model) {
     if (model->settings.scanlines) model->settings.scanline_strength = launcher_model_scanline_strength_pct(model);
 }
 
-// --- Frames and the display -------------------------------------------------------------------------------------------
+// --- Frames and the display ---
 
 void launcher_model_toggle_frame_interp(LauncherModel* model) { flip(model->settings.frame_interp); }
 void launcher_model_cycle_interp_fps(LauncherModel* model) { setting_step(model, INTERPOLATED_RATES); }
@@ -268,7 +268,7 @@ std::string launcher_model_vsync_forced_off_by(const LauncherModel* model) {
     return "";
 }
 
-// --- Sound ------------------------------------------------------------------------------------------------------------
+// --- Sound ---
 
 void launcher_model_cycle_freq(LauncherModel* model) { setting_step(model, SAMPLE_RATES); }
 std::string launcher_model_freq_label(const LauncherModel* model) { return setting_label(model, SAMPLE_RATES); }
@@ -281,7 +281,7 @@ std::string launcher_model_audio_device_label(const LauncherModel* model) {
     return text_or(model->settings.audio_device, "(system default)");
 }
 
-// --- The rest ---------------------------------------------------------------------------------------------------------
+// --- The rest ---
 
 void launcher_model_toggle_skip_fmv(LauncherModel* model) { flip(model->settings.skip_fmv); }
 void launcher_model_toggle_turbo_loads(LauncherModel* model) { flip(model->settings.turbo_loads); }

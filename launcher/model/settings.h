@@ -4,7 +4,7 @@
 
 #include "launcher/model/model.h"
 
-// --- Picture ---------------------------------------------------------------------------------------------------------
+// --- Picture ---
 void launcher_model_cycle_scale(LauncherModel* model);
 void launcher_model_set_scale(LauncherModel* model, int scale); // 1 to 6
 std::string launcher_model_scale_label(const LauncherModel* model);
@@ -64,7 +64,7 @@ void launcher_model_toggle_vsync(LauncherModel* model);
 std::string launcher_model_vsync_label(const LauncherModel* model);
 std::string launcher_model_vsync_forced_off_by(const LauncherModel* model); // name of the mod; "": nobody
 
-// --- Sound and the rest ----------------------------------------------------------------------------------------------
+// --- Sound and the rest ---
 void launcher_model_cycle_freq(LauncherModel* model);
 std::string launcher_model_freq_label(const LauncherModel* model);
 void launcher_model_volume_delta(LauncherModel* model, int delta);
@@ -81,7 +81,7 @@ std::string launcher_model_rewind_interval_label(const LauncherModel* model);
 void launcher_model_cycle_language(LauncherModel* model);
 std::string launcher_model_language_label(const LauncherModel* model);
 
-// --- Renderer --------------------------------------------------------------------------------------------------------
+// --- Renderer ---
 bool launcher_model_renderer_offered(const LauncherModel* model);
 int launcher_model_renderer_count(const LauncherModel* model);
 std::string launcher_model_renderer_label_at(const LauncherModel* model, int index);

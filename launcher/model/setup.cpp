@@ -41,7 +41,7 @@ bool launcher_model_netplay_disc_ok(const LauncherModel* model) {
            (launcher_model_rom_verified(model) && model->disc.fingerprint_ok && has_text(model->disc.fingerprint));
 }
 
-// --- Build tools ------------------------------------------------------------------------------------------------------
+// --- Build tools ---
 
 bool check_toolchain(LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;

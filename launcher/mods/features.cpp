@@ -44,7 +44,7 @@ bool matches(const TovelLauncherCModFeature& f, const char* search) {
                              search);
 }
 
-// --- Switches ---------------------------------------------------------------------------------------------------------
+// --- Switches ---
 
 std::string source_of(const TovelLauncherCModFeature& f) {
     return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "", f.package_version);
@@ -70,7 +70,7 @@ void disable_all(LauncherModel* model) {
     mod_changed(model, true);
 }
 
-// --- The list ---------------------------------------------------------------------------------------------------------
+// --- The list ---
 
 constexpr char EXPERIMENTAL[] = "Works, but has not been validated on this game. Expect rough edges, and turn it off "
                                 "if something looks wrong.";
@@ -138,7 +138,7 @@ void draw_list(LauncherModel* model, const std::vector<ModFeatureListItem>& rows
     }
 }
 
-// --- The selected one -------------------------------------------------------------------------------------------------
+// --- The selected one ---
 
 void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
@@ -269,7 +269,7 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::EndChild();
 }
 
-// --- Quick mods -------------------------------------------------------------------------------------------------------
+// --- Quick mods ---
 
 static std::vector<ModFeatureListItem> quick_features(const LauncherModel* model) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;

@@ -24,7 +24,7 @@ static std::vector<std::string> split_patterns(const char* text) {
     return patterns;
 }
 
-// --- Asking for them --------------------------------------------------------------------------------------------------
+// --- Asking for them ---
 
 void pick_mod_feature_resource(LauncherModel* model, const char* package, const char* feature,
                                const TovelLauncherCModResource& resource, std::function<void(const char* path, bool ok)> done) {
@@ -63,7 +63,7 @@ void prompt_missing_mod_resources(LauncherModel* model, const std::string& packa
     }
 }
 
-// --- The list beside a feature ----------------------------------------------------------------------------------------
+// --- The list beside a feature ---
 
 static constexpr char TEXTURE_PACK[] = "HD texture pack";
 

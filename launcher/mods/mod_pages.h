@@ -14,7 +14,7 @@ void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme);
 bool has_quick_mods(const LauncherModel* model);
 void draw_quick_mods(LauncherModel* model); // the features that the player wants at hand
 
-// --- For other pages that show mods -----------------------------------------------------------------------------------
+// --- For other pages that show mods ---
 // Switches it, then asks for the files that it can't do without.
 void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& feature, bool enable);
 void draw_mod_feature_option(LauncherModel* model, const TovelLauncherCModFeature& feature,

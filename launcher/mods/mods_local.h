@@ -9,14 +9,14 @@
 
 #include <string_view>
 
-// --- What became of an action: one line on both pages -----------------------------------------------------------------
+// --- What became of an action: one line on both pages ---
 void mod_note_done(LauncherModel* model, const std::string& text);
 void mod_changed(LauncherModel* model, bool ok); // notes the error; and another BIOS may be needed now
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 
 bool tells_features(const TovelLauncherCModProvider& mods); // else it has packages alone
 
-// --- Parts of the pages -----------------------------------------------------------------------------------------------
+// --- Parts of the pages ---
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
 void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on
 // An entry of a list: a name, and something about it below. True: it is to be selected. `switched`, where it has a switch: keys
@@ -31,11 +31,11 @@ void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthor
 void draw_mod_source(const char* name, const char* url);
 bool contains_any_case(std::string_view text, std::string_view part);
 
-// --- Options: true when the player has set another value, which is then in `value` ------------------------------------
+// --- Options: true when the player has set another value, which is then in `value` ---
 using ModChoiceGet = std::function<bool(int index, TovelLauncherCModChoice& out)>;
 bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value);
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option);
 
-// --- Files of the player's own that a feature needs -------------------------------------------------------------------
+// --- Files of the player's own that a feature needs ---
 void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme);
 void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature, int start);

@@ -14,7 +14,7 @@ static void label_beside_control(const char* label) {
     ImGui::SetNextItemWidth(WIDTH);
 }
 
-// --- Numbers ----------------------------------------------------------------------------------------------------------
+// --- Numbers ---
 
 // The lower end wins when the upper one lies below it; the steps are counted from it.
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option) {
@@ -50,7 +50,7 @@ static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::
     return true;
 }
 
-// --- Texts ------------------------------------------------------------------------------------------------------------
+// --- Texts ---
 
 static bool draw_mod_text_option(const TovelLauncherCModOption& option, std::string& value) {
     static char s_text[sizeof option.value];
@@ -71,7 +71,7 @@ static bool draw_mod_text_option(const TovelLauncherCModOption& option, std::str
     return edited;
 }
 
-// --- Choices ----------------------------------------------------------------------------------------------------------
+// --- Choices ---
 
 static const char* shown_as(const TovelLauncherCModChoice& choice) { return text_or(choice.label, choice.value); }
 
@@ -97,7 +97,7 @@ static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const 
     return chosen;
 }
 
-// --- Any of them ------------------------------------------------------------------------------------------------------
+// --- Any of them ---
 
 bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value) {
     ImGui::PushID(option.id);

@@ -42,7 +42,7 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
     if (!selection_listed) model->mods.package = std::max(first, 0);
 }
 
-// --- The selected one -------------------------------------------------------------------------------------------------
+// --- The selected one ---
 
 void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& package, int count) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;

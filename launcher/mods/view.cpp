@@ -10,7 +10,7 @@
 #include <fstream>
 #include <map>
 
-// --- What became of an action -----------------------------------------------------------------------------------------
+// --- What became of an action ---
 
 void mod_note_done(LauncherModel* model, const std::string& text) {
     model->status = text;
@@ -31,7 +31,7 @@ void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }
 
-// --- Parts of the pages -----------------------------------------------------------------------------------------------
+// --- Parts of the pages ---
 
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme) {
     return channel == MOD_CHANNEL_DEVELOPER ? theme.note : theme.warning;
@@ -156,7 +156,7 @@ bool contains_any_case(std::string_view text, std::string_view part) {
     return lowered(std::string(text)).find(lowered(std::string(part))) != std::string::npos;
 }
 
-// --- Links: their addresses come from whoever made the package --------------------------------------------------------
+// --- Links: their addresses come from whoever made the package ---
 
 void mod_link(const char* text, const char* url) {
     const std::string_view address = url;
@@ -203,7 +203,7 @@ void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthor
     }
 }
 
-// --- The view ---------------------------------------------------------------------------------------------------------
+// --- The view ---
 
 static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
     if (!model->info.rom_patch_offered) return;

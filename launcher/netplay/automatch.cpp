@@ -81,7 +81,7 @@ void draw_match_found_dialog(LauncherModel* model, const LauncherTheme& theme) {
     muted_text("Declining or letting this lapse puts you on a short queue cooldown.");
 }
 
-// --- The foot ---------------------------------------------------------------------------------------------------------
+// --- The foot ---
 
 struct Automatch {
     bool offered;

@@ -17,7 +17,7 @@ bool is_port_text(const char* text) {
 
 std::string disc_refusal(const LauncherModel* model, const char* usual) { return text_or(model->disc.message, usual); }
 
-// --- The list's life --------------------------------------------------------------------------------------------------
+// --- The list's life ---
 
 void np_connect_and_list(LauncherModel* model) {
     const Net net(model);
@@ -89,7 +89,7 @@ static void begin_frame(LauncherModel* model, const Net& net) {
     net(&NetLayer::list_scope, int(is_lan(model) ? NETPLAY_LAN : NETPLAY_ONLINE));
 }
 
-// --- Joining ----------------------------------------------------------------------------------------------------------
+// --- Joining ---
 
 struct JoinTexts {
     const char *wrong_password, *no_lobby, *failed;
@@ -204,7 +204,7 @@ void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (!pages.open.join_direct) forget_attempt(pages);
 }
 
-// --- Lobbies ----------------------------------------------------------------------------------------------------------
+// --- Lobbies ---
 
 static void draw_latency(int ms, bool estimated, const LauncherTheme& theme) {
     const std::string text = ms < 0 ? "—" : fmt::format("{}{} ms", estimated ? "~" : "", ms);
@@ -288,7 +288,7 @@ static void draw_lobbies(LauncherModel* model, const Net& net, const LauncherThe
     ImGui::PopStyleVar();
 }
 
-// --- Who else is there ------------------------------------------------------------------------------------------------
+// --- Who else is there ---
 
 static void draw_whereabouts(const TovelLauncherCNetplayOnlinePlayer& player, const LauncherTheme& theme) {
     if (!player.in_lobby) return muted_text("Browsing");
@@ -333,7 +333,7 @@ static void draw_online(LauncherModel* model, const Net& net, const LauncherThem
     ImGui::PopStyleVar();
 }
 
-// --- The view ---------------------------------------------------------------------------------------------------------
+// --- The view ---
 
 void draw_netplay(LauncherModel* model, const LauncherTheme& theme, int) {
     constexpr float CHAT_HEIGHT = 230, PLAYERS_WIDTH = 300, PLAYERS_GAP = 20;

@@ -15,7 +15,7 @@ bool offers_sign_in(const Net& net) {
            net(&NetLayer::signin_offered);
 }
 
-// --- The player's name ------------------------------------------------------------------------------------------------
+// --- The player's name ---
 
 std::string np_effective_name(const LauncherModel* model) {
     const Net net(model);
@@ -39,7 +39,7 @@ void draw_netplay_name_button(LauncherModel* model, float width, float height) {
     if (ImGui::Button(label.c_str(), {width, height})) np_open_name_modal(model);
 }
 
-// --- Where the player is ----------------------------------------------------------------------------------------------
+// --- Where the player is ---
 
 void netplay_follow_room(LauncherModel* model) {
     const Net net(model);
@@ -55,7 +55,7 @@ void netplay_follow_room(LauncherModel* model) {
     pages.list_requested = false;
 }
 
-// --- Errors of the layer ----------------------------------------------------------------------------------------------
+// --- Errors of the layer ---
 
 static constexpr struct {
     const char *code, *text;
@@ -112,7 +112,7 @@ void np_ingest_last_error(LauncherModel* model) {
     net(&NetLayer::clear_last_error);
 }
 
-// --- A match begins ---------------------------------------------------------------------------------------------------
+// --- A match begins ---
 
 static bool apply_mods(LauncherModel* model, const Net& net, u32 session) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
@@ -146,7 +146,7 @@ void np_try_launch(LauncherModel* model) {
     model->action = ACTION_PLAY;
 }
 
-// --- Which kind -------------------------------------------------------------------------------------------------------
+// --- Which kind ---
 
 void draw_display_choice(LauncherModel* model) {
     const TovelLauncherCChoices& layouts = model->info.display_layouts;
@@ -267,7 +267,7 @@ void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, in
     if (offered) draw_sign_in_state(net, state, quiet, theme);
 }
 
-// --- Signing in -------------------------------------------------------------------------------------------------------
+// --- Signing in ---
 
 static void draw_waiting(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     constexpr double PATIENCE = 10;
@@ -313,7 +313,7 @@ void draw_sign_in(LauncherModel* model, const LauncherTheme& theme, int) {
     if (ImGui::Button(tr("Back"), {120, 34})) launcher_model_set_view(model, VIEW_NETPLAY_MODE);
 }
 
-// --- Around the views -------------------------------------------------------------------------------------------------
+// --- Around the views ---
 
 bool draw_netplay_footer(LauncherModel* model, const LauncherTheme& theme) {
     if (!launcher_model_netplay_available(model) || !is_netplay_view(model->view)) return false;

@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <fmt/core.h>
 
-// --- Remembered between runs ------------------------------------------------------------------------------------------
+// --- Remembered between runs ---
 
 // Beside the program, as the bindings are.
 static std::string settings_path(const LauncherModel* model) {
@@ -68,7 +68,7 @@ void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
     pages.open.server = false;
 }
 
-// --- Where others find this machine -----------------------------------------------------------------------------------
+// --- Where others find this machine ---
 
 void np_refresh_host_ip(LauncherModel* model) {
     constexpr int MOST = 8;
@@ -101,7 +101,7 @@ void np_refresh_host_ip(LauncherModel* model) {
     pages.hosting.address = pages.hosting.preferred_address = (found == known.end() ? known.begin() : found)->address;
 }
 
-// --- Creating ---------------------------------------------------------------------------------------------------------
+// --- Creating ---
 
 void open_host_dialog(LauncherModel* model) {
     LauncherNetplayPages& pages = model->netplay;
@@ -167,7 +167,7 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
     return "";
 }
 
-// --- The dialog -------------------------------------------------------------------------------------------------------
+// --- The dialog ---
 
 // True: the lobby's kind decides how many can play.
 static bool draw_lobby_kind(const Net& net) {

@@ -59,7 +59,7 @@ struct Net {
     std::string text(const char* (*NetLayer::*slot)(void*)) const { return text_or((*this)(slot), ""); }
 };
 
-// --- Names and launching ----------------------------------------------------------------------------------------------
+// --- Names and launching ---
 enum { SIGN_IN_CHECKING = 1, SIGNED_IN, NOT_SIGNED_IN }; // auth_state
 bool offers_sign_in(const Net& net);
 std::string np_effective_name(const LauncherModel* model); // "": the player has none yet
@@ -71,7 +71,7 @@ bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
 void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme);
 
-// --- Lobbies ----------------------------------------------------------------------------------------------------------
+// --- Lobbies ---
 void np_connect_and_list(LauncherModel* model);
 void np_refresh_list(LauncherModel* model);
 void np_refresh_host_ip(LauncherModel* model);
@@ -83,10 +83,10 @@ std::string disc_refusal(const LauncherModel* model,
 void open_host_dialog(LauncherModel* model);
 void draw_browser_footer(LauncherModel* model, const LauncherTheme& theme);
 
-// --- The room ---------------------------------------------------------------------------------------------------------
+// --- The room ---
 void draw_room_footer(LauncherModel* model, const LauncherTheme& theme);
 
-// --- People -----------------------------------------------------------------------------------------------------------
+// --- People ---
 void np_draw_country_flag(const LauncherTheme& theme, const char* code);
 void np_player_menu(LauncherModel* model, const char* account, const char* name,
                     const char* message); // of the last item
@@ -99,7 +99,7 @@ struct ChatPanelIo {
 };
 void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const ChatPanelIo& io, LauncherNetplayPages::Chat& chat);
 
-// --- Dialogs: drawn while their flag is set, one at a time ------------------------------------------------------------
+// --- Dialogs: drawn while their flag is set, one at a time ---
 bool np_match_offered(const LauncherModel* model);
 bool np_swap_asked(const LauncherModel* model);
 using DrawDialog = void(LauncherModel* model, const LauncherTheme& theme);

@@ -7,13 +7,13 @@
 
 void netplay_follow_room(LauncherModel* model); // every frame: the view goes where the layer says the player is
 
-// --- Views ------------------------------------------------------------------------------------------------------------
+// --- Views ---
 void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, int width);
 void draw_sign_in(LauncherModel* model, const LauncherTheme& theme, int width);
 void draw_netplay(LauncherModel* model, const LauncherTheme& theme, int width); // the lobbies
 void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int width);   // the room
 
-// --- Around them ------------------------------------------------------------------------------------------------------
+// --- Around them ---
 bool netplay_shows_name(const LauncherModel* model); // in the window's head
 void draw_netplay_name_button(LauncherModel* model, float width, float height);
 bool draw_netplay_footer(LauncherModel* model,

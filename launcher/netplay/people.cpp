@@ -21,7 +21,7 @@ void np_draw_country_flag(const LauncherTheme& theme, const char* code) {
     ImGui::SameLine(0, 6);
 }
 
-// --- What can be done about a player ----------------------------------------------------------------------------------
+// --- What can be done about a player ---
 
 static void menu_switch(const char* label, const char* help, bool on, bool enabled, int level, const char* account,
                         const char* name) {
@@ -143,7 +143,7 @@ void draw_moderation_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (leave_button("Close", {120, 32})) model->netplay.open.moderation = false;
 }
 
-// --- The player's own name --------------------------------------------------------------------------------------------
+// --- The player's own name ---
 
 static void draw_sign_in_part(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     constexpr float WIDTH = 360;
@@ -229,7 +229,7 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (button_if(pages.naming.edit[0], tr("Save"), {120, 32}) || (entered && pages.naming.edit[0])) save_name(model, net);
 }
 
-// --- Chat -------------------------------------------------------------------------------------------------------------
+// --- Chat ---
 
 static void draw_chat_line(LauncherModel* model, const TovelLauncherCNetplayChatLine& line, const LauncherTheme& theme) {
     if (line.is_notice) return wrapped_text(emoji_display(line.text), theme.faint);

@@ -13,7 +13,7 @@ static void lobby_pick_game_rom(LauncherModel* model) {
                        own.patterns && own.count > 0 ? own : model->profile->rom_patterns, false);
 }
 
-// --- The view ---------------------------------------------------------------------------------------------------------
+// --- The view ---
 
 // The view and its foot show the same one.
 static const LobbySnapshot& room_of_frame(LauncherModel* model) {
@@ -90,7 +90,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     ImGui::EndChild();
 }
 
-// --- Questions --------------------------------------------------------------------------------------------------------
+// --- Questions ---
 
 bool np_swap_asked(const LauncherModel* model) {
     return model->view == VIEW_LOBBY && !declines_swaps(model) && is_swap_asked(Net(model));
@@ -135,7 +135,7 @@ void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
     model->netplay.open.rom_needed = false;
 }
 
-// --- What the host sets -----------------------------------------------------------------------------------------------
+// --- What the host sets ---
 
 constexpr int LEAST_FRAMES = 2, MOST_DELAY = 20, MOST_PREDICTION = 16;
 
@@ -282,7 +282,7 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     if (leave_button("Close", {120, 32})) pages.open.room_settings = false;
 }
 
-// --- The match begins -------------------------------------------------------------------------------------------------
+// --- The match begins ---
 
 static int delay_for(int latency, bool rollback) {
     if (!rollback) return latency <= 0 ? 4 : std::min(MOST_DELAY, (latency + 32) / 33 + 3);

@@ -27,7 +27,7 @@ static void each_file(const TovelLauncherCModProvider* mods, const std::string& 
     }
 }
 
-// --- Files ------------------------------------------------------------------------------------------------------------
+// --- Files ---
 
 std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel* model, const Net& net) {
     std::vector<LobbyMissingFile> missing;
@@ -86,7 +86,7 @@ void draw_files_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (leave_button("Later", {120, 32})) model->netplay.open.files = false;
 }
 
-// --- Whether anything changed -----------------------------------------------------------------------------------------
+// --- Whether anything changed ---
 
 std::string mods_of_match(const LauncherModel* model, const Net& net) {
     std::string all = text_or(launcher_model_effective_rom_path(model), "");
@@ -118,7 +118,7 @@ std::string mods_of_match(const LauncherModel* model, const Net& net) {
     return all;
 }
 
-// --- The host's choice ------------------------------------------------------------------------------------------------
+// --- The host's choice ---
 
 static void draw_host_feature(LauncherModel* model, const Net& net, const TovelLauncherCModFeature& feature,
                               const LauncherTheme& theme) {
@@ -173,7 +173,7 @@ static void draw_host_mods(LauncherModel* model, const Net& net, const LauncherT
     if (!model->mods.error.empty()) wrapped_text(model->mods.error, theme.warning);
 }
 
-// --- What a guest sees ------------------------------------------------------------------------------------------------
+// --- What a guest sees ---
 
 static void download_one(LauncherModel* model, const Net& net, int index, const char* name) {
     constexpr int BUSY = -2;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-// --- The room as the layer tells it -----------------------------------------------------------------------------------
+// --- The room as the layer tells it ---
 
 static int room_capacity(LauncherModel* model, const Net& net) {
     int& most = model->netplay.room.max_players;
@@ -48,7 +48,7 @@ LobbySnapshot np_lobby_snapshot(LauncherModel* model) {
     return room;
 }
 
-// --- Changing seats ---------------------------------------------------------------------------------------------------
+// --- Changing seats ---
 
 namespace {
 
@@ -103,7 +103,7 @@ void take_drop(LauncherModel* model, const LobbySnapshot& room, const SeatTable&
     ImGui::EndDragDropTarget();
 }
 
-// --- Cells ------------------------------------------------------------------------------------------------------------
+// --- Cells ---
 
 void draw_handle(const LauncherModel* model, const LobbySnapshot& room, const SeatTable& table, int row,
                  const LauncherTheme& theme) {

@@ -23,7 +23,7 @@ bool tovel_emoji_scan(std::string_view text, size_t from, size_t& start, size_t&
 bool tovel_emoji_render(std::string_view sequence, int size, TovelEmojiImage& out); // `size` pixels high
 const char* tovel_emoji_backend_name();                                             // "none": nothing can be drawn
 
-// --- Flags: 26 by 26 pictures; a row for each first letter, a column for each second -----------------------------------
+// --- Flags: 26 by 26 pictures; a row for each first letter, a column for each second ---
 bool tovel_emoji_flags_load(const char* png_path); // false: the sheet from before stays
 bool tovel_emoji_flags_has(char a, char b);        // in either case
 bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b);

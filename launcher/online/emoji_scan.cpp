@@ -27,7 +27,7 @@ std::string utf8_text(u32 letter) {
 
 namespace {
 
-// --- Which letters are emoji: first and last of each run --------------------------------------------------------------
+// --- Which letters are emoji: first and last of each run ---
 
 struct Run {
     u32 first, last;
@@ -70,7 +70,7 @@ bool is_skin(u32 letter) { return letter >= 0x1F3FB && letter <= 0x1F3FF; }
 bool is_tag(u32 letter) { return letter >= 0xE0020 && letter < LAST_TAG; }
 bool is_regional(u32 letter) { return letter >= 0x1F1E6 && letter <= 0x1F1FF; }
 
-// --- One element ------------------------------------------------------------------------------------------------------
+// --- One element ---
 
 struct Reader {
     std::string_view text;

@@ -15,7 +15,7 @@ static struct {
     bool may_write = false; // a file that couldn't be read isn't written over
 } s_list;
 
-// --- Reading ----------------------------------------------------------------------------------------------------------
+// --- Reading ---
 
 // What the lobby server calls an account, as long as the file can hold it.
 static bool is_account_id(const std::string& id) {
@@ -63,7 +63,7 @@ bool tovel_moderation_load(const std::string& folder) {
     return read == FileRead::ok;
 }
 
-// --- Writing ----------------------------------------------------------------------------------------------------------
+// --- Writing ---
 
 static constexpr char HEAD[] = R"(# Players you have chosen not to hear from, or not to meet.
 #
@@ -92,7 +92,7 @@ bool tovel_moderation_save() {
     return write_file_atomic(s_list.path, text.data(), text.size());
 }
 
-// --- The list ---------------------------------------------------------------------------------------------------------
+// --- The list ---
 
 static auto find(const std::string& id) { return std::ranges::find(s_list.entries, id, &ModerationEntry::id); }
 

@@ -17,7 +17,7 @@ std::string asset(const char* name) {
     return path.starts_with('/') || has_drive ? path : program_folder() + "/" + path;
 }
 
-// --- Covers -----------------------------------------------------------------------------------------------------------
+// --- Covers ---
 
 int launcher_artwork::rank(const std::string& path) {
     const std::string name = lowered(fs::path(path).filename().string());
@@ -51,7 +51,7 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
     return paths;
 }
 
-// --- Folders as addresses ---------------------------------------------------------------------------------------------
+// --- Folders as addresses ---
 
 std::string launcher_directory_path_url(const std::string& path) {
     std::string url = path.starts_with('/') ? "file://" : "file:///";

@@ -13,7 +13,7 @@ constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0x
 constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
 constexpr int MOVED = 8000, PUSHED = 20000; // of 32767
 
-// --- Storing ----------------------------------------------------------------------------------------------------------
+// --- Storing ---
 
 static void end_step(LauncherModel* model) {
     if (model->capture.map_all)
@@ -51,7 +51,7 @@ static void bind_camera(LauncherModel* model, u32 key) {
     launcher_model_cancel_camera_capture(model);
 }
 
-// --- Keys and the mouse -----------------------------------------------------------------------------------------------
+// --- Keys and the mouse ---
 
 void capture_unbind(LauncherModel* model) {
     const LauncherCapture& capture = model->capture;
@@ -85,7 +85,7 @@ static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& 
     return true;
 }
 
-// --- Gamepads ---------------------------------------------------------------------------------------------------------
+// --- Gamepads ---
 
 // 0: it isn't connected.
 static int pad_of_player(const LauncherModel* model) {

@@ -15,7 +15,7 @@ static std::string name_of(const char* path) {
     return text.substr(text.find_last_of("/\\") + 1);
 }
 
-// --- Controller paks --------------------------------------------------------------------------------------------------
+// --- Controller paks ---
 
 static void pak_body_transfer(LauncherModel* model, const LauncherTheme& theme, int port) {
     const TovelLauncherCSettings& s = model->settings;
@@ -86,7 +86,7 @@ void panel_tpak_draw(LauncherModel* model, const LauncherTheme* theme) {
     }
 }
 
-// --- Texts that are edited in their row -------------------------------------------------------------------------------
+// --- Texts that are edited in their row ---
 
 struct EditedText {
     bool editing = false;
@@ -119,7 +119,7 @@ static void text_row(const char* label, EditedText& edited, const std::string& v
     ImGui::PopID();
 }
 
-// --- Solar sensor -----------------------------------------------------------------------------------------------------
+// --- Solar sensor ---
 
 bool avail_solar(const LauncherModel* model) { return model->info.solar_offered; }
 
@@ -158,7 +158,7 @@ void panel_solar_draw(LauncherModel* model, const LauncherTheme* theme) {
     end_panel();
 }
 
-// --- Saves ------------------------------------------------------------------------------------------------------------
+// --- Saves ---
 
 void draw_save_row(LauncherModel* model, const LauncherTheme& theme) {
     static EditedText s_password;

@@ -46,7 +46,7 @@ static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-// --- Motion -----------------------------------------------------------------------------------------------------------
+// --- Motion ---
 
 static const LauncherGamepadInfo* connected_pad(const LauncherModel* model) {
     const TovelLauncherCSettings& s = model->settings;
@@ -85,7 +85,7 @@ static void draw_motion(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-// --- Camera: for mods that let the player turn it ---------------------------------------------------------------------
+// --- Camera: for mods that let the player turn it ---
 
 static bool has_camera(const LauncherModel* model) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;

@@ -19,7 +19,7 @@ static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";
 }
 
-// --- Source -----------------------------------------------------------------------------------------------------------
+// --- Source ---
 
 static bool has_known_pad(const LauncherModel* model) {
     const int player = model->config_player;
@@ -71,7 +71,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-// --- Bindings ---------------------------------------------------------------------------------------------------------
+// --- Bindings ---
 
 // What is held when a capture begins was meant for the button that was clicked.
 static void wait_for_release(LauncherModel* model) {

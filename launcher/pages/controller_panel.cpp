@@ -11,7 +11,7 @@
 #include <fmt/core.h>
 #include <span>
 
-// --- Sources ----------------------------------------------------------------------------------------------------------
+// --- Sources ---
 
 namespace {
 
@@ -88,7 +88,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
     }
 }
 
-// --- On the dashboard -------------------------------------------------------------------------------------------------
+// --- On the dashboard ---
 
 // Without a choice of the player's, a pad is plain until the game switches its sticks on.
 static bool begins_plain(const LauncherModel* model, int player) {

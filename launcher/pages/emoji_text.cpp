@@ -70,7 +70,7 @@ std::string emoji_restore(const std::string& shown) {
     return text;
 }
 
-// --- In fields --------------------------------------------------------------------------------------------------------
+// --- In fields ---
 
 // ImGui refuses typed letters of the private range, but not those that a field's callback puts in.
 static struct {
@@ -105,7 +105,7 @@ std::string emoji_typed(const std::string& text) {
     return "";
 }
 
-// --- In the font ------------------------------------------------------------------------------------------------------
+// --- In the font ---
 
 bool emoji_letters_wanted() { return g_emoji.dirty; }
 

@@ -37,7 +37,7 @@ void begin_out_of_reach(bool is_so) {
 }
 void end_out_of_reach() { ImGui::PopItemFlag(); }
 
-// --- Entering from a side: what comes first there is the nearest ------------------------------------------------------
+// --- Entering from a side: what comes first there is the nearest ---
 
 static struct {
     bool changed;
@@ -61,7 +61,7 @@ static void end_entry() {
     g.NavScoringRect = s_arrow.from;
 }
 
-// --- Columns ----------------------------------------------------------------------------------------------------------
+// --- Columns ---
 
 void focus_begins_page() {
     ImRect& from = context().NavScoringRect;
@@ -103,7 +103,7 @@ void end_focus_columns() {
     if (crosses) ImGui::NavMoveRequestForward(g.NavMoveDir, g.NavMoveClipDir, g.NavMoveFlags, g.NavMoveScrollFlags);
 }
 
-// --- A list and what belongs to its entries ---------------------------------------------------------------------------
+// --- A list and what belongs to its entries ---
 
 static bool s_enters, s_returns, s_is_in_detail;
 

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-// --- Covers -----------------------------------------------------------------------------------------------------------
+// --- Covers ---
 
 static struct {
     std::string folder; // the game's
@@ -92,7 +92,7 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     gap(10);
 }
 
-// --- What the disc is -------------------------------------------------------------------------------------------------
+// --- What the disc is ---
 
 static void draw_verdict(const LauncherModel* model, const LauncherTheme& theme, float width) {
     const struct {
@@ -195,7 +195,7 @@ static void draw_cartridge(const LauncherModel* model, const LauncherTheme& them
     ImGui::EndTable();
 }
 
-// --- Choosing another -------------------------------------------------------------------------------------------------
+// --- Choosing another ---
 
 static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme, float width) {
     const char* noun = tr(model->info.media_noun);
@@ -248,7 +248,7 @@ static void draw_msu1_offer(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-// --- The card ---------------------------------------------------------------------------------------------------------
+// --- The card ---
 
 static bool has_saves(const LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;

@@ -33,7 +33,7 @@ static struct {
     float x, y;
 } s_input;
 
-// --- Set-up -----------------------------------------------------------------------------------------------------------
+// --- Set-up ---
 
 static const char* clipboard_text(void*) {
     static std::string s_text;
@@ -64,7 +64,7 @@ void imgui_input_init() {
     s_input = {};
 }
 
-// --- Events -----------------------------------------------------------------------------------------------------------
+// --- Events ---
 
 static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 
@@ -102,7 +102,7 @@ void imgui_input_event(const SDL_Event& event) {
     }
 }
 
-// --- Frames -----------------------------------------------------------------------------------------------------------
+// --- Frames ---
 
 // The left stick is one more d-pad here.
 static u32 stick_direction(int pad) {

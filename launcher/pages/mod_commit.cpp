@@ -29,7 +29,7 @@ bool mod_commit_launch(LauncherModel* model) {
     return model->bios.accepted;
 }
 
-// --- On a thread ------------------------------------------------------------------------------------------------------
+// --- On a thread ---
 
 void LauncherModCommitJob::arm(const TovelLauncherCModProvider* mods, const char* game) {
     provider = mods;
@@ -62,7 +62,7 @@ void LauncherModCommitJob::start() {
     for (u32 waited_ms = 0; !done && waited_ms < MOMENT_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }
 
-// --- Ahead of PLAY ----------------------------------------------------------------------------------------------------
+// --- Ahead of PLAY ---
 
 static constexpr char RAISED[] = "The mod preparation callback raised an exception.";
 

@@ -9,11 +9,11 @@
 // Runs until the player has chosen. The launcher's window is open.
 LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model, const LauncherTheme* theme);
 
-// --- Views -----------------------------------------------------------------------------------------------------------
+// --- Views ---
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width); // the whole window
 void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width);
 
-// --- Panels ----------------------------------------------------------------------------------------------------------
+// --- Panels ---
 struct LauncherPanel {
     const char* id;
     i32 page, column;
@@ -26,7 +26,7 @@ bool launcher_panel_available(const LauncherPanel* panel, const LauncherModel* m
 // The panel, when the list names it and it is available.
 const LauncherPanel* find_composed(const char* const* ids, const char* id, const LauncherModel* model);
 
-// --- What all pages share --------------------------------------------------------------------------------------------
+// --- What all pages share ---
 extern const LauncherTheme* g_th;
 extern LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS]; // connected, as of this frame
 extern int g_pad_count;

@@ -24,7 +24,7 @@ static bool is_folder(const fs::path& path) {
     return drive_answers(path / "") && fs::is_directory(path, error);
 }
 
-// --- The request under way --------------------------------------------------------------------------------------------
+// --- The request under way ---
 
 namespace {
 
@@ -93,7 +93,7 @@ void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(
     ui_pick(model, {PickKind::folder, title, {}, "", "", false, std::move(chosen)});
 }
 
-// --- What the launcher needs ------------------------------------------------------------------------------------------
+// --- What the launcher needs ---
 
 static void set_patterns(PickRequest& request, TovelLauncherCPatterns patterns) {
     for (int i = 0; patterns.patterns && i < patterns.count; i++)
@@ -154,7 +154,7 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
     ui_pick(model, std::move(request));
 }
 
-// --- The browser ------------------------------------------------------------------------------------------------------
+// --- The browser ---
 
 static void show_folder(const fs::path& folder) {
     copy_text(g_picker.folder, folder.c_str());
@@ -364,7 +364,7 @@ static void draw_browser(const LauncherTheme& theme) {
     if (cancelled) builtin_picker_finish(nullptr);
 }
 
-// --- Beside the desktop's dialog --------------------------------------------------------------------------------------
+// --- Beside the desktop's dialog ---
 
 static void take_choice(LauncherModel* model, const std::string& path) {
     const PickRequest& request = g_picker.request;
@@ -404,7 +404,7 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
     }
 }
 
-// --- Where it is drawn ------------------------------------------------------------------------------------------------
+// --- Where it is drawn ---
 
 void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup) {
     if (g_picker.shown == Shown::browser)

@@ -25,7 +25,7 @@ void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::stri
                   std::function<void(const char* path)> chosen);
 void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(const char* path)> chosen);
 
-// --- For what the launcher itself needs; null texts: as usual ---------------------------------------------------------
+// --- For what the launcher itself needs; null texts: as usual ---
 PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
 void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
 void request_disc_slot_picker(LauncherModel* model, int slot, const char* title, TovelLauncherCPatterns patterns,
@@ -33,14 +33,14 @@ void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
 void request_dump_picker(LauncherModel* model, bool in_wizard, void (*chosen)(LauncherModel*, const char* path));
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard);
 
-// --- While the player chooses: the pages wait, the window doesn't -----------------------------------------------------
+// --- While the player chooses: the pages wait, the window doesn't ---
 bool picker_is_open(bool in_wizard);
 void close_picker(); // without an answer
 // Every frame, outside the wizard.
 void draw_builtin_picker_modal(LauncherModel* model, const LauncherTheme& theme);
 void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup);
 
-// --- The browser ------------------------------------------------------------------------------------------------------
+// --- The browser ---
 extern bool g_native_picker_failed; // the desktop's dialog couldn't run
 void open_builtin_picker(LauncherModel* model, PickRequest request);
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns);

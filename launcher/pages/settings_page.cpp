@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-// --- Columns: the picture at the left, everything else at the right ---------------------------------------------------
+// --- Columns: the picture at the left, everything else at the right ---
 
 void draw_settings(LauncherModel* model, const LauncherTheme& theme, int) {
     if (model->info.settings_kept_on_close) muted_text("Changes are saved when you press Play or close the launcher.");
@@ -43,7 +43,7 @@ void draw_settings(LauncherModel* model, const LauncherTheme& theme, int) {
     if (two_columns) end_focus_columns();
 }
 
-// --- Sound ------------------------------------------------------------------------------------------------------------
+// --- Sound ---
 
 static void draw_volume(const SettingRow& row) {
     constexpr float BUTTON = 30, VALUE = 60;
@@ -92,7 +92,7 @@ void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme) {
     end_panel();
 }
 
-// --- Controllers in general -------------------------------------------------------------------------------------------
+// --- Controllers in general ---
 
 static bool offers_multitap(const LauncherModel* model) {
     return model->info.multitap_offered && launcher_model_multitap_available(model);
@@ -119,7 +119,7 @@ void panel_input_draw(LauncherModel* model, const LauncherTheme* theme) {
     end_panel();
 }
 
-// --- BIOS and builds --------------------------------------------------------------------------------------------------
+// --- BIOS and builds ---
 
 bool avail_system(const LauncherModel* model) { return launcher_model_bios_applies(model); }
 
@@ -164,7 +164,7 @@ void panel_system_draw(LauncherModel* model, const LauncherTheme* theme) {
     end_panel();
 }
 
-// --- Hotkeys ----------------------------------------------------------------------------------------------------------
+// --- Hotkeys ---
 
 u32 shown_hotkeys(const LauncherModel* model) {
     constexpr u32 SOLAR = 7u << 11, OPEN_LAUNCHER = 1u << 16;
@@ -231,7 +231,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
     end_panel();
 }
 
-// --- Name online ------------------------------------------------------------------------------------------------------
+// --- Name online ---
 
 bool avail_identity(const LauncherModel* model) { return launcher_model_netplay_available(model); }
 

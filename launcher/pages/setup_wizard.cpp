@@ -20,7 +20,7 @@ static void draw_messages(const LauncherModel* model, const LauncherTheme& theme
     if (!model->error.empty()) wrapped_text(model->error, theme.warning);
 }
 
-// --- Build tools ------------------------------------------------------------------------------------------------------
+// --- Build tools ---
 
 static const char* about_tools(const LauncherModel* model, bool update) {
     if (update)
@@ -84,7 +84,7 @@ static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::Button(tr("Quit"), {100, 34})) model->action = ACTION_QUIT;
 }
 
-// --- BIOS and disc ----------------------------------------------------------------------------------------------------
+// --- BIOS and disc ---
 
 static void draw_media_heading(const LauncherModel* model, const LauncherTheme& theme) {
     const char *title = model->info.title, *noun = model->info.media_noun;
@@ -253,7 +253,7 @@ static void draw_media_page(LauncherModel* model, const LauncherTheme& theme) {
     if (!can_finish) tooltip(why_not_finish(model));
 }
 
-// --- While the host works ---------------------------------------------------------------------------------------------
+// --- While the host works ---
 
 static void draw_setup_progress(const LauncherModel* model, const LauncherTheme& theme) {
     const std::string status = model->status.empty() ? tr("Working…") : model->status;

@@ -13,7 +13,7 @@
 #include <cmath>
 #include <fmt/core.h>
 
-// --- Shortcuts of the host --------------------------------------------------------------------------------------------
+// --- Shortcuts of the host ---
 
 std::string pad_input_label(const std::string& name) {
     static constexpr struct {
@@ -200,7 +200,7 @@ void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme) {
     end_panel();
 }
 
-// --- Assist tools -----------------------------------------------------------------------------------------------------
+// --- Assist tools ---
 
 void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int) {
     const TovelLauncherCGameInfo& info = model->info;

@@ -8,7 +8,7 @@
 #include <sstream>
 #include <stb/stb_truetype.h>
 
-// --- Letters ----------------------------------------------------------------------------------------------------------
+// --- Letters ---
 
 // Games, discs and languages have names from everywhere: European letters, Vietnamese ones, punctuation and currencies.
 static constexpr ImWchar LETTERS[] = {0x20, 0x52F, 0x1E00, 0x1EFF, 0x2010, 0x2027, 0x20A0, 0x214F, 0};
@@ -84,7 +84,7 @@ static void make_letters(float size, float scale) {
     ImGui::GetIO().FontGlobalScale = 1 / scale;
 }
 
-// --- Colours and sizes ------------------------------------------------------------------------------------------------
+// --- Colours and sizes ---
 
 static void make_style(const LauncherTheme& theme) {
     ImGuiStyle style;
@@ -128,7 +128,7 @@ void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme) {
     if (has_texture) ImGui_ImplOpenGL3_CreateFontsTexture();
 }
 
-// --- Pictures ---------------------------------------------------------------------------------------------------------
+// --- Pictures ---
 
 LauncherPictures g_pictures;
 

@@ -13,7 +13,7 @@
 
 namespace fs = std::filesystem;
 
-// --- Shaders ----------------------------------------------------------------------------------------------------------
+// --- Shaders ---
 
 struct ShaderPresetEntry {
     std::string label, path;
@@ -99,7 +99,7 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
     if (button_if(has_text(stored), tr("Clear"), {64, 30})) launcher_model_clear_shader_path(model);
 }
 
-// --- Rows with choices of their own -----------------------------------------------------------------------------------
+// --- Rows with choices of their own ---
 
 using Choice = SettingRow::Choice;
 using Settings = TovelLauncherCSettings;
@@ -195,7 +195,7 @@ static void draw_hd_textures(const SettingRow& row) {
         });
 }
 
-// --- All rows ---------------------------------------------------------------------------------------------------------
+// --- All rows ---
 
 static void draw_size_rows(const SettingRow& row) {
     LauncherModel* model = row.model;

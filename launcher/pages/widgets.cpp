@@ -14,7 +14,7 @@ ImVec4 color(const ThemeColor& c, float alpha) { return {c.r, c.g, c.b, c.a * al
 ImU32 packed(const ThemeColor& c, float alpha) { return ImGui::GetColorU32(color(c, alpha)); }
 const char* tr(const char* text) { return launcher_i18n_text(text); }
 
-// --- Boxes ------------------------------------------------------------------------------------------------------------
+// --- Boxes ---
 
 // A region's height is known once it was drawn: it is kept for the next frame.
 struct OpenPanel {
@@ -58,7 +58,7 @@ void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags) {
 
 void gap(float height) { ImGui::Dummy({0, height}); }
 
-// --- Texts ------------------------------------------------------------------------------------------------------------
+// --- Texts ---
 
 void eyebrow_tracked(const char* text) {
     constexpr float BAR = 3, TEXT_AT = 10, TRACKING = 2.2f;
@@ -130,7 +130,7 @@ std::string elide_middle(const std::string& text, float width) {
     return begin.substr(0, begin.size() - strlen("…")) + end;
 }
 
-// --- Rows -------------------------------------------------------------------------------------------------------------
+// --- Rows ---
 
 void row_label(const char* text, const LauncherTheme& theme) {
     ImGui::AlignTextToFramePadding();
@@ -212,7 +212,7 @@ float button_width(const char* label, float least) {
     return std::max(least, ImGui::CalcTextSize(tr(label), nullptr, true).x + 2 * ImGui::GetStyle().FramePadding.x);
 }
 
-// --- Buttons ----------------------------------------------------------------------------------------------------------
+// --- Buttons ---
 
 bool escape_pressed() { return !ImGui::IsAnyItemActive() && imgui_input_cancels(); }
 
@@ -289,7 +289,7 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
     return pressed;
 }
 
-// --- Pictures ---------------------------------------------------------------------------------------------------------
+// --- Pictures ---
 
 static ImTextureID texture_id(const LauncherTexture& texture) {
     return reinterpret_cast<ImTextureID>(static_cast<uintptr_t>(texture.id));

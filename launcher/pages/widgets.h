@@ -14,7 +14,7 @@ ImU32 packed(const ThemeColor& c, float alpha = 1);
 extern const ThemeColor BAD_COLOR; // what failed
 const char* tr(const char* text);  // launcher_i18n_text
 
-// --- Boxes: a child region as high as what it holds ------------------------------------------------------------------
+// --- Boxes: a child region as high as what it holds ---
 void begin_panel(const char* id, float width = 0, bool border = true); // 0: all there is
 void end_panel();
 void begin_box(const char* id, ImVec2 size); // of a size of its own; ImGui::EndChild
@@ -22,7 +22,7 @@ void begin_box(const char* id, ImVec2 size); // of a size of its own; ImGui::End
 void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags = 0);
 void gap(float height); // empty space
 
-// --- Texts -----------------------------------------------------------------------------------------------------------
+// --- Texts ---
 void eyebrow_tracked(const char* text); // a heading: "DISPLAY"
 void muted_text(const char* text);
 void wrapped_text(const std::string& text, const ThemeColor& c, float width = 0); // 0: to the edge
@@ -31,7 +31,7 @@ std::string elide_left(const std::string& text, float width);   // "…end of a 
 std::string elide_middle(const std::string& text, float width); // "Begin… (Disc 2).chd"
 std::string elide_right(const std::string& text, float width);  // "Beginning of a name…"
 
-// --- Rows ------------------------------------------------------------------------------------------------------------
+// --- Rows ---
 void row_label(const char* text, const LauncherTheme& theme);
 void row_label_right(const char* text, const LauncherTheme& theme, float control_width); // the control ends at the edge
 enum class Mark { bad, warning, good };
@@ -39,7 +39,7 @@ void state_mark(Mark mark, const LauncherTheme& theme);
 inline void state_mark(bool ok, const LauncherTheme& theme) { state_mark(ok ? Mark::good : Mark::bad, theme); }
 void kv_row(const char* key, const std::string& value, const LauncherTheme& theme, bool has_mark = false, bool ok = false);
 
-// --- Buttons and pictures --------------------------------------------------------------------------------------------
+// --- Buttons and pictures ---
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);
 float button_width(const char* label, float least); // as wide as its text needs
 void align_right(float width);                      // what follows ends at the right edge of this line
@@ -52,7 +52,7 @@ void image_fit(const LauncherTexture& texture, float max_width, float max_height
 void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);
 void draw_crt_background(ImVec2 position, ImVec2 size);
 
-// --- Files -----------------------------------------------------------------------------------------------------------
+// --- Files ---
 std::string asset(const char* name); // beside the program; what is rooted stays as it is
 
 struct launcher_artwork { // covers of one game

@@ -42,7 +42,7 @@ struct FrontEnd {
     std::string title;   // the window's, after the disc
 };
 
-// --- Events -----------------------------------------------------------------------------------------------------------
+// --- Events ---
 
 void to_logical_units(SDL_Event& event, float scale) {
     switch (event.type) {
@@ -112,7 +112,7 @@ void poll_gamepads(FrontEnd& f) {
     capture_held_buttons(f.model, ImGui::GetTime());
 }
 
-// --- The mods' commit -------------------------------------------------------------------------------------------------
+// --- The mods' commit ---
 
 // True: the window is done.
 bool finish_commit(FrontEnd& f) {
@@ -159,7 +159,7 @@ void draw_commit(const FrontEnd& f) {
     ImGui::End();
 }
 
-// --- Frames -----------------------------------------------------------------------------------------------------------
+// --- Frames ---
 
 // Long work of the host can't be interrupted: the window stays until it is done.
 bool is_done(FrontEnd& f) {

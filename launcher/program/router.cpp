@@ -32,7 +32,7 @@ static struct {
 // B or Escape leaves the page, unless it had something else to end.
 static bool leaves_page() { return !s_focus.elsewhere && imgui_input_cancels(); }
 
-// --- Dashboard --------------------------------------------------------------------------------------------------------
+// --- Dashboard ---
 
 static void draw_panels(LauncherModel* model, const LauncherTheme& theme, std::initializer_list<const char*> ids) {
     for (const char* id : ids) {
@@ -62,7 +62,7 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     if (has_columns) end_focus_columns();
 }
 
-// --- Views ------------------------------------------------------------------------------------------------------------
+// --- Views ---
 
 static void draw_credits(LauncherModel* model, const LauncherTheme& theme, int) {
     begin_box("credits_page", {0, 0});
@@ -93,7 +93,7 @@ static void draw_body(LauncherModel* model, const LauncherTheme& theme, int widt
     draw_dashboard(model, theme, width);
 }
 
-// --- Head -------------------------------------------------------------------------------------------------------------
+// --- Head ---
 
 static void draw_title(const LauncherModel* model) {
     constexpr float TITLE_SCALE = 1.55f;
@@ -171,7 +171,7 @@ static void draw_head_rule(const LauncherTheme& theme) {
     gap(12);
 }
 
-// --- Foot -------------------------------------------------------------------------------------------------------------
+// --- Foot ---
 
 static std::string why_not_play(const LauncherModel* model) {
     const char* noun = model->info.media_noun;
@@ -244,7 +244,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     tooltip(reason.c_str());
 }
 
-// --- All of it --------------------------------------------------------------------------------------------------------
+// --- All of it ---
 
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |

@@ -27,7 +27,7 @@ int tovel_launcher_relaunch_exe(char* out, size_t size) {
 const char* launcher_i18n_language() { return "en"; }
 const char* launcher_i18n_text(const char* text) { return text ? text : ""; }
 
-// --- The window's size, from run to run -------------------------------------------------------------------------------
+// --- The window's size, from run to run ---
 
 static bool is_dimension(int size) { return size >= 200 && size <= 16384; }
 
@@ -64,7 +64,7 @@ static void write_window_size(const std::string& file, const LauncherPlatform& s
     write_file_atomic(file, text.data(), text.size());
 }
 
-// --- One run ----------------------------------------------------------------------------------------------------------
+// --- One run ---
 
 static int finish(const LauncherModel& model, LauncherAction action, TovelLauncherCSettings* settings, const char* rom_path,
                   char* out_path, size_t out_size) {
@@ -114,7 +114,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     return finish(*model, action, settings, text_or(rom_path, ""), out_path, out_size);
 }
 
-// --- How long starting takes ------------------------------------------------------------------------------------------
+// --- How long starting takes ---
 
 void launcher_boot_timing_mark(const char* label) {
     static const bool s_wanted = env_on("PSX_LAUNCHER_BOOT_TIMING", env_on("RAZ_BOOT_TIMING"));

@@ -38,7 +38,7 @@ template <typename... T> bool numbers(const Step& step, const char* format, T*..
     return sscanf(step.argument, format, out...) == int(sizeof...(T));
 }
 
-// --- Through the window -----------------------------------------------------------------------------------------------
+// --- Through the window ---
 
 void size(Step& step) {
     int width, height;
@@ -107,7 +107,7 @@ void idle(Step& step) {
 
 void quit(Step&) { s_script.next = s_script.commands.size(); }
 
-// --- Straight to the model --------------------------------------------------------------------------------------------
+// --- Straight to the model ---
 
 void view(Step& step) {
     static constexpr struct {
@@ -206,7 +206,7 @@ constexpr struct Command {
     {"gamepad", gamepad, false},
 };
 
-// --- Steps ------------------------------------------------------------------------------------------------------------
+// --- Steps ---
 
 // True: the script has ended.
 bool run_step(LauncherPlatform* shell, LauncherModel* model) {

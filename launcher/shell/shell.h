@@ -8,7 +8,7 @@
 class FileDialog;
 struct LauncherModel;
 
-// --- The window: sizes in logical units, which grow with the display's scale -----------------------------------------
+// --- The window: sizes in logical units, which grow with the display's scale ---
 struct LauncherPlatform {
     SDL_Window* window = nullptr;
     SDL_GLContext context = nullptr; // OpenGL 3.3, current while the window is open
@@ -29,7 +29,7 @@ void launcher_platform_present(LauncherPlatform* shell);
 void launcher_platform_close(LauncherPlatform* shell);
 void launcher_platform_set_quit_sdl(int quit); // when the window closes; 1 unless changed
 
-// --- Pictures --------------------------------------------------------------------------------------------------------
+// --- Pictures ---
 struct LauncherTexture {
     u32 id = 0; // OpenGL's; 0: there is none
     i32 width = 0, height = 0;
@@ -40,7 +40,7 @@ LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path);
 LauncherTexture* launcher_texture_load_colorkey(LauncherTexture* out, const char* path, int tolerance);
 void launcher_texture_free(LauncherTexture* texture);
 
-// --- Gamepads, at most eight -----------------------------------------------------------------------------------------
+// --- Gamepads, at most eight ---
 struct LauncherGamepadInfo {
     u32 id; // SDL's, while it is connected
     char name[64], guid[40];
@@ -54,12 +54,12 @@ void launcher_input_gamepad_axes(int id, int out[LAUNCHER_AXES]);
 u32 launcher_input_gamepad_button_mask(int id);
 void launcher_input_shutdown();
 
-// --- Dialogs of the desktop ------------------------------------------------------------------------------------------
+// --- Dialogs of the desktop ---
 int launcher_native_file_picker_available();
 FileDialog& launcher_file_dialog();   // there is one at a time
 bool launcher_file_picker_selftest(); // true: it was asked for, and ran
 
-// --- Runs without a player -------------------------------------------------------------------------------------------
+// --- Runs without a player ---
 // RAZ_SCRIPT holds commands, one a frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are
 // player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT gamepad:BUTTON, which
 // plugs one in and presses as long as a person does, and idle, which waits for the desktop's dialog and the host's work.

@@ -16,7 +16,7 @@ static bool s_quit_sdl = true;
 
 void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
 
-// --- Sizes ------------------------------------------------------------------------------------------------------------
+// --- Sizes ---
 
 LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area) {
     constexpr int AROUND = 64;                       // for the desktop's own things
@@ -75,7 +75,7 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
     if (shell->width > 0) shell->pointer_scale = float(width) / float(shell->width);
 }
 
-// --- Place ------------------------------------------------------------------------------------------------------------
+// --- Place ---
 
 static void resize(SDL_Window* window, LauncherWindowSize size) {
     SDL_SetWindowSize(window, size.width, size.height);
@@ -128,7 +128,7 @@ void launcher_platform_fill_screen(LauncherPlatform* shell) {
     launcher_platform_refresh_metrics(shell);
 }
 
-// --- Opening and closing ----------------------------------------------------------------------------------------------
+// --- Opening and closing ---
 
 static bool fail(const char* what) {
     log_plain_error("[launcher] %s failed: %s", what, SDL_GetError());

@@ -34,7 +34,7 @@ void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
     SDL_JoystickGetGUIDString(same, text, size);
 }
 
-// --- Virtual ones -------------------------------------------------------------------------------------------------
+// --- Virtual ones ---
 
 // SDL 2 wants another kind of answer from the callback. Descriptions are kept for as long as the program runs.
 static sdl3_VirtualJoystickDesc s_virtual[32];

@@ -13,7 +13,7 @@
 
 namespace fs = std::filesystem;
 
-// --- Whether there is anything to build from ------------------------------------------------------------------------
+// --- Whether there is anything to build from ---
 
 // Translated by the generator into the project's folder, or by a build itself: that of the player's program, or ./play's.
 static bool has_source(const fs::path& in_project) {
@@ -56,7 +56,7 @@ static std::string host_loop_breaker_note() {
     return note;
 }
 
-// --- The launcher ----------------------------------------------------------------------------------------------------
+// --- The launcher ---
 
 static bool begin(const CodegenHostConfig* config) {
     g_codegen = {};
@@ -121,7 +121,7 @@ void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHost
     if (!s_note.empty()) info->setup_action_note = s_note.c_str();
 }
 
-// --- The self-check ------------------------------------------------------------------------------------------------
+// --- The self-check ---
 
 static bool overlay_cache_is_configured() {
     std::string text;

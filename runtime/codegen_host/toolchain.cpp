@@ -36,7 +36,7 @@ int version_cmp(const char* a, const char* b) {
     }
 }
 
-// --- Folders with build tools -------------------------------------------------------------------------------------
+// --- Folders with build tools ---
 
 constexpr char BROKEN[] = ".broken";
 
@@ -128,7 +128,7 @@ bool activate_toolchain() {
     return true;
 }
 
-// --- Whether they work ------------------------------------------------------------------------------------------------
+// --- Whether they work ---
 
 static bool works(std::vector<std::string> arguments) {
     ProcessStart start;

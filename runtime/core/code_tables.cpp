@@ -42,7 +42,7 @@ void watch_code(const PsxCodeRange* ranges, u32 count) {
     for (u32 i = 0; i < count; i++) code_tracking_watch_code(ranges[i].start, ranges[i].length);
 }
 
-// --- The BIOS ----------------------------------------------------------------------------------------------
+// --- The BIOS ---
 
 const PsxBiosTables* s_bios; // of the active BIOS; null: it has no translated code
 
@@ -90,7 +90,7 @@ FoundCode find_bios(u32 pc) {
     return {FoundCode::CAN_RUN, row->function};
 }
 
-// --- The program -------------------------------------------------------------------------------------------
+// --- The program ---
 
 const PsxProgramTables* s_program; // made from the text that is loaded
 
@@ -133,7 +133,7 @@ FoundCode find_in_user_ram(u32 pc) {
     return overlay.kind == FoundCode::NONE ? game : overlay;
 }
 
-// --- What can run at an address ------------------------------------------------------------------------------
+// --- What can run at an address ---
 
 // The code there was made for another segment's address, so that the interpreter runs it each time.
 void note_other_segment(const CPUState* ctx, u32 pc) {

@@ -40,7 +40,7 @@ void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
     *psx_icache_line(g_psx_icache_tv, address) = address - address % LINE + 4 * (valid == (0xF << first & 0xF) ? first : 4);
 }
 
-// --- Savestates ---------------------------------------------------------------------------------------------
+// --- Savestates ---
 
 enum : u32 { INVALID = 2 }; // added to a word's address; instructions lie on multiples of 4
 

@@ -21,7 +21,7 @@ PsxCode g_psx_rom_code[0x80000 / 4];
 char* g_psx_stack_floor;
 u64 g_psx_until;
 
-// --- What may run now ----------------------------------------------------------------------------------------
+// --- What may run now ---
 
 static PsxCode** s_allowed; // the places in the two arrays that are filled
 static u32 s_allowed_count, s_allowed_space;
@@ -51,7 +51,7 @@ bool translated_code_can_run(const CPUState* ctx) {
     return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
 }
 
-// --- State that is kept in another form meanwhile -------------------------------------------------------------
+// --- State that is kept in another form meanwhile ---
 
 static i32 start_countdown() {
     // Translated code waits faster than anybody could find out that it does.
@@ -92,7 +92,7 @@ static void put_back(CPUState* ctx, PsxFlow flow) {
     ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
 }
 
-// --- Running --------------------------------------------------------------------------------------------------
+// --- Running ---
 
 // Otherwise the code has no entry there, or what begins there is nothing that anybody can run.
 static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left; }
@@ -132,7 +132,7 @@ bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycl
 
 void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack_shadow(shadow)); }
 
-// --- Shadows ---------------------------------------------------------------------------------------------------
+// --- Shadows ---
 
 static Instruction instruction_at(u32 pc) {
     u32 word = 0;
@@ -159,7 +159,7 @@ static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
     return now;
 }
 
-// --- The interpreter's turn -----------------------------------------------------------------------------------
+// --- The interpreter's turn ---
 
 // Back to translated code, if it still holds.
 static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
@@ -217,7 +217,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     return interpret(ctx, place.pc, s_epoch);
 }
 
-// --- Functions of separately built libraries --------------------------------------------------------------------
+// --- Functions of separately built libraries ---
 
 PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*), void (*flush_cycles)()) {
     u32 epoch = s_epoch;
@@ -236,7 +236,7 @@ void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry) {
     put_back(ctx, code(ctx, left, (u64)take_shadow(ctx) << 32 | ctx->pc));
 }
 
-// --- Entering in the middle -------------------------------------------------------------------------------------
+// --- Entering in the middle ---
 
 PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {
     u32 pc = (u32)next;
@@ -249,7 +249,7 @@ PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* e
     return {(i32)arrival, (arrival & ~0xFFFFFFFFull) | pc};
 }
 
-// --- Functions that only jump on -----------------------------------------------------------------------------------
+// --- Functions that only jump on ---
 
 PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
     enum : i32 { LONGEST = 32 }; // cycles, with two lines to be fetched
@@ -276,7 +276,7 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
     return psx_call(ctx, left, (u64)shadow << 32 | stub->target);
 }
 
-// --- What keeps registers -------------------------------------------------------------------------------------
+// --- What keeps registers ---
 
 static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
     if (address & (ODD_ADDRESS | (size - 1))) {

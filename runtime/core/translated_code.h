@@ -3,7 +3,7 @@
 
 #include "runtime/include/translated_code.h"
 
-// --- What may run now ----------------------------------------------------------------------------------------
+// --- What may run now ---
 // Translated code is looked up once, checked against the guest's memory, and allowed from then on. Whatever could make
 // it wrong forbids all of it, and it is looked up again: a store that changes code, a new program, a watched address.
 void translated_code_allow(u32 address, PsxCode code);
@@ -12,18 +12,18 @@ u32 translated_code_epoch(); // another one after each time
 // Not while somebody has to see every access, say.
 bool translated_code_can_run(const CPUState* ctx);
 
-// --- Running -------------------------------------------------------------------------------------------------
+// --- Running ---
 // Runs the code for pc, and whatever is allowed behind it, until the guest comes to an address without any, or to
 // return_pc; ctx->pc is the next address then. False when nothing was run.
 bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc);
 
-// --- The form that separately built libraries have (runtime/include/overlay_library.h) -----------------------------
+// --- The form that separately built libraries have (runtime/include/overlay_library.h) ---
 // Calls such a function from translated code.
 PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*), void (*flush_cycles)());
 // The other way round: calls translated code from ctx->pc, or from `entry` when that is 0.
 extern "C" void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry);
 
-// --- For the lockstep checker ----------------------------------------------------------------------------------
+// --- For the lockstep checker ---
 // One call that may run for so many cycles. False when nothing was run.
 bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles);
 void translated_code_put_shadow(CPUState* ctx, u32 shadow);

@@ -15,7 +15,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// --- Chosen functions -------------------------------------------------------------------------------------------------
+// --- Chosen functions ---
 
 static void arm(const DebugRequest& request, DebugReply& reply) {
     u32 target;
@@ -65,7 +65,7 @@ static void list_function_tail(const DebugRequest& request, DebugReply& reply) {
     list_ring(reply, fntrace_ring(), ring_list(request, 64, 256), EVERY_ENTRY, show_function<FUNCTION>);
 }
 
-// --- All calls of a stretch of code -----------------------------------------------------------------------------------
+// --- All calls of a stretch of code ---
 
 static struct {
     u32 low = 0, high = ~0u;
@@ -102,7 +102,7 @@ static void tell_functions(const DebugRequest&, DebugReply& reply) {
     reply.zeros({"tail_calls", "direct_seen", "direct_no_cpu", "direct_filtered"});
 }
 
-// --- The registers before and after each call that the guest makes from a stretch of its code ------------------------
+// --- The registers before and after each call that the guest makes from a stretch of its code ---
 
 namespace {
 

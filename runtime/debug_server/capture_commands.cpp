@@ -14,7 +14,7 @@
 
 #include <cstring>
 
-// --- A marked moment --------------------------------------------------------------------------------------------------
+// --- A marked moment ---
 
 static struct {
     bool frozen, picture_written;
@@ -69,7 +69,7 @@ static void mark_later(const DebugRequest& request, DebugReply& reply) {
     reply.number("frozen", s_mark.frozen);
 }
 
-// --- Figures of each frame --------------------------------------------------------------------------------------------
+// --- Figures of each frame ---
 
 namespace {
 struct Fingerprint {

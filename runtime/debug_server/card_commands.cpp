@@ -5,7 +5,7 @@
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/diagnostics/card_diagnostics.h"
 
-// --- The cards --------------------------------------------------------------------------------------------------------
+// --- The cards ---
 
 static void tell_cards(const DebugRequest&, DebugReply& reply) {
     static const char* const names[CARD_SLOTS] = {"slot0", "slot1"};
@@ -35,7 +35,7 @@ static void read_card(const DebugRequest& request, DebugReply& reply) {
     reply.number("slot", slot).number("offset", offset).number("len", got).bytes("hex", card, size_t(got));
 }
 
-// --- Exchanges --------------------------------------------------------------------------------------------------------
+// --- Exchanges ---
 
 static const char* name_of_end(u8 end) {
     static const char* const names[] = {"open",       "success",       "abort_reselect", "abort_reset",

@@ -5,7 +5,7 @@
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "runtime/menu/disc_tray.h"
 
-// --- State ----------------------------------------------------------------------------------------------------------
+// --- State ---
 
 static void add_time(DebugReply& reply, const char* key, const u8 (&time)[3]) {
     reply.array(key).number(nullptr, time[0]).number(nullptr, time[1]).number(nullptr, time[2]).close();
@@ -52,7 +52,7 @@ static void dump_sector(const DebugRequest& request, DebugReply& reply) {
     reply.number("offset", offset).number("len", length).bytes("hex", bytes, size_t(length));
 }
 
-// --- What it did ----------------------------------------------------------------------------------------------------
+// --- What it did ---
 
 static const char* event_name(char kind) {
     switch (kind) {
@@ -166,7 +166,7 @@ static void tell_overwrites(const DebugRequest&, DebugReply& reply) {
     }
 }
 
-// --- Timing ---------------------------------------------------------------------------------------------------------
+// --- Timing ---
 
 static void tell_timing(const DebugRequest& request, DebugReply& reply) {
     char members[2048];
@@ -220,7 +220,7 @@ static void set_warm_routes(const DebugRequest& request, DebugReply& reply) {
     reply.members(members);
 }
 
-// --- Discs ------------------------------------------------------------------------------------------------------------
+// --- Discs ---
 
 static void reinsert(const DebugRequest&, DebugReply& reply) {
     reply.set_ok(psx_disc_tray_cycle(0, DISC_TRAY_DEBUG_REINSERT) == DISC_TRAY_OK);

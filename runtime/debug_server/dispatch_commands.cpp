@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// --- The dispatcher's latest ------------------------------------------------------------------------------------------
+// --- The dispatcher's latest ---
 
 static void list_dispatches(const DebugRequest& request, DebugReply& reply) {
     const RingView tail = {g_disp_tail_seq, DISPATCH_TAIL_ENTRIES,
@@ -33,7 +33,7 @@ static void list_stack_changes(const DebugRequest& request, DebugReply& reply) {
               });
 }
 
-// --- Which code there is ----------------------------------------------------------------------------------------------
+// --- Which code there is ---
 
 static void check_address(const DebugRequest& request, DebugReply& reply) {
     u32 address;
@@ -52,7 +52,7 @@ static void tell_dispatcher(const DebugRequest&, DebugReply& reply) {
     reply.number("segment_miss_unique", psx_segment_miss_unique());
 }
 
-// --- Where there was none ---------------------------------------------------------------------------------------------
+// --- Where there was none ---
 
 static void list_segment_misses(const DebugRequest& request, DebugReply& reply) {
     constexpr u32 ROWS = 200;

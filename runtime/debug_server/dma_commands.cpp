@@ -53,7 +53,7 @@ static void list_trace(const DebugRequest& request, DebugReply& reply) {
 
 static void clear_trace(const DebugRequest&, DebugReply&) { empty_ring(dma_debug_rings().trace); }
 
-// --- From the disc ----------------------------------------------------------------------------------------------------
+// --- From the disc ---
 
 static void show_disc_transfer(DebugReply& reply, u64 n, const DmaDiscTransfer& t) {
     reply.object().number("seq", i64(n)).number("frame_start", t.start.frame);
@@ -92,7 +92,7 @@ static void list_disc_loads(const DebugRequest& request, DebugReply& reply) {
         });
 }
 
-// --- The processor standing still for drawing lists -------------------------------------------------------------------
+// --- The processor standing still for drawing lists ---
 
 static void tell_holds(const DebugRequest&, DebugReply& reply) {
     const DmaHoldTotals &all = dma_debug_rings().hold_totals, &exceptions = dma_debug_rings().exception_hold_totals;

@@ -29,7 +29,7 @@ static void clear_events(const DebugRequest&, DebugReply& reply) {
     reply.flag("cleared", true);
 }
 
-// --- Those of them that devices raise ---------------------------------------------------------------------------------
+// --- Those of them that devices raise ---
 
 static void control_devices(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("reset") == 1) event_ring_clear();

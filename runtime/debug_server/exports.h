@@ -7,7 +7,7 @@
 #include <map>
 #include <vector>
 
-// --- Pictures ---------------------------------------------------------------------------------------------------------
+// --- Pictures ---
 struct DebugPicture {
     u32 width = 0, height = 0;
     std::vector<u8> rgb;
@@ -28,7 +28,7 @@ ShownFrames shown_frames(); // that display_ring_get has
 
 std::map<u32, u32> count_unknown_addresses(); // that the guest went to lately; how often to each
 
-// --- The latest entries of recorders, as an array ---------------------------------------------------------------------
+// --- The latest entries of recorders, as an array ---
 void add_latest_stores(DebugReply& reply, const char* key, int count); // into watched memory
 void add_latest_plain_stores(DebugReply& reply, const char* key, int count);
 void add_latest_frames(DebugReply& reply, const char* key, int count);

@@ -93,7 +93,7 @@ void record_frame(const CPUState& cpu, u32 frame) {
     }
 }
 
-// --- Single frames ------------------------------------------------------------------------------------------------
+// --- Single frames ---
 
 static void tell_history(const DebugRequest&, DebugReply& reply) {
     reply.number("count", s_count).number("oldest", s_count ? oldest_frame() : 0).number("newest", s_last);
@@ -134,7 +134,7 @@ void add_latest_frames(DebugReply& reply, const char* key, int count) {
     reply.close();
 }
 
-// --- Many frames --------------------------------------------------------------------------------------------------
+// --- Many frames ---
 
 template <typename Show> static void list_frames(const DebugRequest& request, DebugReply& reply, const char* key, Show show) {
     const int start = request.number("start", -1), end = request.number("end", -1);
@@ -166,7 +166,7 @@ static void frame_timeseries(const DebugRequest& request, DebugReply& reply) {
     });
 }
 
-// --- Memory that is kept with each frame --------------------------------------------------------------------------
+// --- Memory that is kept with each frame ---
 
 static void set_snapshot(const DebugRequest& request, DebugReply& reply) {
     const int slot = request.number("slot", -1);

@@ -9,7 +9,7 @@
 
 #include <climits>
 
-// --- Now --------------------------------------------------------------------------------------------------------------
+// --- Now ---
 
 static void add_widescreen(DebugReply& reply) {
     WidescreenDebug w;
@@ -74,7 +74,7 @@ static void count_commands(const DebugRequest&, DebugReply& reply) {
     }
 }
 
-// --- Commands of the last frames --------------------------------------------------------------------------------------
+// --- Commands of the last frames ---
 
 static void tell_command_ring(const DebugRequest&, DebugReply& reply) {
     Ring<GpuCommandRecord>& ring = g_gpu_commands;
@@ -135,7 +135,7 @@ static void list_display_events(const DebugRequest& request, DebugReply& reply) 
     reply.flag("truncated", shown == MOST);
 }
 
-// --- Transfers and quads ----------------------------------------------------------------------------------------------
+// --- Transfers and quads ---
 
 static void add_transfers(DebugReply& reply, const char* key, const char* moved, u32 count,
                           const GpuTransferRecord* (*get)(u32)) {

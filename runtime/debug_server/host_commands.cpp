@@ -9,7 +9,7 @@
 
 #include <cstring>
 
-// --- Input ------------------------------------------------------------------------------------------------------------
+// --- Input ---
 
 // Without "down": pressed and let go.
 static void push(const DebugRequest& request, DebugReply& reply, bool (*push_one)(const char* name, bool down)) {
@@ -32,7 +32,7 @@ static void push_mouse(const DebugRequest& request, DebugReply& reply) {
     reply.set_ok(psx_debug_push_host_mouse(float(x), float(y), wheel));
 }
 
-// --- Speed ------------------------------------------------------------------------------------------------------------
+// --- Speed ---
 
 static void set_speed(const DebugRequest& request, DebugReply& reply) {
     const int enabled = request.flag("enabled"), on = enabled < 0 ? request.flag("on") : enabled;
@@ -42,7 +42,7 @@ static void set_speed(const DebugRequest& request, DebugReply& reply) {
 }
 static void tell_speed(const DebugRequest&, DebugReply& reply) { reply.number("enabled", g_unlimited_speed); }
 
-// --- Menus ------------------------------------------------------------------------------------------------------------
+// --- Menus ---
 
 static void tell_menu_host(const DebugRequest&, DebugReply& reply) { reply.members(psx_debug_menu_host_json().c_str()); }
 
@@ -71,7 +71,7 @@ static void use_disc_menu(const DebugRequest& request, DebugReply& reply) {
     reply.number("last_result", events ? log[(events - 1) % DISC_TRAY_LOG_ENTRIES].result : 0);
 }
 
-// --- Over the net -----------------------------------------------------------------------------------------------------
+// --- Over the net ---
 
 static void tell_netplay(const DebugRequest&, DebugReply& reply) {
     char kind[32] = "", stall[64] = "";

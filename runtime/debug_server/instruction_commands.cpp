@@ -11,7 +11,7 @@
 
 enum : u32 { A0 = 4, SP = 29, RA = 31 };
 
-// --- Recorded from the first question on, until "arm" is 0 or the guest comes to a chosen place -----------------------
+// --- Recorded from the first question on, until "arm" is 0 or the guest comes to a chosen place ---
 
 static bool keep_recording(const DebugRequest& request) {
     const bool wanted = request.flag("arm") != 0 && !instruction_trace_freeze().frozen;
@@ -53,7 +53,7 @@ static void save_instructions(const DebugRequest& request, DebugReply& reply) {
     write_instructions(request, reply, "dirty_insn_log.json", EVERY_ENTRY);
 }
 
-// --- Of these the jumps and branches that were taken, and where they led ----------------------------------------------
+// --- Of these the jumps and branches that were taken, and where they led ---
 
 // A branch's delay slot belongs to it.
 static bool leaves(u64 n, const InstructionRecord& r) {
@@ -103,7 +103,7 @@ static void save_blocks(const DebugRequest& request, DebugReply& reply) {
     write_instructions(request, reply, "dirty_block_log.json", begins_block);
 }
 
-// --- Where the recording stops ----------------------------------------------------------------------------------------
+// --- Where the recording stops ---
 
 static void gate(const DebugRequest& request, DebugReply& reply) {
     const DebugAddresses wanted(request, "lo", "hi");
@@ -144,7 +144,7 @@ static void tell_frozen_registers(const DebugRequest&, DebugReply& reply) {
     reply.registers("regs", f.gpr);
 }
 
-// --- The first time that the guest comes into a stretch of code, or loads a return address ----------------------------
+// --- The first time that the guest comes into a stretch of code, or loads a return address ---
 
 namespace {
 

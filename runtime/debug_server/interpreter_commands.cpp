@@ -28,7 +28,7 @@ static void tell_unsupported(const DebugRequest&, DebugReply& reply) {
     reply.zeros({"midblock", "entry_insns"}); // it is always where the interpreter begins
 }
 
-// --- Both engines against each other ----------------------------------------------------------------------------------
+// --- Both engines against each other ---
 
 static void choose_checks(const DebugRequest& request) {
     const int first = request.number("lo", -1), last = request.number("hi", -1);

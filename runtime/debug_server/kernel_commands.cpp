@@ -30,7 +30,7 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
     reply.number("total", i64(total)).number("tail", i64(text.size())).bytes("hex", text.data(), text.size());
 }
 
-// --- Calls of its functions: recorded from the first question on ------------------------------------------------------
+// --- Calls of its functions: recorded from the first question on ---
 
 static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
@@ -99,7 +99,7 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// --- Its state in memory ----------------------------------------------------------------------------------------------
+// --- Its state in memory ---
 
 static void tell_events(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };

@@ -5,7 +5,7 @@
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/memory/memory.h"
 
-// --- Memory -------------------------------------------------------------------------------------------------------
+// --- Memory ---
 // As the guest would read it: a device register is read with all that this does.
 
 static void read_ram(const DebugRequest& request, DebugReply& reply) {
@@ -32,7 +32,7 @@ static void read_words(const DebugRequest& request, DebugReply& reply) {
     for (int i = 0; i < count; i++) reply.hex(nullptr, psx_guest_read_word(address + 4 * u32(i)));
 }
 
-// --- Registers ----------------------------------------------------------------------------------------------------
+// --- Registers ---
 
 static void read_registers(const DebugRequest& request, DebugReply& reply) {
     const CPUState& cpu = *request.cpu;
@@ -43,7 +43,7 @@ static void read_registers(const DebugRequest& request, DebugReply& reply) {
     reply.hex("i_mask", i_mask).hex("pc", request.pc);
 }
 
-// --- Watchpoints: compared once a frame, changes go to standard error ---------------------------------------------------
+// --- Watchpoints: compared once a frame, changes go to standard error ---
 
 static struct Watchpoint {
     u32 address;

@@ -180,7 +180,7 @@ static void compare_registers(const DebugRequest&, DebugReply& reply) {
     reply.object("lo").hex("native", native.lo).hex("interp", interpreted.lo);
 }
 
-// --- Interrupt checks in native code -----------------------------------------------------------------------------------
+// --- Interrupt checks in native code ---
 
 static void leave_out_checks(const DebugRequest&, DebugReply& reply) {
     overlay_loader_set_irq_suppress(1, 0);
@@ -205,7 +205,7 @@ static void block(const DebugRequest& request, DebugReply& reply) {
     for (const u32 function : blocked) reply.hex(nullptr, function);
 }
 
-// --- What there is to compile -----------------------------------------------------------------------------------------
+// --- What there is to compile ---
 
 static void capture(const DebugRequest&, DebugReply& reply) {
     reply.flag("written", overlay_capture_write_json()).number("capture_entries", overlay_capture_counts().windows);

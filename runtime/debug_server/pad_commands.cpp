@@ -116,7 +116,7 @@ void read_initial_pad() {
     log_warn("debug cold-boot pad type=%ld", type);
 }
 
-// --- Pressing -------------------------------------------------------------------------------------------------------
+// --- Pressing ---
 
 static const char *const STICKS[] = {"lx", "ly", "rx", "ry"}, *const TRIGGERS[] = {"lt", "rt"};
 
@@ -227,7 +227,7 @@ static void tell_pads(const DebugRequest&, DebugReply& reply) {
     reply.number("host_lt", s_host_pad.triggers[0]).number("host_rt", s_host_pad.triggers[1]);
 }
 
-// --- Steps ----------------------------------------------------------------------------------------------------------
+// --- Steps ---
 
 static void append_step(const DebugRequest& request, DebugReply& reply) {
     const int frames = request.number("frames", 0), buttons = request.number("buttons", -1);

@@ -12,7 +12,7 @@
 
 enum { MOST_COLUMNS = 640, MOST_LINES = 512 };
 
-// --- Files ------------------------------------------------------------------------------------------------------------
+// --- Files ---
 
 DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display) {
     DebugPicture picture;
@@ -48,7 +48,7 @@ static void save(const DebugRequest& request, DebugReply& reply, const char* usu
     if (picture.scale) reply.number("scale", picture.scale);
 }
 
-// --- The displayed picture --------------------------------------------------------------------------------------------
+// --- The displayed picture ---
 
 static const char* find_display(GpuDisplayInfo& out) {
     out = gpu_get_shown_picture();
@@ -120,7 +120,7 @@ const char* write_display(const char* path, u32* width, u32* height) {
     return write_picture(path, picture) ? nullptr : "cannot open file";
 }
 
-// --- Others -----------------------------------------------------------------------------------------------------------
+// --- Others ---
 
 static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
     static OsdImage s_texts;
@@ -147,7 +147,7 @@ template <Name USUAL_PATH, TakePicture TAKE> static void shoot(const DebugReques
     save(request, reply, USUAL_PATH.text, TAKE);
 }
 
-// --- Video memory as numbers ------------------------------------------------------------------------------------------
+// --- Video memory as numbers ---
 
 struct Rect {
     int x, y, w, h;

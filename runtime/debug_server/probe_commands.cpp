@@ -12,7 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// --- How long it takes from one place to another, or from one visit to the next ---------------------------------------
+// --- How long it takes from one place to another, or from one visit to the next ---
 
 namespace {
 
@@ -100,7 +100,7 @@ static void forget_cycles(const DebugRequest&, DebugReply&) {
     s_watch.anchor = s_watch.end = 0;
 }
 
-// --- Registers at up to 16 places ---------------------------------------------------------------------------------------
+// --- Registers at up to 16 places ---
 
 namespace {
 
@@ -182,7 +182,7 @@ static void list_probes(const DebugRequest&, DebugReply& reply) {
 
 static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
 
-// --- From the start -----------------------------------------------------------------------------------------------------
+// --- From the start ---
 
 void read_initial_probes() {
     constexpr u32 SAMPLES_FROM_START = 48;

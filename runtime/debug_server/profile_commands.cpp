@@ -132,7 +132,7 @@ static void tell_hot_code(const DebugRequest& request, DebugReply& reply) {
     list_top_samples(reply, "block", {0, ~0u, phase}, request.number("top", 20, 1, 64));
 }
 
-// --- The host's stack -------------------------------------------------------------------------------------------------
+// --- The host's stack ---
 
 static void tell_stack(const DebugRequest&, DebugReply& reply) {
     if (!g_stack_profile.armed() && !g_stack_profile.arm(STACK_PROFILE_RECORDS)) return reply.fail("oom");

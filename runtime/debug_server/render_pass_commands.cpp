@@ -10,7 +10,7 @@
 
 #include <cstring>
 
-// --- Counts -----------------------------------------------------------------------------------------------------------
+// --- Counts ---
 
 static void add_planning(DebugReply& reply) {
     RenderPassPlanDiag p;
@@ -64,7 +64,7 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
     reply.text("last_abort_detail", s.last_abort ? s.last_abort : "");
 }
 
-// --- Pairs for both eyes ----------------------------------------------------------------------------------------------
+// --- Pairs for both eyes ---
 
 enum { MOST_WRITTEN_PAIRS = 100 };
 
@@ -129,7 +129,7 @@ static void write_pairs(const DebugRequest& request, DebugReply& reply) {
     reply.number("count", count);
 }
 
-// --- Trying things ----------------------------------------------------------------------------------------------------
+// --- Trying things ---
 
 static void refuse_passes(const DebugRequest& request, DebugReply& reply) {
     const int on = gl_renderer_pass_force_refuse(request.number("on", 1));
@@ -144,7 +144,7 @@ static void write_passes(const DebugRequest& request, DebugReply& reply) {
     reply.number("count", count);
 }
 
-// --- One by one -------------------------------------------------------------------------------------------------------
+// --- One by one ---
 
 static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     reply.object().number("seq", i64(number + 1)).number("open_ms", i64(r.open_ms));

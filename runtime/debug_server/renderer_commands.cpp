@@ -40,7 +40,7 @@ static void tell_vulkan_frames(const DebugRequest& request, DebugReply& reply) {
     reply.members((std::string("\"vk_perf\":") + text.c_str()).c_str());
 }
 
-// --- Switches ---------------------------------------------------------------------------------------------------------
+// --- Switches ---
 
 static void switch_window_batches(const DebugRequest& request, DebugReply& reply) {
     if (const int on = request.flag("on"); on >= 0) gl_renderer_set_texture_window_batching(on);

@@ -69,7 +69,7 @@ static const char RUN_TO_FRAME[] = "run_to_frame is removed; use frame_range / r
                                    "ring buffer instead";
 template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& reply) { reply.fail(TEXT); }
 
-// --- Does it hang? ----------------------------------------------------------------------------------------------------
+// --- Does it hang? ---
 
 // The functions that the guest entered last, the most frequent first: where it goes round.
 static void add_latest_functions_by_count(DebugReply& reply, u64 window) {

@@ -38,7 +38,7 @@ static u64 s_frame;
 static u64 s_last_look; // guest time
 static CPUState* s_cpu;
 
-// --- One request ------------------------------------------------------------------------------------------------
+// --- One request ---
 
 // The command's name, or a bare line that is nothing but the name. JSON within another line, such as a web page's request,
 // is no command.
@@ -66,7 +66,7 @@ static void serve(u32 pc) {
     line_server_answer(s_server, s_reply.finish());
 }
 
-// --- When ---------------------------------------------------------------------------------------------------------
+// --- When ---
 
 static void look_at_frame() {
     const u64 frame = interrupts_vblank_count();
@@ -137,7 +137,7 @@ void debug_server_serve_held() {
     if (wants_quit()) session_quit("tcp_quit"); // which ends the menu
 }
 
-// --- Start and end ------------------------------------------------------------------------------------------------
+// --- Start and end ---
 
 // So that whoever asks finds what happened before.
 static void record_devices(bool on) {

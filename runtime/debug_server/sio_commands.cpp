@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-// --- State ----------------------------------------------------------------------------------------------------------
+// --- State ---
 
 static void tell_state(const DebugRequest&, DebugReply& reply) {
     const SioDebugState state = sio_debug_state();
@@ -41,7 +41,7 @@ static void tell_pace(const DebugRequest&, DebugReply& reply) {
                  "pad_byte_processed_in_card_data", "cross_device_pad_during_card"});
 }
 
-// --- Numbers around a byte of interest --------------------------------------------------------------------------------
+// --- Numbers around a byte of interest ---
 
 struct Window {
     i64 first, last;
@@ -58,7 +58,7 @@ static bool read_window(const DebugRequest& request, DebugReply& reply, const ch
     return true;
 }
 
-// --- Bytes ------------------------------------------------------------------------------------------------------------
+// --- Bytes ---
 
 static void add_byte(DebugReply& reply, u64, const SioTraceByte& e) {
     reply.object().number("seq", e.sequence).hex("tx", e.sent, 2).hex("rx", e.answer, 2);
@@ -81,7 +81,7 @@ static void list_bytes_around(const DebugRequest& request, DebugReply& reply) {
         add_byte);
 }
 
-// --- Interrupts -------------------------------------------------------------------------------------------------------
+// --- Interrupts ---
 
 static void add_irq(DebugReply& reply, u64 number, const SioTraceIrq& e) {
     reply.object().number("seq", i64(number)).text("src", e.source ? name_of_owner(e.source) : "unknown");

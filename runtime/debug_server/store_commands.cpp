@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <map>
 
-// --- Lists ------------------------------------------------------------------------------------------------------------
+// --- Lists ---
 
 static void add_registers(DebugReply& reply, const u32 (&gpr)[32], std::initializer_list<int> numbers) {
     for (const int number : numbers) reply.hex(REGISTER_NAMES[number], gpr[number]);
@@ -45,7 +45,7 @@ void add_latest_plain_stores(DebugReply& reply, const char* key, int count) {
     add_entries(reply, all_stores(), {count, LATEST_ONES, key}, EVERY_ENTRY, show_plain_store);
 }
 
-// --- From the start ---------------------------------------------------------------------------------------------------
+// --- From the start ---
 
 static int s_ranges_from_start;
 static const char* s_start_error = "";
@@ -59,7 +59,7 @@ void read_watched_stores() {
     s_ranges_from_start = int(store_trace_ranges().size());
 }
 
-// --- Watched memory ---------------------------------------------------------------------------------------------------
+// --- Watched memory ---
 
 static bool read_range(const DebugRequest& request, DebugReply& reply, u32* low, u32* high) {
     const char* missing = !request.word("lo", low) ? "missing lo" : !request.word("hi", high) ? "missing hi" : nullptr;
@@ -131,7 +131,7 @@ static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
 }
 template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
 
-// --- What became of each address --------------------------------------------------------------------------------------
+// --- What became of each address ---
 
 namespace {
 struct Story {
@@ -205,7 +205,7 @@ static void summarize_stores(const DebugRequest& request, DebugReply& reply) {
     for (const auto& [address, story] : stories) tell_story(reply, story);
 }
 
-// --- All of RAM: asking for it begins the recording, wtrace_disarm_all ends it ----------------------------------------
+// --- All of RAM: asking for it begins the recording, wtrace_disarm_all ends it ---
 
 static void dump_all_stores(const DebugRequest& request, DebugReply& reply) {
     if (!all_stores_arm(true)) return reply.fail("oom");
@@ -217,7 +217,7 @@ static void dump_all_stores(const DebugRequest& request, DebugReply& reply) {
 static void tell_all_stores(const DebugRequest&, DebugReply& reply) { tell_ring(reply, all_stores()); }
 static void empty_all_stores(const DebugRequest&, DebugReply&) { empty_ring(all_stores()); }
 
-// --- Device registers -------------------------------------------------------------------------------------------------
+// --- Device registers ---
 
 static void watch_reads(const DebugRequest& request, DebugReply& reply) {
     u32 low, high;

@@ -59,7 +59,7 @@ static void list_contexts(const DebugRequest& request, DebugReply& reply) {
 
 static void clear_threads(const DebugRequest&, DebugReply&) { empty_ring(thread_trace()); }
 
-// --- Parity: each dispatch and switch, with chosen words of memory ----------------------------------------------------
+// --- Parity: each dispatch and switch, with chosen words of memory ---
 
 static void control_parity(const DebugRequest& request, DebugReply& reply) {
     static const char* const KEYS[PARITY_WORDS] = {"w0", "w1", "w2", "w3", "w4", "w5"};

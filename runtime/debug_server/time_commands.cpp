@@ -43,7 +43,7 @@ static void tell_vblanks(const DebugRequest&, DebugReply& reply) {
     reply.number("video_standard_changes", psx_video_timing_generation());
 }
 
-// --- Waits ------------------------------------------------------------------------------------------------------------
+// --- Waits ---
 
 static void idle_skip(const DebugRequest& request, DebugReply& reply) {
     const int enable = request.number("enable", -1);

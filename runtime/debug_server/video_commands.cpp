@@ -18,7 +18,7 @@
 
 const char* renderer_name() { return RENDERER_NAMES[gr_backend()]; }
 
-// --- Resolution -------------------------------------------------------------------------------------------------------
+// --- Resolution ---
 
 static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     int dynamic, level, floor, ceiling;
@@ -111,7 +111,7 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
     reply.close().number("mismatches", mismatches).number("restored", restored);
 }
 
-// --- Colours and textures ---------------------------------------------------------------------------------------------
+// --- Colours and textures ---
 
 // A setting that is one number.
 template <auto SET, int (*GET)()> static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
@@ -136,7 +136,7 @@ static void set_texture_detail(const DebugRequest& request, DebugReply& reply) {
     reply.number("mode", gl_renderer_texture_lod()).number("aniso", gl_renderer_anisotropy());
 }
 
-// --- Replaced textures ------------------------------------------------------------------------------------------------
+// --- Replaced textures ---
 
 // Returns why not; empty: it is done, or nothing was asked for.
 static std::string change_textures(const DebugRequest& request, const GpuHdTextureDiag& now) {

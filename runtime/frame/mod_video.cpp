@@ -21,7 +21,7 @@
 bool g_mods_want_opengl;
 int g_mod_texfilter = -1;
 
-// --- Shape ------------------------------------------------------------------------------------------------------------
+// --- Shape ---
 
 static bool s_ws_adaptive_view;
 static u32 s_ws_adaptive_max_num, s_ws_adaptive_max_den;
@@ -87,7 +87,7 @@ int psx_mod_set_widescreen_hud_size(u32 proportional) {
     return 1;
 }
 
-// --- What that asks of the geometry engine and of the widescreen engine ----------------------------------------------
+// --- What that asks of the geometry engine and of the widescreen engine ---
 
 static u32 s_ws_anchor_addr;
 static bool s_ws_hud_sprt;
@@ -137,7 +137,7 @@ void psx_ws_set_native_wide(int on) {
 }
 u32 psx_ws_get_native_wide() { return s_ws_native_wide; }
 
-// --- Looks ------------------------------------------------------------------------------------------------------------
+// --- Looks ---
 
 static bool s_video_scanlines;
 static float s_video_scanline_strength = 0.5f;
@@ -175,7 +175,7 @@ int psx_mod_set_bezel_artwork(const char* path) {
     return 1;
 }
 
-// --- Start-up ---------------------------------------------------------------------------------------------------------
+// --- Start-up ---
 
 void mod_video_start() {
     constexpr int MESSAGE_MS = 10000;

@@ -26,7 +26,7 @@ void note_work(WorkKind kind, u64 ns) { s_work_ns[kind] += ns; }
 static double ms(u64 ns) { return double(ns) / 1e6; }
 static double seconds(u64 ns) { return double(ns) / 1e9; }
 
-// --- Speed and load ---------------------------------------------------------------------------------------------------
+// --- Speed and load ---
 
 namespace {
 
@@ -71,7 +71,7 @@ static void report_load() {
     s_last = now;
 }
 
-// --- Where the time goes ----------------------------------------------------------------------------------------------
+// --- Where the time goes ---
 
 namespace {
 
@@ -201,7 +201,7 @@ static void report_work() {
     s_last = now;
 }
 
-// --- Once a frame -----------------------------------------------------------------------------------------------------
+// --- Once a frame ---
 
 void work_reports_frame_begins() {
     report_load();

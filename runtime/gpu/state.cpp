@@ -5,7 +5,7 @@
 #include <cstring>
 #include <initializer_list>
 
-// --- The section -------------------------------------------------------------------------------------------
+// --- The section ---
 
 static void texture_word(ByteWriter& out, const GpuState& g) { out.put_u32(g.texture_disable | g.flip_x << 1 | g.flip_y << 2); }
 static void texture_word(ByteReader& in, GpuState& g) {
@@ -66,7 +66,7 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
     io.value(g.d24_prev_disp_h);
 }
 
-// --- What a chip could really be in ------------------------------------------------------------------------
+// --- What a chip could really be in ---
 
 static bool registers_are_sound(const GpuState& g) {
     for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit, g.check_mask_bit,
@@ -119,7 +119,7 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
            upload.is_sound(g.gp0_state == GP0_UPLOAD) && g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
 }
 
-// --- Writing and reading -----------------------------------------------------------------------------------
+// --- Writing and reading ---
 
 static u32 write_fields(u8* out, u32 capacity) {
     ByteWriter writer(out, capacity);
@@ -143,7 +143,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     return true;
 }
 
-// --- VRAM --------------------------------------------------------------------------------------------------
+// --- VRAM ---
 
 u16* gpu_get_vram() {
     gr_finish();
@@ -174,7 +174,7 @@ void gpu_vram_snapshot_read(const u8* pixels) {
     gp0_resume_upload();
 }
 
-// --- Drawing a frame twice ---------------------------------------------------------------------------------
+// --- Drawing a frame twice ---
 
 static GpuState s_checkpoint;
 static WidescreenMoment s_checkpoint_wide;

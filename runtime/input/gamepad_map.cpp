@@ -34,7 +34,7 @@ static std::unordered_map<std::string, StoredMap> s_maps_by_guid;
 i32 controller_deadzone = 3277;
 i32 controller_anti_deadzone;
 
-// --- Sources --------------------------------------------------------------------------------------------------------
+// --- Sources ---
 
 struct SourceName {
     const char* name;
@@ -123,7 +123,7 @@ static std::vector<GamepadSource> parse_source_list(const std::string& text, std
     return sources;
 }
 
-// --- input.ini ------------------------------------------------------------------------------------------------------
+// --- input.ini ---
 
 static void read_rows(const PadSources& sources, StoredMap& map, std::set<std::string>& unknown) {
     for (u32 row = 0; row < PAD_ROWS; row++) map.rows[row] = parse_source_list(sources[row], unknown);
@@ -149,7 +149,7 @@ const GamepadMap& controller_map_for(const PlayerInput& player) {
     return own == s_maps_by_guid.end() ? s_map.rows : own->second.rows;
 }
 
-// --- From a gamepad -------------------------------------------------------------------------------------------------
+// --- From a gamepad ---
 
 static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));

@@ -31,7 +31,7 @@
 
 int g_low_latency_input = 1;
 
-// --- Start-up ---------------------------------------------------------------------------------------------------------
+// --- Start-up ---
 
 void load_input_config(const std::string& folder) {
     const std::string path = folder + "/input.ini";
@@ -77,7 +77,7 @@ void input_end() {
     close_spare_gamepads();
 }
 
-// --- Devices that come and go -----------------------------------------------------------------------------------------
+// --- Devices that come and go ---
 
 void input_gamepad_added() {
     let_second_join();
@@ -107,7 +107,7 @@ void recover_disconnected_controllers() {
     }
 }
 
-// --- Into the serial port ---------------------------------------------------------------------------------------------
+// --- Into the serial port ---
 
 void apply_input_override_to_sio(u16 buttons) {
     const PlayerInput& player = g_players[0];

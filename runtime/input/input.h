@@ -6,7 +6,7 @@
 #include "config/names.h"
 #include <string>
 
-// --- Start-up, with SDL's gamepads running and the machine powered on -----------------------------------------------
+// --- Start-up, with SDL's gamepads running and the machine powered on ---
 struct InputPlayer {
     std::string device; // "", "keyboard", "auto" (any gamepad), or a gamepad by its GUID
     int mode = PLAYER_BY_GAME;
@@ -26,19 +26,19 @@ void input_end();
 // Reads the bindings, also again after they were changed. Files that are missing are written with the defaults.
 void load_input_config(const std::string& folder);
 
-// --- Once per guest frame, in this order ----------------------------------------------------------------------------
+// --- Once per guest frame, in this order ---
 void recover_disconnected_controllers();
 void input_frame();              // what is held goes into the serial port
 void update_controller_rumble(); // and what the game does with its motors goes to the gamepads
 void input_sample_again();       // after the wait for the frame's time: reaches the game a frame earlier
 extern int g_low_latency_input;  // 0: it doesn't
 
-// --- From the host's events -----------------------------------------------------------------------------------------
+// --- From the host's events ---
 void input_gamepad_added();
 void input_gamepad_removed(u32 instance);
 void input_gamepad_pressed(u32 instance);
 
-// --- The parts of input_frame ---------------------------------------------------------------------------------------
+// --- The parts of input_frame ---
 void sample_pad_into_sio();
 void apply_input_override_to_sio(u16 buttons); // to the first port, with sticks that follow the directions
 void env_pad_hold_apply();                     // PSX_HOLD_PADS=bfff,ffff: held whatever else is pressed

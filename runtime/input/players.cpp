@@ -43,7 +43,7 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
     }
 }
 
-// --- Gamepads ---------------------------------------------------------------------------------------------------------
+// --- Gamepads ---
 
 static std::string guid_text(SDL_GUID guid) {
     char text[40];
@@ -142,7 +142,7 @@ static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
     if (player.wheel) log_plain_info("psxtovel runtime: steering wheel detected for slot %d; using JogCon SIO input", slot);
 }
 
-// --- The ports --------------------------------------------------------------------------------------------------------
+// --- The ports ---
 
 int controller_mode(int port) {
     const int mode = g_players[port].mode;

@@ -69,7 +69,7 @@ void restore(CPUState* ctx, const State& state) {
 
 State s_translated_end, s_interpreted_end; // what was compared last
 
-// --- Running a stretch ------------------------------------------------------------------------------------------
+// --- Running a stretch ---
 
 void undo(Stores& stores) {
     for (u32 i = stores.count; i--;) memcpy(g_psx_ram + stores.list[i].index, &stores.list[i].old, stores.list[i].size);
@@ -86,7 +86,7 @@ End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
     return {s_end.pc, s_end.pc != (u32)next};
 }
 
-// --- Comparing --------------------------------------------------------------------------------------------------
+// --- Comparing ---
 
 bool differ(const char* kind, u64 expected, u64 actual, u32 reg = 0, u32 pc = 0, u32 address = 0) {
     if (expected == actual) return false;
@@ -295,7 +295,7 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
     return has_moved;
 }
 
-// --- What came out ----------------------------------------------------------------------------------------------
+// --- What came out ---
 
 void ls_set_window(u32 first, u32 last) {
     s_first = first;

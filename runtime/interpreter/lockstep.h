@@ -47,7 +47,7 @@ struct LockstepCounters {
 };
 LockstepCounters lockstep_counters();
 
-// --- For those who run translated code ------------------------------------------------------------------------
+// --- For those who run translated code ---
 extern int g_ls_mode;
 bool lockstep_wants_to_check(u32 entry);
 // Whether the judge still has to see each time that translated code is entered there.

@@ -38,7 +38,7 @@ u64 psx_slice_begins(u64 cycle) {
     return s_always || cycle < before ? 0 : cycle - before;
 }
 
-// --- Slices -----------------------------------------------------------------------------------------------------
+// --- Slices ---
 
 static void begin(const CPUState* ctx, u32 pc) {
     g_slice_fired++;

@@ -23,7 +23,7 @@ static struct {
     u64 last_ns;
 } s_canvas;
 
-// --- Letters ----------------------------------------------------------------------------------------------------------
+// --- Letters ---
 
 // The design is for 1280 x 720; larger windows show the same, larger. On a fine display 640 x 480 have to do.
 static float scale_for(int width, int height, float desktop_scale) {
@@ -58,7 +58,7 @@ static void make_letters(float scale, const std::string& folder) {
     s_canvas.scale = scale;
 }
 
-// --- Through the window's SDL renderer --------------------------------------------------------------------------------
+// --- Through the window's SDL renderer ---
 
 static bool upload_letters(SDL_Renderer* renderer) {
     u8* pixels;
@@ -103,7 +103,7 @@ static void draw_with_sdl(SDL_Renderer* renderer, const ImDrawData& data) {
     SDL_SetRenderLogicalPresentation(renderer, width, height, mode);
 }
 
-// --- Frames -----------------------------------------------------------------------------------------------------------
+// --- Frames ---
 
 static void forget_letters() {
     if (s_canvas.letters) SDL_DestroyTexture(s_canvas.letters);

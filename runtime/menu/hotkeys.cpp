@@ -50,7 +50,7 @@ void hotkeys_configure(const HotkeySettings& settings) {
 static bool s_latched;
 static double s_speed; // of this frame
 
-// --- Fast-forward -----------------------------------------------------------------------------------------------------
+// --- Fast-forward ---
 
 // 0: not said, or nonsense.
 static double speed_from_environment() {
@@ -94,7 +94,7 @@ void fast_forward_toggle_flip() {
         host_osd_push("Fast forward: off", 900);
 }
 
-// --- Gamepad chords ---------------------------------------------------------------------------------------------------
+// --- Gamepad chords ---
 
 static constexpr int MASKS = 1000;
 
@@ -156,7 +156,7 @@ bool menu_chord_is_held() {
     return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
 }
 
-// --- Once per frame ---------------------------------------------------------------------------------------------------
+// --- Once per frame ---
 
 static bool turbo_key_is_held() {
     const bool has_focus = !g_sdl_window || SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_INPUT_FOCUS;
@@ -227,7 +227,7 @@ void hotkeys_poll() {
     poll_fast_forward();
 }
 
-// --- Keys -------------------------------------------------------------------------------------------------------------
+// --- Keys ---
 
 static void switch_fullscreen() {
     bool fullscreen;

@@ -5,7 +5,7 @@
 
 #include <SDL3/SDL_events.h>
 
-// --- Settings: start-up writes them -----------------------------------------------------------------------------------
+// --- Settings: start-up writes them ---
 // Chords of the leading gamepad. 1 to 99: a button (from 1), and 100 to 111 a stick direction, with Back. From 1000 on: a
 // mask of buttons. 0: none.
 enum HotkeyShortcut {
@@ -27,7 +27,7 @@ extern double g_fast_forward_preference;
 extern bool g_fast_forward_toggle_mode;
 extern u32 g_direct_shortcut_allowed; // bits of shortcuts that mods let act without Back
 
-// --- From the host's events -------------------------------------------------------------------------------------------
+// --- From the host's events ---
 // Usual keys of the host yield to those of the first player's pad, which go by their place: on some keyboards one of these types
 // an "f". What a player has chosen for the host stays that.
 bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers);
@@ -42,7 +42,7 @@ bool hotkey_shortcut_down(int shortcut);
 u32 hotkey_claimed_buttons();
 bool menu_chord_is_held(); // of the leading gamepad: Back and the left stick
 
-// --- Fast-forward -----------------------------------------------------------------------------------------------------
+// --- Fast-forward ---
 // The speed wanted in this frame: 0 the usual one, -1 as fast as it goes.
 double fast_forward_speed();
 double manual_fast_forward_multiplier(); // the speed it would have

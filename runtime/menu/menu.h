@@ -7,7 +7,7 @@
 #include <SDL3/SDL_events.h>
 #include <string>
 
-// --- Start-up ---------------------------------------------------------------------------------------------------------
+// --- Start-up ---
 struct MenuOptions {
     std::string folder;                 // beside the program: assets, config.ini and the bindings lie there
     PSXTovelV4::SettingsFiles settings; // none: nothing is kept
@@ -17,7 +17,7 @@ struct MenuOptions {
 void tovel_overlay_setup(const MenuOptions& options);
 void menu_detach(); // before the window closes
 
-// --- Once per guest frame ---------------------------------------------------------------------------------------------
+// --- Once per guest frame ---
 void host_pause_service(); // does what the menu asked for
 // Holds the guest for as long as a menu or something else wants that. False: the player wants the run to end.
 bool host_pause_loops();

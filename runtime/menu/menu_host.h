@@ -11,7 +11,7 @@ struct SDL_Window;
 struct TovelLauncherCGameInfo; // the launcher's
 struct TovelLauncherCSettings;
 
-// --- Video settings ---------------------------------------------------------------------------------------------------
+// --- Video settings ---
 struct PsxHostVideoSettings {
     i32 fullscreen; // FullscreenMode
     i32 frame_generation;
@@ -39,7 +39,7 @@ u32 psx_host_video_restart_bits(const PsxHostVideoSettings* running, const PsxHo
 u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested,
                                         bool live_capable);
 
-// --- Provider and host ------------------------------------------------------------------------------------------------
+// --- Provider and host ---
 enum { MENU_EXIT_QUIT, MENU_EXIT_FRONT_END, MENU_EXIT_RELAUNCH };
 
 // Nothing acts before the host's next frame; operations may be called on any thread. Those that are null aren't there.
@@ -82,7 +82,7 @@ struct PsxMenuProvider {
 bool psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider();
 
-// --- Who holds the guest ----------------------------------------------------------------------------------------------
+// --- Who holds the guest ---
 // At most eight reasons, which stay valid. False: there is no room, or the probe refuses.
 bool psx_host_pause_push(const char* reason);
 void psx_host_pause_pop();
@@ -90,7 +90,7 @@ int psx_host_pause_depth();
 const char* psx_host_pause_reason(); // the latest; null when nobody does
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 
-// --- Over the picture -------------------------------------------------------------------------------------------------
+// --- Over the picture ---
 // Presenters call these with the window's size in pixels before they show the picture: first the mods' drawing, then the
 // menu's. Messages come after them. OpenGL's context is current, and the window its target, unless the window's
 // SDL renderer draws: then g_host_overlay_renderer is set, and only the menu is asked.
@@ -111,7 +111,7 @@ bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
 // window's size, and get the game menu's picture here.
 OverlayImages psx_host_overlay_images(int window_w = 0, int window_h = 0);
 
-// --- Who gets the input -----------------------------------------------------------------------------------------------
+// --- Who gets the input ---
 // The sink is offered every event of the host first.
 void psx_host_set_input_sink(int (*sink)(const void* sdl_event, void* context), void* context);
 bool psx_host_input_sink_dispatch(const void* sdl_event); // true: that was for the sink alone

@@ -30,12 +30,12 @@
 #include <filesystem>
 #include <iterator>
 
-// --- Menus of the provider, and whoever else holds the guest ----------------------------------------------------------
+// --- Menus of the provider, and whoever else holds the guest ---
 
 static bool host_is_paused() { return psx_host_pause_depth() > 0; }
 static void offer_to_menu(const SDL_Event& event) { psx_host_input_sink_dispatch(&event); }
 
-// --- The rewind browser -----------------------------------------------------------------------------------------------
+// --- The rewind browser ---
 
 static void rewind_event(const SDL_Event& event) {
     const SDL_KeyboardEvent& key = event.key;
@@ -61,7 +61,7 @@ static void rewind_poll_nav() {
                         psx_host_mono_ms());
 }
 
-// --- The disc menu ----------------------------------------------------------------------------------------------------
+// --- The disc menu ---
 
 static void disc_menu_event(const SDL_Event& event) {
     static const struct {
@@ -91,7 +91,7 @@ static void disc_menu_event(const SDL_Event& event) {
     if (is_key && is_menu_key(event.key, true)) psx_runtime_menu_close();
 }
 
-// --- A disc that has gone, and a card whose drive doesn't answer ---------------------------------------------------------
+// --- A disc that has gone, and a card whose drive doesn't answer ---
 
 constexpr u64 LOOK_EVERY_MS = 500;
 static bool disc_is_missed() { return *cdrom_missing_file(); }
@@ -127,7 +127,7 @@ static void look_for_card() {
     if (is_time_to_look()) tell_of_missing("Waiting for the drive with\n", memcard_awaited_file());
 }
 
-// --- The loops --------------------------------------------------------------------------------------------------------
+// --- The loops ---
 
 struct PauseLoop {
     bool (*lasts)();

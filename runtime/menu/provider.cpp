@@ -39,7 +39,7 @@ static MenuMouse s_mouse = {-1, -1, false, false, 0};
 
 static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 
-// --- What the rows do -------------------------------------------------------------------------------------------------
+// --- What the rows do ---
 
 static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
@@ -189,7 +189,7 @@ static void cb_visibility(void*, int open) {
     s_restart = 0;
 }
 
-// --- Input ------------------------------------------------------------------------------------------------------------
+// --- Input ---
 
 // A pad has no key repeat of its own.
 static struct {
@@ -316,7 +316,7 @@ static bool sdl_event(const SDL_Event& event) {
     }
 }
 
-// --- Drawing ----------------------------------------------------------------------------------------------------------
+// --- Drawing ---
 
 static void draw(int width, int height) {
     if (!tovel_runtime_ui_is_open(s_ui)) return;
@@ -329,7 +329,7 @@ static void draw(int width, int height) {
     menu_canvas_end();
 }
 
-// --- The provider -----------------------------------------------------------------------------------------------------
+// --- The provider ---
 
 static TovelRuntimeUiItem s_extra[] = {
     {"graphics.render_thread", "Graphics", "Render thread", "Use a second CPU thread; restarts when this menu closes.",

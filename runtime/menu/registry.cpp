@@ -4,7 +4,7 @@
 #include <mutex>
 #include <thread>
 
-// --- Video settings ---------------------------------------------------------------------------------------------------
+// --- Video settings ---
 
 u32 psx_host_video_live_changes(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested) {
     if (!running || !requested) return 0;
@@ -33,7 +33,7 @@ u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, con
     return bits;
 }
 
-// --- Provider ---------------------------------------------------------------------------------------------------------
+// --- Provider ---
 
 static const PsxMenuProvider* s_provider;
 
@@ -44,7 +44,7 @@ bool psx_menu_set_provider(const PsxMenuProvider* provider) {
 }
 const PsxMenuProvider* psx_menu_provider() { return s_provider; }
 
-// --- Who holds the guest ----------------------------------------------------------------------------------------------
+// --- Who holds the guest ---
 
 static constexpr int MAX_REASONS = 8;
 static const char* s_reasons[MAX_REASONS];
@@ -63,7 +63,7 @@ int psx_host_pause_depth() { return s_depth; }
 const char* psx_host_pause_reason() { return s_depth > 0 ? s_reasons[s_depth - 1] : nullptr; }
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason)) { s_refuses = probe; }
 
-// --- Over the picture -------------------------------------------------------------------------------------------------
+// --- Over the picture ---
 
 namespace {
 
@@ -122,7 +122,7 @@ bool psx_host_set_hud_draw_cb(HostDraw draw, void* data) { return s_hud.set(draw
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data) { s_overlay.set(draw, data); }
 bool psx_host_overlay_has_draw() { return s_overlay.is_set(); }
 
-// --- Who gets the input -----------------------------------------------------------------------------------------------
+// --- Who gets the input ---
 
 static int (*s_sink)(const void* sdl_event, void* context);
 static void* s_sink_context;

@@ -56,7 +56,7 @@ template <typename Value> static Value take(Value& from, Value empty) {
     return std::exchange(from, empty);
 }
 
-// --- The provider's operations ----------------------------------------------------------------------------------------
+// --- The provider's operations ---
 
 static int mh_set_paused(int paused) {
     std::lock_guard lock(s_posts.mutex);
@@ -112,7 +112,7 @@ static int mh_disc_insert(int disc) {
     return 0;
 }
 
-// --- For providers with the launcher's pages: its records, as far as they matter while a game runs --------------------
+// --- For providers with the launcher's pages: its records, as far as they matter while a game runs ---
 
 static void mh_launcher_game_info(TovelLauncherCGameInfo* out) {
     static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
@@ -178,7 +178,7 @@ static PsxMenuHost s_menu_host = {
     .reserved = {},
 };
 
-// --- Attaching --------------------------------------------------------------------------------------------------------
+// --- Attaching ---
 
 static int ovl_sink(const void* event, void*) { return s_attached->event ? s_attached->event(s_attached->user, event) : 0; }
 static void ovl_draw(int width, int height, void*) {
@@ -246,7 +246,7 @@ void menu_detach() {
     psx_runtime_menu_set_fallback_enabled(true);
 }
 
-// --- Once a frame -----------------------------------------------------------------------------------------------------
+// --- Once a frame ---
 
 static void change_disc() {
     const int disc = take(s_posts.disc, 0);
@@ -329,7 +329,7 @@ void host_pause_service() {
     leave();
 }
 
-// --- For debuggers ----------------------------------------------------------------------------------------------------
+// --- For debuggers ---
 
 std::string psx_debug_menu_host_json() {
     const PsxMenuProvider* provider = s_attached ? s_attached : psx_menu_provider();

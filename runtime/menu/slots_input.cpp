@@ -64,7 +64,7 @@ void savestate_menu_submit(bool save) {
     publish();
 }
 
-// --- Keys -------------------------------------------------------------------------------------------------------------
+// --- Keys ---
 
 // Whether the first player has this key for that button.
 static bool is_bound(const char* button, SDL_Scancode key) {
@@ -102,7 +102,7 @@ void slots_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat) key_down(event.key);
 }
 
-// --- Gamepad ----------------------------------------------------------------------------------------------------------
+// --- Gamepad ---
 
 static bool is_new(bool down, bool& was_down) {
     const bool pressed = down && !was_down;

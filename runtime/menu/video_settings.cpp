@@ -59,7 +59,7 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
     return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
 }
 
-// --- What is kept -----------------------------------------------------------------------------------------------------
+// --- What is kept ---
 
 void tell_unsaved(const std::string& why) {
     log_warn("a change is for this run only: %s", why.c_str());
@@ -122,7 +122,7 @@ void keep_disc(int disc, const char* path) {
     });
 }
 
-// --- What is changed --------------------------------------------------------------------------------------------------
+// --- What is changed ---
 
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     if (!requested) return 0;

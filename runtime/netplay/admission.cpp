@@ -31,7 +31,7 @@ static int number_within(const char* name, int lowest, int highest, int otherwis
     return value >= lowest && value <= highest ? value : otherwise;
 }
 
-// --- Timing -----------------------------------------------------------------------------------------------------------
+// --- Timing ---
 
 static struct {
     u32 frames, repeated, gap_count;
@@ -68,7 +68,7 @@ bool netplay_take_timing(NetplayTiming* timing) {
     return true;
 }
 
-// --- What is shown ----------------------------------------------------------------------------------------------------
+// --- What is shown ---
 
 static bool movie_frame_is_left_out() {
     static const int one_in = number_within("PSX_NET_FMV_PRESENT_DIV", 1, 8, 2);
@@ -96,7 +96,7 @@ bool netplay_shows_frame() {
     return !psx_netplay_is_resimulating() || shows_repeated_frame();
 }
 
-// --- The wait ---------------------------------------------------------------------------------------------------------
+// --- The wait ---
 
 namespace {
 

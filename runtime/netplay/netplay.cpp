@@ -17,7 +17,7 @@ void psx_netplay_config_defaults(PsxNetplayConfig* config) {
     if (config) *config = {};
 }
 
-// --- The environment --------------------------------------------------------------------------------------------------
+// --- The environment ---
 
 static void read_number(const char* name, i32& value) { value = env_number(name, value); }
 
@@ -57,7 +57,7 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
     config->host_spectates = env_on("PSX_NET_HOST_SPECTATES", config->host_spectates);
 }
 
-// --- Starting ---------------------------------------------------------------------------------------------------------
+// --- Starting ---
 
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
     const char* reason = code < 0 ? "this build can't play over the net" : "the session couldn't be started";
@@ -65,7 +65,7 @@ const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
     return reason;
 }
 
-// --- Pads -------------------------------------------------------------------------------------------------------------
+// --- Pads ---
 
 void psx_netplay_normalize_pad(PsxNetPad* pad) {
     if (!pad) return;

@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-// --- Switches ---------------------------------------------------------------------------------------------------------
+// --- Switches ---
 
 namespace {
 struct Switch {
@@ -56,7 +56,7 @@ int psx_start_consumer_enabled() {
     return is_on(s);
 }
 
-// --- Lines ------------------------------------------------------------------------------------------------------------
+// --- Lines ---
 
 static u32 wall_ms() { return u32(monotonic_ns() / 1'000'000); }
 static const char* bit_text(int bit) { return bit < 0 ? "na" : bit ? "1" : "0"; }

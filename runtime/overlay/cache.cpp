@@ -163,7 +163,7 @@ std::vector<std::string> overlay_library_paths() {
     return paths;
 }
 
-// --- Libraries that were just written --------------------------------------------------------------------------
+// --- Libraries that were just written ---
 
 // Only a file that lies in the cache, wherever links may lead.
 static bool is_in_cache(const std::string& path) {

@@ -11,7 +11,7 @@
 
 extern "C" {
 
-// --- For functions in the common form -------------------------------------------------------------------------
+// --- For functions in the common form ---
 
 static void overlay_dispatch_call_probed(CPUState* ctx, u32 target, u32 return_address) {
     psx_dispatch_call(ctx, target, return_address);

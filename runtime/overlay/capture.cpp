@@ -19,7 +19,7 @@
 
 namespace {
 
-// --- Writing ------------------------------------------------------------------------------------------------------
+// --- Writing ---
 
 struct Capture {
     std::vector<CapturedWindow> windows;
@@ -71,7 +71,7 @@ bool has_room() {
     return !s_failed && s_waiting.size() < MOST_WAITING && bytes < MOST_WAITING_BYTES;
 }
 
-// --- Taking -------------------------------------------------------------------------------------------------------
+// --- Taking ---
 
 // Between looks for news, and between captures: whatever comes first, frames or time.
 struct Pause {

@@ -24,7 +24,7 @@ __attribute__((format(printf, 1, 2))) std::string text(const char* format, ...) 
     return buffer;
 }
 
-// --- The text of a capture --------------------------------------------------------------------------------------
+// --- The text of a capture ---
 
 void add_base64(std::string& out, const std::vector<u8>& bytes) {
     static const char DIGITS[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -68,7 +68,7 @@ u64 signature_of(const std::string& content) {
     return hash;
 }
 
-// --- The files ----------------------------------------------------------------------------------------------------
+// --- The files ---
 
 // The name in the folder that the capture has, or gets.
 std::string history_name(const std::string& folder, const std::string& content, u64 signature, bool& is_there) {

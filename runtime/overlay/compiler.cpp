@@ -25,7 +25,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// --- The command --------------------------------------------------------------------------------------------------
+// --- The command ---
 
 enum : size_t { LONGEST_COMMAND = 8191, TAIL = 8192, LONGEST_LINE = 1023 };
 
@@ -90,7 +90,7 @@ std::vector<std::string> own_command() {
     return command;
 }
 
-// --- One run, on a thread of its own --------------------------------------------------------------------------------
+// --- One run, on a thread of its own ---
 
 struct Run {
     std::string tail; // of its output
@@ -232,7 +232,7 @@ void run_tool(const ProcessStart start) {
     s_is_over = true;
 }
 
-// --- How it went ------------------------------------------------------------------------------------------------------
+// --- How it went ---
 
 enum : u32 { MOST_FAILS = 3 }; // in a row, until there is something new to compile
 

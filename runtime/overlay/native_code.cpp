@@ -54,7 +54,7 @@ void take_in(std::vector<NativeFunction>& more) {
     code_tables_renew();
 }
 
-// --- Whether the guest's memory holds what a function was made from -------------------------------------------
+// --- Whether the guest's memory holds what a function was made from ---
 
 bool is_branch_likely(Instruction i) { return i.opcode() >= 20 && i.opcode() <= 23; }
 bool is_coprocessor_branch(Instruction i) { return i.opcode() >= 16 && i.opcode() <= 19 && i.rs() == 8; }
@@ -115,7 +115,7 @@ bool is_in_memory(NativeFunction& f) {
     return is_it;
 }
 
-// --- Functions of libraries -----------------------------------------------------------------------------------
+// --- Functions of libraries ---
 
 bool is_blocked(u32 address) {
     return std::find(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical_address(address)) !=
@@ -258,7 +258,7 @@ void native_code_agreed(u32 entry) {
     if (NativeFunction* f = running_from(entry)) f->agreed++;
 }
 
-// --- Switches and figures --------------------------------------------------------------------------------------
+// --- Switches and figures ---
 
 void overlay_loader_set_native_exec(int on) {
     s_runs = on != 0;

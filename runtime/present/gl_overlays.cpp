@@ -113,7 +113,7 @@ void draw_overlays() {
     host_osd_present_done();
 }
 
-// --- The bezel --------------------------------------------------------------------------------------------------------
+// --- The bezel ---
 
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
     gl_enter("set_bezel");

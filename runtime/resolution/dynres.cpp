@@ -66,7 +66,7 @@ DynresStats scale_stats() {
 }
 int live_scale() { return std::max(scale_stats().scale, 1); }
 
-// --- The trace --------------------------------------------------------------------------------------------------------
+// --- The trace ---
 
 void open_trace() {
     const char* path = env_text("PSX_DYNRES_TRACE");
@@ -106,7 +106,7 @@ void trace_decision(const Totals& now, const char* reason) {
     fflush(g_dynres.trace);
 }
 
-// --- Steps ------------------------------------------------------------------------------------------------------------
+// --- Steps ---
 
 void hold_generation(int kind, double for_seconds) {
     if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->hold(kind, for_seconds);
@@ -125,7 +125,7 @@ void dynres_apply_level(int level) {
     g_dynres.step = {before, level, double(took) / 1e6};
 }
 
-// --- Measuring --------------------------------------------------------------------------------------------------------
+// --- Measuring ---
 
 Totals measure() {
     const GpuFeatures& renderer = gr_features();
@@ -193,7 +193,7 @@ Pause look_for_pause() {
     return pause;
 }
 
-// --- The two ways of drawing ------------------------------------------------------------------------------------------
+// --- The two ways of drawing ---
 
 bool choose_controller() {
     const GpuThreads* threads = gr_features().threads;
@@ -228,7 +228,7 @@ int decide(const Totals& now, const Pause& pause) {
 
 } // namespace
 
-// --- Frame loop -------------------------------------------------------------------------------------------------------
+// --- Frame loop ---
 
 void dynres_note_wait(u64 ns) { g_dynres.waited_ns += ns; }
 void dynres_pause(double for_seconds) { g_dynres.pause_s = std::max(g_dynres.pause_s, for_seconds); }
@@ -256,7 +256,7 @@ void dynres_tick() {
     g_dynres.last = now;
 }
 
-// --- Start and end ----------------------------------------------------------------------------------------------------
+// --- Start and end ---
 
 void dynres_stop() {
     if (g_dynres.trace) fclose(g_dynres.trace);
@@ -282,7 +282,7 @@ void dynres_setup(int min_lines, int reference_lines) {
              floor * reference_lines, ceiling * reference_lines);
 }
 
-// --- For debuggers ----------------------------------------------------------------------------------------------------
+// --- For debuggers ---
 
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling) {
     *on = g_dynres.on;

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <zstd.h>
 
-// --- Differences -------------------------------------------------------------------------------------------
+// --- Differences ---
 
 const StateHistory::Bytes& StateHistory::Difference::finished() {
     if (packing.valid()) packed = packing.get();
@@ -44,7 +44,7 @@ StateHistory::Blocks StateHistory::unpack(const Bytes& packed) {
     return blocks;
 }
 
-// --- Adding ------------------------------------------------------------------------------------------------
+// --- Adding ---
 
 void StateHistory::finish_packing() {
     if (!differences_.empty()) differences_.back().finished();
@@ -122,7 +122,7 @@ size_t StateHistory::memory() {
     return bytes;
 }
 
-// --- Looking back ------------------------------------------------------------------------------------------
+// --- Looking back ---
 
 std::span<const u8> StateHistory::look_back(size_t steps) {
     if (!has_latest_) return {};

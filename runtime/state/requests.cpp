@@ -38,7 +38,7 @@ struct Requests {
     SavestateStatus status;
 } s_requests;
 
-// --- Writing a file ----------------------------------------------------------------------------------------
+// --- Writing a file ---
 
 // One at a time. Program exit waits for it.
 class Writer {
@@ -117,7 +117,7 @@ private:
 };
 Writer s_writer;
 
-// --- The end of a request ----------------------------------------------------------------------------------
+// --- The end of a request ---
 
 void finish(bool is_load, int slot, const char* failure) {
     SavestateStatus& status = s_requests.status;
@@ -145,7 +145,7 @@ void finish_save() {
     finish(false, s_writer.slot(), ok ? nullptr : reason_in(s_writer.error()));
 }
 
-// --- At a block end ----------------------------------------------------------------------------------------
+// --- At a block end ---
 
 void save(const CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
@@ -254,7 +254,7 @@ bool serve_requests(CPUState* cpu, u32 pc) {
     return load(*cpu);
 }
 
-// --- Asking ------------------------------------------------------------------------------------------------
+// --- Asking ---
 
 bool refuse(bool is_load, int slot, const char* message) {
     log_plain_error("savestate: %s", message);

@@ -51,7 +51,7 @@ struct {
     OverlayPicture picture;
 } s_browser;
 
-// --- Recording ---------------------------------------------------------------------------------------------
+// --- Recording ---
 
 void record(const CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
@@ -69,7 +69,7 @@ void record(const CPUState& cpu, u32 pc) {
     while (s_recorder.film.size() > s_recorder.states.count()) s_recorder.film.pop_front();
 }
 
-// --- Going back --------------------------------------------------------------------------------------------
+// --- Going back ---
 
 bool restore(CPUState& cpu) {
     const size_t steps = s_browser.steps;
@@ -98,7 +98,7 @@ void move(int direction) {
     s_browser.changed = true;
 }
 
-// --- The picture -------------------------------------------------------------------------------------------
+// --- The picture ---
 
 // A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
 void draw_browser(OverlayPicture& picture) {
@@ -124,7 +124,7 @@ void draw_browser(OverlayPicture& picture) {
 
 } // namespace
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 
 void psx_rewind_set_enabled(bool on) {
     state_polls_start();
@@ -142,7 +142,7 @@ void psx_rewind_configure(u32 bios_checksum, u32 entry_pc) {
 }
 void psx_rewind_shutdown() { psx_rewind_set_enabled(false); }
 
-// --- Running -----------------------------------------------------------------------------------------------
+// --- Running ---
 
 void psx_rewind_note_frame() {
     if (!g_rewind_enabled || s_recorder.blocked) return;
@@ -167,7 +167,7 @@ void psx_rewind_present_tick(u64 ms) {
     s_browser.slide = std::clamp(s_browser.slide + (s_browser.open ? step : -step), 0.0f, 1.0f);
 }
 
-// --- The browser -------------------------------------------------------------------------------------------
+// --- The browser ---
 
 bool psx_rewind_is_open() { return s_browser.open; }
 
@@ -223,7 +223,7 @@ int psx_rewind_discard_history() {
     return count;
 }
 
-// --- What the player sees ----------------------------------------------------------------------------------
+// --- What the player sees ---
 
 float psx_rewind_slide() { return s_browser.slide; }
 bool psx_rewind_needs_present() { return s_browser.open || s_browser.slide > 0; }

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 extern bool g_rewind_enabled;
 void psx_rewind_set_enabled(bool on);
 void psx_rewind_set_depth(int states);    // 50 to 200; 50 unless set
@@ -13,11 +13,11 @@ void psx_rewind_set_interval(int frames); // between two states: 1 to 30; 15 unl
 void psx_rewind_configure(u32 bios_checksum, u32 entry_pc);
 void psx_rewind_shutdown();
 
-// --- Once per guest frame ----------------------------------------------------------------------------------
+// --- Once per guest frame ---
 void psx_rewind_note_frame();
 void psx_rewind_present_tick(u64 ms); // moves the browser in and out
 
-// --- The browser -------------------------------------------------------------------------------------------
+// --- The browser ---
 // While it is open the host holds the guest and passes on what the player holds down.
 bool psx_rewind_is_open();
 void psx_rewind_toggle();
@@ -28,13 +28,13 @@ void psx_rewind_set_title_blocked(bool blocked);
 bool psx_rewind_title_blocked();
 int psx_rewind_discard_history(); // after a change of discs, say; returns how many states that were
 
-// --- What the player sees ----------------------------------------------------------------------------------
+// --- What the player sees ---
 float psx_rewind_slide(); // 0 out of sight, 1 fully there
 bool psx_rewind_needs_present();
 // 0xAARRGGBB; false, null and zeros when there is nothing to show.
 bool psx_rewind_overlay_image(const u32** pixels, int* width, int* height);
 
-// --- For reports -------------------------------------------------------------------------------------------
+// --- For reports ---
 inline bool psx_rewind_enabled() { return g_rewind_enabled; }
 int psx_rewind_snap_count();
 size_t psx_rewind_memory(); // bytes taken by the states

@@ -9,7 +9,7 @@
 
 constexpr int STATE_SLOTS = 12;
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 // `root` is the player's folder for states; each BIOS (`bios_token`, may be "") has a folder of its own in it, and there each
 // `game` but the one that the program is for (""): their entry addresses are mostly the same. The sums
 // are those of the images' words, the second that of the built-in BIOS: it tells to whom old states belong.
@@ -24,7 +24,7 @@ void savestate_set_program(u64 checksum);
 // the slots: false.
 bool savestate_set_content_scope(const std::string& digest);
 
-// --- Requests ----------------------------------------------------------------------------------------------
+// --- Requests ---
 // False: refused, and the player was told why.
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
@@ -51,7 +51,7 @@ bool savestate_take_load_failed();
 bool savestate_take_save_failed();
 u32 savestate_last_save_pc(); // where the last saved guest goes on; 0 after a failure
 
-// --- Slots -------------------------------------------------------------------------------------------------
+// --- Slots ---
 std::string savestate_slot_path(int slot); // "": there is no such slot now
 bool savestates_can_be_read();             // their drive answers
 bool savestate_slot_exists(int slot);
@@ -74,7 +74,7 @@ struct StateThumbnail {
 void savestate_capture_thumb(StateThumbnail& out); // of the displayed picture
 bool savestate_read_thumb(int slot, StateThumbnail& out);
 
-// --- For the player's side ---------------------------------------------------------------------------------
+// --- For the player's side ---
 // What it does when a state was saved, refused, or put into the machine.
 struct StateHooks {
     void (*notify)(bool is_load, int slot, const char* failure); // null: it went well; "": nobody knows why not

@@ -28,7 +28,7 @@
 
 namespace {
 
-// --- Processor ---------------------------------------------------------------------------------------------
+// --- Processor ---
 
 template <typename Io, typename Cpu> void cpu_fields(Io& io, Cpu& cpu) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
@@ -50,7 +50,7 @@ void read_cpu(CPUState& cpu, const u8* data, u32 size) {
     gte_canonicalize_cpu_state(&cpu);
 }
 
-// --- What still takes time in it: multiplier, geometry engine, the shadow of the last load -----------------
+// --- What still takes time in it: multiplier, geometry engine, the shadow of the last load ---
 
 template <typename Io, typename Cpu> void load_fields(Io& io, Cpu& cpu) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
@@ -86,7 +86,7 @@ void read_timing(CPUState& cpu, const u8* data, u32 size) {
     load_fields(in, cpu);
 }
 
-// --- Interrupts --------------------------------------------------------------------------------------------
+// --- Interrupts ---
 
 struct Interrupts {
     u32 stat, mask, since_vblank;
@@ -117,7 +117,7 @@ void read_interrupts(CPUState&, const u8* data, u32 size) {
     interrupts_set_cycles_since_vblank(in.since_vblank);
 }
 
-// --- Time --------------------------------------------------------------------------------------------------
+// --- Time ---
 
 template <typename Io, typename Timers> void timer_fields(Io& io, Timers& t) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
@@ -162,7 +162,7 @@ void forget_fraction() {
     psx_guest_cycle_scale_restore(scale);
 }
 
-// --- Memory ------------------------------------------------------------------------------------------------
+// --- Memory ---
 
 void read_ram(CPUState&, const u8* data, u32 size) {
     memcpy(memory_get_ram_ptr(), data, size);
@@ -175,7 +175,7 @@ void read_vram(CPUState&, const u8* data, u32) { gpu_vram_snapshot_read(data); }
 void write_icache(const CPUState&, u8* out) { psx_icache_snapshot_write(out); }
 void read_icache(CPUState&, const u8* data, u32) { psx_icache_snapshot_read(data); }
 
-// --- Which code may run natively ---------------------------------------------------------------------------
+// --- Which code may run natively ---
 
 u32 code_map_bytes() { return 4 * dirty_ram_get_bitmap_word_count(); }
 void write_code_map(const CPUState&, u8* out) {
@@ -193,7 +193,7 @@ void write_game_started(const CPUState&, u8* out) { store_le32(out, game_has_sta
 bool game_started_is_sound(const u8* data, u32 size) { return size == 4 && load_le32(data) <= 1; }
 void read_game_started(CPUState&, const u8* data, u32) { game_start_restore(load_le32(data) != 0); }
 
-// --- Memory control: only if it isn't as every kernel sets it ----------------------------------------------
+// --- Memory control: only if it isn't as every kernel sets it ---
 
 constexpr MemoryControl USUAL_CONTROL = {
     {0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F, 0x200931E1, 0x00020843, 0x00070777, 0x00031125},
@@ -217,7 +217,7 @@ void read_control(CPUState&, const u8* data, u32 size) {
     control_fields(in, g_memory_control);
 }
 
-// --- Memory cards ------------------------------------------------------------------------------------------
+// --- Memory cards ---
 
 // A session over the net goes back a few frames and plays them again, with all that they write to the cards.
 void read_known_cards(CPUState&, const u8* data, u32 size) {
@@ -227,13 +227,13 @@ void forget_known_cards() {
     if (!psx_netplay_active()) memcard_snapshot_missing();
 }
 
-// --- The program -------------------------------------------------------------------------------------------
+// --- The program ---
 
 // Only whoever asks for a load looks at it (boot_state_program).
 void write_program(const CPUState&, u8* out) { store_le64(out, g_state_program); }
 void read_program(CPUState&, const u8*, u32) {}
 
-// --- Rows of sections that need less than the full set -----------------------------------------------------
+// --- Rows of sections that need less than the full set ---
 
 template <u32 SIZE> u32 always() { return SIZE; }
 // For content that takes any value.

@@ -30,7 +30,7 @@ struct PadInput {
 
 enum Phase { OFF, BEGIN, FIRST_RUN, SECOND_RUN };
 
-// --- Input -------------------------------------------------------------------------------------------------
+// --- Input ---
 
 PadInput get_input(int port) {
     PadInput input;
@@ -46,7 +46,7 @@ void set_input(int port, const PadInput& in) {
     sio_set_pad_negcon(port, in.negcon[0], in.negcon[1], in.negcon[2]);
 }
 
-// --- Memory cards: no part of the machine, but the second run has to find them as the first did ------------
+// --- Memory cards: no part of the machine, but the second run has to find them as the first did ---
 
 using CardFrame = std::array<u8, CARD_FRAME_BYTES>;
 
@@ -68,7 +68,7 @@ void put_cards_back(const std::vector<CardFrame>& before) {
         }
 }
 
-// --- State -------------------------------------------------------------------------------------------------
+// --- State ---
 
 struct {
     Phase phase;
@@ -93,7 +93,7 @@ void repeat_input(size_t frame) {
     for (int port = 0; port < PORTS; port++) set_input(port, s_check.input[frame * PORTS + size_t(port)]);
 }
 
-// --- Comparing ---------------------------------------------------------------------------------------------
+// --- Comparing ---
 
 struct Comparison {
     std::span<const u8> expected;
@@ -146,7 +146,7 @@ void check_frame(const CPUState& cpu) {
     if (result.differing == 1) result = here;
 }
 
-// --- The two runs ------------------------------------------------------------------------------------------
+// --- The two runs ---
 
 void begin_stretch(const CPUState& cpu) {
     boot_state_save_raw(&cpu, 0, 0, s_check.start);
@@ -207,7 +207,7 @@ bool end_frame(CPUState& cpu, u32 pc) {
 
 } // namespace
 
-// --- For the host ------------------------------------------------------------------------------------------
+// --- For the host ---
 
 void psx_selfcheck_init() {
     s_check.mash = env_is_1("PSX_SELFCHECK_MASH");

@@ -4,13 +4,13 @@
 
 #include "common/types.h"
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 // PSX_SELFCHECK=N switches it on, with N frames to a stretch; PSX_SELFCHECK_MASH=1 presses buttons meanwhile.
 void psx_selfcheck_init();
 void psx_selfcheck_start(int frames);
 bool psx_selfcheck_enabled();
 
-// --- Once per guest frame ----------------------------------------------------------------------------------
+// --- Once per guest frame ---
 // Call when this frame's input is in the serial port.
 void psx_selfcheck_finish_frame();
 // The frame was seen and heard already: it isn't to be shown, mixed for the speakers or waited for.
@@ -21,7 +21,7 @@ inline bool psx_selfcheck_input_locked() { return psx_selfcheck_enabled(); }
 // Buttons for the first port, when some are to be pressed.
 bool psx_selfcheck_mash_override(u16* buttons);
 
-// --- Result ------------------------------------------------------------------------------------------------
+// --- Result ---
 struct SelfCheckResult {
     u64 frames; // that were compared
     u64 differing;

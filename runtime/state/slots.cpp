@@ -39,7 +39,7 @@ std::string file_of(int slot, const char* extension) {
 
 } // namespace
 
-// --- Where -------------------------------------------------------------------------------------------------
+// --- Where ---
 
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
                          u32 openbios_wordsum, const std::string& game) {
@@ -89,7 +89,7 @@ std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
 std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
-// --- What --------------------------------------------------------------------------------------------------
+// --- What ---
 
 // The game goes on while their drive doesn't answer, or only with errors: then nobody knows what is there.
 bool savestates_can_be_read() {
@@ -170,7 +170,7 @@ std::string savestate_slot_elsewhere(int slot) {
     return found;
 }
 
-// --- Pictures ----------------------------------------------------------------------------------------------
+// --- Pictures ---
 
 static constexpr u32 THUMBNAIL_MAGIC = 0x48545350; // "PSTH"
 static constexpr size_t THUMBNAIL_HEADER = 12, THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// --- Header ------------------------------------------------------------------------------------------------
+// --- Header ---
 
 constexpr u32 MAGIC = 0x50535842; // "BXSP"
 constexpr u32 CODEGEN_HASH = 0x67FB3A9E, ABI_TAG = 34, CODEGEN_VERSION = 18;
@@ -41,7 +41,7 @@ template <typename Io, typename H> void header_fields(Io& io, H& h) {
 
 u32 current_layout() { return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_active() ? LAYOUT_8MB : 0) ^ LAYOUT; }
 
-// --- Sections ----------------------------------------------------------------------------------------------
+// --- Sections ---
 
 enum Packing : u32 { PLAIN, ZLIB }; // zlib data has its unpacked length in front
 constexpr u32 SECTION_HEADER_BYTES = 16, LEAST_PACKED = 256;
@@ -75,7 +75,7 @@ void settle() {
 
 } // namespace
 
-// --- Saving ------------------------------------------------------------------------------------------------
+// --- Saving ---
 
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to) {
     settle();
@@ -147,7 +147,7 @@ bool boot_state_save(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, const
     return false;
 }
 
-// --- Checking ----------------------------------------------------------------------------------------------
+// --- Checking ---
 
 static Header read_header(ByteReader& in) {
     Header header;
@@ -211,7 +211,7 @@ bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u
     return accepted;
 }
 
-// --- Reading -----------------------------------------------------------------------------------------------
+// --- Reading ---
 
 struct CheckedState::Sections {
     struct Section {

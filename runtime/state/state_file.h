@@ -11,13 +11,13 @@
 #include <string>
 #include <vector>
 
-// --- Files -------------------------------------------------------------------------------------------------
+// --- Files ---
 // The old file stays until the new one is whole.
 bool boot_state_save(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, const char* path);
 // A state that can't be loaded changes nothing. After one that can, the guest goes on at cpu->pc.
 bool boot_state_load(const char* path, u32 bios_checksum, u32 entry_pc, CPUState* cpu);
 
-// --- Memory ------------------------------------------------------------------------------------------------
+// --- Memory ---
 using StateBytes = std::vector<u8>;
 StateBytes boot_state_save_buffer(const CPUState* cpu, u32 bios_checksum, u32 entry_pc);
 bool boot_state_load_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, CPUState* cpu);
@@ -28,7 +28,7 @@ u64 boot_state_program(const void* data, size_t size);
 // Whether the header fits this machine; otherwise `reason` names every mismatch, separated by commas.
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
 
-// --- Saving without making the guest wait ------------------------------------------------------------------
+// --- Saving without making the guest wait ---
 // Uncompressed: a copy of memory. Compressing can follow on another thread. Either form loads.
 void boot_state_save_raw(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StateBytes& out);
 StateBytes boot_state_compress(const StateBytes& raw);
@@ -36,7 +36,7 @@ StateBytes boot_state_compress(const StateBytes& raw);
 using StatePut = void (*)(void* to, const void* data, size_t size);
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to);
 
-// --- Loading in two steps ----------------------------------------------------------------------------------
+// --- Loading in two steps ---
 // A state that was read and found sound: putting it into the machine can't fail.
 class CheckedState {
 public:

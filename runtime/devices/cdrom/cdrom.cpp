@@ -19,7 +19,7 @@ enum Ready : u8 { // bits of 0x1F801800 above the bank
     READY_BUSY = 1 << 7,
 };
 
-// --- Interrupts -------------------------------------------------------------------------------------------
+// --- Interrupts ---
 
 bool irq_may_rise() { return g_cd.irq_flag & g_cd.irq_enable & 7 && !g_cd.irq_raised; }
 
@@ -66,7 +66,7 @@ void tell_end_of_sound() {
     }
 }
 
-// --- Registers --------------------------------------------------------------------------------------------
+// --- Registers ---
 
 u8 read_ready() {
     u8 ready = g_cd.bank;

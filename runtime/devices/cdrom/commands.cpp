@@ -30,7 +30,7 @@ void fail(u8 bits, Error error) { cd_interrupt(CD_FAILED, {u8(g_cd.status | bits
 
 void complete_after(u8 command, i32 cycles) { g_cd.second = {command, true, psx_cycle_count + u32(cycles)}; }
 
-// --- Status and disc --------------------------------------------------------------------------------------
+// --- Status and disc ---
 
 void get_status(const CdBytes&) {
     if (!cd_disc_mounted() || g_cd.lid.open) g_cd.status |= STATUS_LID_OPEN;
@@ -76,7 +76,7 @@ void get_track_start(const CdBytes& p) {
     answer({g_cd.status, start.minute, start.second});
 }
 
-// --- Motor ------------------------------------------------------------------------------------------------
+// --- Motor ---
 
 void motor_on(const CdBytes&) {
     if (g_cd.status & STATUS_MOTOR) return fail(STATUS_ERROR, CANNOT_NOW);
@@ -131,7 +131,7 @@ void finish_pause() {
     complete();
 }
 
-// --- Positions --------------------------------------------------------------------------------------------
+// --- Positions ---
 
 void set_location(const CdBytes& p) {
     if (p.count < 3) return answer();
@@ -188,7 +188,7 @@ void get_track_location(const CdBytes&) {
             on_disc.sector});
 }
 
-// --- Reading and playing ----------------------------------------------------------------------------------
+// --- Reading and playing ---
 
 void read(u8 command) {
     if (!cdrom_has_disc()) return fail();
@@ -250,7 +250,7 @@ void set_mode(const CdBytes& p) {
     answer();
 }
 
-// --- Table ------------------------------------------------------------------------------------------------
+// --- Table ---
 
 struct Command {
     void (*run)(const CdBytes& parameters);

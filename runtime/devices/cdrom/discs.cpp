@@ -49,7 +49,7 @@ void open_lid() {
 
 } // namespace
 
-// --- Lid ----------------------------------------------------------------------------------------------------
+// --- Lid ---
 
 void cd_tell_lid_open() {
     g_cd.lid.irq_pending = false;
@@ -67,7 +67,7 @@ void cd_lid_advance() {
 
 void debug_force_cd_reinsert() { open_lid(); }
 
-// --- The disc in the drive ------------------------------------------------------------------------------------
+// --- The disc in the drive ---
 
 bool (*g_cdrom_wait_for_file)();
 const char* cdrom_missing_file() { return s_missing_file.c_str(); }
@@ -106,7 +106,7 @@ bool cd_disc_has(i32 lba) { return lba >= 0 && u32(lba) < iso_sector_count(s_dis
 u32 cdrom_mounted_sector_count() { return iso_sector_count(s_disc.image); }
 int cdrom_mounted_track_count() { return s_disc.image ? iso_track_count(s_disc.image) : 0; }
 
-// --- The title's discs ------------------------------------------------------------------------------------------
+// --- The title's discs ---
 
 void cdrom_disc_roster_set(const char* const* paths, int count, int selected) {
     s_roster.count = s_roster.selected = 0;

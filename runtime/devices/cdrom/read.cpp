@@ -35,7 +35,7 @@ u32 cycles_held_back() {
     return u32(std::max(sector_period() - g_cd.read.held, 0));
 }
 
-// --- One sector -------------------------------------------------------------------------------------------
+// --- One sector ---
 
 bool s_unreadable;
 
@@ -175,7 +175,7 @@ i32 cd_at_speed(i32 cycles) {
     return std::max(cycles / g_cd.divisor, i32(SHORTEST_DELAY));
 }
 
-// --- The stream -------------------------------------------------------------------------------------------
+// --- The stream ---
 
 void cd_read_drop_sectors() {
     g_cd.fifo = {};
@@ -241,7 +241,7 @@ u32 cd_read_cycles_to_event() {
     return held == NEVER ? NEVER : held + u32(std::max(g_cd.read.delay, 0));
 }
 
-// --- To the guest -----------------------------------------------------------------------------------------
+// --- To the guest ---
 
 void cd_fifo_load() {
     CdSectorBuffer& slot = g_cd.ring[g_cd.ring_read];
@@ -291,7 +291,7 @@ u32 cdrom_dma_sector_word_count() {
     return g_cd.mode & MODE_WHOLE_SECTOR ? 585 : 512;
 }
 
-// --- Speed and state for others -----------------------------------------------------------------------------
+// --- Speed and state for others ---
 
 void cdrom_set_speed(int divisor) { g_cd.divisor = std::max(divisor, 0); }
 void cdrom_set_game_speed(int divisor) { g_cd.game_divisor = std::max(divisor, 0); }

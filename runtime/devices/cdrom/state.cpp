@@ -82,7 +82,7 @@ template <typename Io, typename State, typename Values> void ring_fields(Io& io,
     for (auto& slot : cd.ring) slot_fields(io, slot);
 }
 
-// --- Writing -----------------------------------------------------------------------------------------------
+// --- Writing ---
 
 i32 cycles_from_now(u64 moment) {
     return moment > psx_cycle_count ? i32(std::min<u64>(moment - psx_cycle_count, 0x7FFFFFFF)) : 0;
@@ -123,7 +123,7 @@ u32 write_section(u8* out, u32 capacity) {
     return u32(writer.size());
 }
 
-// --- Reading -----------------------------------------------------------------------------------------------
+// --- Reading ---
 
 i32 join(const auto(&time)[3]) { return (time[0] * 60 + time[1]) * SECTORS_A_SECOND + time[2] - LEAD_IN; }
 bool is_time(const auto(&time)[3]) {

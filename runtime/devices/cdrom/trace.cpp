@@ -33,7 +33,7 @@ u32 cd_frame() { return u32(interrupts_vblank_count()); }
 
 u64 cdrom_get_dataready_fires() { return g_cd_stats.presented; }
 
-// --- State ----------------------------------------------------------------------------------------------------
+// --- State ---
 
 static u32 cycles_until(u64 due) { return due > psx_cycle_count ? u32(due - psx_cycle_count) : 0; }
 
@@ -100,7 +100,7 @@ int cdrom_debug_copy_last_sector(int offset, int length, u8* out) {
     return length;
 }
 
-// --- Events -----------------------------------------------------------------------------------------------------
+// --- Events ---
 
 void cd_trace(char kind, u32 value, u32 detail) {
     if (!s_rings.trace.armed()) return;

@@ -32,7 +32,7 @@ enum Dicr : u32 {
 constexpr u32 SPU_CYCLES_PER_WORD = 48;
 constexpr u32 MOST_WORDS = 0x80000; // all of standard RAM
 
-// --- Interrupt register ---------------------------------------------------------------------------------
+// --- Interrupt register ---
 
 u32 with_master(u32 dicr) {
     const bool on = dicr & DICR_FORCE || (dicr & DICR_MASTER_ENABLE && dicr & DICR_FLAGS);
@@ -52,7 +52,7 @@ void write_dicr(u32 value, u32 mask) {
 
 bool interrupt_enabled(int ch) { return g_dma.dicr & DICR_MASTER_ENABLE && g_dma.dicr >> (16 + ch) & 1; }
 
-// --- Transfers whose words move at once -------------------------------------------------------------------
+// --- Transfers whose words move at once ---
 
 u32 or_else(u32 value, u32 for_zero) { return value ? value : for_zero; }
 
@@ -153,7 +153,7 @@ u32 up_to_end_of_sector(u32 words) {
     return left && words > left && words - left < cdrom_dma_sector_word_count() ? left : words;
 }
 
-// --- Beginning and end -------------------------------------------------------------------------------------
+// --- Beginning and end ---
 
 u32 start(int ch) {
     DmaChannel& c = g_dma.channels[ch];
@@ -256,7 +256,7 @@ void dma_init() {
 
 void dma_set_exact_stepping(bool on) { g_dma_exact_stepping = on; }
 
-// --- Registers ------------------------------------------------------------------------------------------
+// --- Registers ---
 
 u32 dma_get_dpcr() { return g_dma.dpcr; }
 u32 dma_get_dicr() { return with_master(g_dma.dicr); }
@@ -299,7 +299,7 @@ void dma_write_masked(u32 address, u32 value, u32 mask) {
     }
 }
 
-// --- Guest time -----------------------------------------------------------------------------------------
+// --- Guest time ---
 
 void dma_complete(int ch) {
     g_dma.channels[ch].chcr &= ~(CHCR_BUSY | CHCR_TRIGGER);
@@ -345,7 +345,7 @@ u32 dma_cycles_to_irq(u32 i_mask) {
 }
 u32 dma_cycles_to_deliverable_irq(u32 i_mask) { return next_completion(i_mask, interrupt_enabled); }
 
-// --- For neighbours -------------------------------------------------------------------------------------
+// --- For neighbours ---
 
 bool dma_cdrom_transfer_active() {
     return g_dma.paced[CDROM].active && dma_may_run(CDROM) && !g_dma.channels[CDROM].from_ram();

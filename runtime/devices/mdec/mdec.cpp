@@ -148,7 +148,7 @@ void mdec_write(u32 address, u32 value) {
         control(value);
 }
 
-// --- Input ----------------------------------------------------------------------------------------------
+// --- Input ---
 
 bool mdec_dma_write_ready() { return !output_waiting(); }
 
@@ -181,7 +181,7 @@ u32 mdec_dma_write_words(const u8* words, u32 count) {
     return done;
 }
 
-// --- Output ---------------------------------------------------------------------------------------------
+// --- Output ---
 
 bool mdec_dma_read_ready() { return output_waiting(); }
 
@@ -208,7 +208,7 @@ u32 mdec_dma_read_word() {
     return load_le32(bytes);
 }
 
-// --- Activity -------------------------------------------------------------------------------------------
+// --- Activity ---
 
 const MdecReport& mdec_report() { return g_mdec_report; }
 u32 mdec_get_decode_count() { return s_decode_count; }

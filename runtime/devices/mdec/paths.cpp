@@ -12,7 +12,7 @@
 
 namespace {
 
-// --- Plain ----------------------------------------------------------------------------------------------
+// --- Plain ---
 
 i32 clamp_9bit(i32 value) { return std::clamp((value & 0x1FF) - ((value & 0x100) << 1), -128, 127); }
 
@@ -61,7 +61,7 @@ void color_plain(const MdecBlock* blocks, MdecPixelFormat format, u8* out) {
 
 #ifdef __SSE2__
 
-// --- Vectorised -----------------------------------------------------------------------------------------
+// --- Vectorised ---
 
 __m128i load(const i16* from) { return _mm_load_si128(reinterpret_cast<const __m128i*>(from)); }
 void store(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }

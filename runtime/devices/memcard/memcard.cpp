@@ -17,7 +17,7 @@ Card g_cards[CARD_SLOTS];
 static bool is_slot(int slot) { return slot >= 0 && slot < i32(CARD_SLOTS); }
 static bool has_card(int slot) { return is_slot(slot) && g_cards[slot].present; }
 
-// --- The drive ------------------------------------------------------------------------------------------------------
+// --- The drive ---
 
 void (*g_memcard_wait_for_drive)();
 static const Card* s_awaited;
@@ -40,7 +40,7 @@ bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> wo
     return false;
 }
 
-// --- Drives that are away for a moment ------------------------------------------------------------------------------
+// --- Drives that are away for a moment ---
 
 // Half of a save may be written when a share drops out or a drive is pulled: the guest waits for it as for one that is silent.
 // Whose last write failed hears at once that this one does, too.
@@ -70,7 +70,7 @@ static bool may_come_back(const SharedFile& file, u64* since) {
     return true;
 }
 
-// --- Reading and making files ---------------------------------------------------------------------------------------
+// --- Reading and making files ---
 
 // Frames that the guest doesn't know may change beside it, and what it has just written stays: so two games can save at the
 // same time.
@@ -163,7 +163,7 @@ void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLO
 
 const char* memcard_problem(int slot) { return is_slot(slot) ? g_cards[slot].problem : nullptr; }
 
-// --- Exchanged cards ------------------------------------------------------------------------------------------------
+// --- Exchanged cards ---
 
 void card_take_out(Card& card) {
     card.present = card.dirty = false;
@@ -228,7 +228,7 @@ void memcard_snapshot_missing() {
     for (Card& card : g_cards) card.guest_knows.is_wrong = true;
 }
 
-// --- Frames -------------------------------------------------------------------------------------------------------
+// --- Frames ---
 
 bool memcard_is_present(int slot) { return has_card(slot); }
 
@@ -252,7 +252,7 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     return 0;
 }
 
-// --- Writing back ---------------------------------------------------------------------------------------------------
+// --- Writing back ---
 
 struct Written {
     SharedWrite result = SharedWrite::failed;
@@ -310,7 +310,7 @@ void memcard_flush_all() {
 
 i32 memcard_last_flush_result(int slot) { return is_slot(slot) ? g_cards[slot].last_flush : -1; }
 
-// --- For debuggers --------------------------------------------------------------------------------------------------
+// --- For debuggers ---
 
 int memcard_debug_info(int slot, const char** path, u8 first_bytes[2], int* present, int* dirty) {
     if (!is_slot(slot)) return -1;

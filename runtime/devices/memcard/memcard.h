@@ -9,7 +9,7 @@ enum : u32 { CARD_SLOTS = 2, CARD_FRAMES = 1024, CARD_FRAME_BYTES = 128, CARD_BY
 enum : u32 { CARD_FILE_BYTES_MOST = 64 << 20 }; // larger files are no cards
 enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2, CARD_FLUSH_EXCHANGED = -3 };
 
-// --- Start-up and end -------------------------------------------------------------------------------------------
+// --- Start-up and end ---
 struct MemcardChoice {
     const char* path; // null or "": card1.mcd or card2.mcd in the folder
     bool enabled;
@@ -19,7 +19,7 @@ void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLO
 const char* memcard_problem(int slot); // why a card that was chosen stays out; null: it doesn't
 void memcard_flush_all();
 
-// --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ------------------------
+// --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ---
 bool memcard_is_present(int slot);
 int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]);
 int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); // in memory only
@@ -27,13 +27,13 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); //
 void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
 
-// --- A card on a drive that doesn't answer ------------------------------------------------------------------------------
+// --- A card on a drive that doesn't answer ---
 // Called in any of these, once a second has passed: holds the guest until the drive answers or nobody waits any more. What it
 // saves then has failed. Null: nobody would help.
 extern void (*g_memcard_wait_for_drive)();
 const char* memcard_awaited_file(); // while that lasts; "": nobody has to wait
 
-// --- Exchanged cards --------------------------------------------------------------------------------------------------
+// --- Exchanged cards ---
 // Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one
 // that it knows: another file was bound, somebody else wrote the file (a second program, or the other slot), or a savestate
 // brought back a guest from before the card's latest saves.
@@ -46,14 +46,14 @@ bool memcard_snapshot_validate(const u8* data, u32 size);
 void memcard_snapshot_read(const u8* data, u32 size);
 void memcard_snapshot_missing(); // none that is in now
 
-// --- Other cards in the slots -------------------------------------------------------------------------------------
+// --- Other cards in the slots ---
 int memcard_rebind_dir(const char* folder);          // moves the cards there; -1 when one of the files exists already
 int memcard_rebind_path(int slot, const char* path); // "": none
 void memcard_reload_bound();                         // after their paths or files changed
 int memcard_export_raw(int slot, u8 out[CARD_BYTES]);
 int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // written at once
 
-// --- Extra bytes behind the card in its file, which a mod may keep there ----------------------------------------------
+// --- Extra bytes behind the card in its file, which a mod may keep there ---
 // Both or neither. A negative result of decode, or more than CARD_BYTES from encode, refuses: the card can be used, but
 // its file isn't written any more.
 struct MemcardExtensionCodec {
@@ -63,7 +63,7 @@ struct MemcardExtensionCodec {
 void memcard_set_extension_codec(MemcardExtensionCodec codec);
 bool memcard_extension_codec_active();
 
-// --- Files, without any slot. On any thread --------------------------------------------------------------------------
+// --- Files, without any slot. On any thread ---
 void memcard_format(u8 out[CARD_BYTES]);
 int memcard_format_file(const char* path); // replaces what was there
 
@@ -77,6 +77,6 @@ struct MemcardSummary {
 };
 int memcard_summary_path(const char* path, MemcardSummary* out);
 
-// --- For debuggers --------------------------------------------------------------------------------------------------
+// --- For debuggers ---
 int memcard_debug_info(int slot, const char** path, u8 first_bytes[2], int* present, int* dirty);
 int memcard_debug_read_buffer(int slot, u32 offset, u32 length, u8* out); // returns the bytes copied

@@ -15,7 +15,7 @@ static void forget_file(Card& card) {
     card.extension_is_too_long = card.extension_refused = card.dirty = false;
 }
 
-// --- Other cards in the slots ---------------------------------------------------------------------------------------
+// --- Other cards in the slots ---
 
 int memcard_rebind_dir(const char* folder) {
     card_make_folder(folder);
@@ -72,7 +72,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
     return card.last_flush;
 }
 
-// --- Extensions -----------------------------------------------------------------------------------------------------
+// --- Extensions ---
 
 void memcard_set_extension_codec(MemcardExtensionCodec codec) {
     s_codec = codec.decode && codec.encode ? codec : MemcardExtensionCodec{};

@@ -30,7 +30,7 @@ SioAnswer card_start(int slot) {
     return mc_process_byte(0x81);
 }
 
-// --- Another card ---------------------------------------------------------------------------------------------
+// --- Another card ---
 
 // The directory is everyone's, and so are blocks that the guest has freed in it.
 static void note_written(std::map<u32, u32>& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
@@ -66,7 +66,7 @@ static bool is_slot_empty(int slot) {
     return !memcard_is_present(slot) || (since && psx_cycle_count - since < u64(CYCLES_A_SECOND));
 }
 
-// --- Frames ---------------------------------------------------------------------------------------------------
+// --- Frames ---
 
 static u8 frame_checksum(const SioCardExchange& card) {
     u8 sum = card.sector_high ^ card.sector_low;
@@ -106,7 +106,7 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
     return END_BAD;
 }
 
-// --- Steps ----------------------------------------------------------------------------------------------------
+// --- Steps ---
 
 static SioAnswer go_to(CardStep step, u8 answer) {
     g_sio.card.step = step;

@@ -27,7 +27,7 @@ void sio_set_legacy_cfg(bool on) {
     for (SioPadPort& pad : g_sio.pads) pad.in_config = false;
 }
 
-// --- Pad types ------------------------------------------------------------------------------------------------
+// --- Pad types ---
 
 void pad_commit_type(SioPadPort& pad, u8 type) {
     if (type != pad.type) {
@@ -51,7 +51,7 @@ static void apply_type_request(SioPadPort& pad) {
     pad.type_request = -1;
 }
 
-// --- Answers --------------------------------------------------------------------------------------------------
+// --- Answers ---
 
 void pad_end_packet() { g_sio.packet = {}; }
 
@@ -144,7 +144,7 @@ static SioAnswer answer_command(SioPadPort& pad, u8 command) {
     return pad.in_config || s_legacy_config ? respond_about_itself(pad, command) : refuse();
 }
 
-// --- Parameters -----------------------------------------------------------------------------------------------
+// --- Parameters ---
 
 static void drive_motor(SioPadPort& pad, u8 motor, u8 value) {
     if (motor == 1) pad.large_motor = value;
@@ -194,7 +194,7 @@ static void take_parameter(SioPadPort& pad, u8 index, u8 value) {
     if (index == 2) answer_about(pad, command, value);
 }
 
-// --- The exchange ---------------------------------------------------------------------------------------------
+// --- The exchange ---
 
 static SioAnswer address_pad(u8 byte) {
     for (SioPadPort& pad : g_sio.pads) apply_type_request(pad);

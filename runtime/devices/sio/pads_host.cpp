@@ -20,7 +20,7 @@ static u8 known_type(u32 type) { return type > PAD_NEGCON ? u8(PAD_DIGITAL) : u8
 
 static void stop_motors(SioPadPort& pad) { pad.small_motor = pad.large_motor = 0; }
 
-// --- What is plugged in -----------------------------------------------------------------------------------------
+// --- What is plugged in ---
 
 void sio_set_pad_connected(int port, bool connected) {
     SioPadPort* pad = pad_at(port);
@@ -65,7 +65,7 @@ void sio_request_pad_type(int port, u32 type) {
 u32 sio_get_pad_analog(int port) { return read_pad(port).type; }
 bool sio_get_pad_mode_locked(int port) { return read_pad(port).mode_locked; }
 
-// --- What is pressed --------------------------------------------------------------------------------------------
+// --- What is pressed ---
 
 void sio_set_pad_state_slot(int port, u16 buttons) {
     if (SioPadPort* pad = pad_at(port)) pad->buttons = buttons;
@@ -96,7 +96,7 @@ void psx_pad_apply_to_sio(int port, const PsxNetPad* pad) {
     sio_request_pad_type(port, pad->type);
 }
 
-// --- What the game does with the motors ---------------------------------------------------------------------------
+// --- What the game does with the motors ---
 
 u8 sio_get_pad_rumble(int port, u8* small, u8* large) {
     const SioPadPort& pad = read_pad(port);
@@ -113,7 +113,7 @@ u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength) {
     return *strength;
 }
 
-// --- Sessions of several machines ---------------------------------------------------------------------------------
+// --- Sessions of several machines ---
 
 void sio_netplay_canonicalize_session_pads() {
     pad_end_packet();

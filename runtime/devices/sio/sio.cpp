@@ -21,7 +21,7 @@ constexpr u32 ACKNOWLEDGE_READS = 2;
 
 void sio_init() { g_sio = SioState(); }
 
-// --- Devices --------------------------------------------------------------------------------------------------
+// --- Devices ---
 
 // The first byte after a selection names the device.
 static SioAnswer address_device(u8 byte) {
@@ -48,7 +48,7 @@ static bool sio_process_byte(u8 byte) {
     return answer.acknowledged;
 }
 
-// --- A byte's time --------------------------------------------------------------------------------------------
+// --- A byte's time ---
 
 static void start_shift(u8 byte, bool irq) {
     SioTransfer& t = g_sio.transfer;
@@ -145,7 +145,7 @@ void sio_tick(int cycles) {
     count_access();
 }
 
-// --- Registers ------------------------------------------------------------------------------------------------
+// --- Registers ---
 
 static u32 read_stat() {
     const u32 value = g_sio.stat;

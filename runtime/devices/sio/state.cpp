@@ -113,7 +113,7 @@ void assume_missing_fields(SioPadPort& pad, u32 size) {
     if (pad.analog_type != PAD_JOGCON) pad.analog_type = PAD_ANALOG;
 }
 
-// --- What a port could really be in ------------------------------------------------------------------------
+// --- What a port could really be in ---
 
 bool is_port(i32 slot) { return slot == 0 || slot == 1; }
 

@@ -31,7 +31,7 @@ bool sio_debug_arm(bool on) {
            s_rings.handoffs.arm(256);
 }
 
-// --- Hand-offs ------------------------------------------------------------------------------------------------
+// --- Hand-offs ---
 
 static void note_handoff(CardHandoffKind kind, u8 value) {
     if (!s_card_seen) return;
@@ -51,7 +51,7 @@ void sio_trace_data_write(u8 byte) {
     if (starts || byte == 'R' || byte == 'S' || byte == 'W') note_handoff(CARD_HANDOFF_SENT, byte);
 }
 
-// --- Card transactions ----------------------------------------------------------------------------------------
+// --- Card transactions ---
 
 static void close_transaction(CardTransactionEnd end, u8 step) {
     if (!s_transaction_open) return;
@@ -107,7 +107,7 @@ void sio_trace_card_dropped(CardTransactionEnd end) {
     close_transaction(end, u8(g_sio.card.step));
 }
 
-// --- Bytes and interrupts ---------------------------------------------------------------------------------------
+// --- Bytes and interrupts ---
 
 void sio_trace_byte(u8 sent, SioAnswer answer, SioMoment before) {
     const SioMoment after = sio_now();
@@ -128,7 +128,7 @@ void sio_trace_irq(u32 i_stat_before) {
     if (note.source == OWNER_CARD || sio_card_protocol_active()) note_handoff(CARD_HANDOFF_IRQ, 0);
 }
 
-// --- As it stands ---------------------------------------------------------------------------------------------
+// --- As it stands ---
 
 i32 sio_get_seq() { return g_sio.byte_sequence; }
 

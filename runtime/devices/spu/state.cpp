@@ -4,7 +4,7 @@
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 
-// --- Fields ------------------------------------------------------------------------------------------------
+// --- Fields ---
 
 // The place in the block is stored as a whole sample and the rest; past the block's end all of that is rest.
 static void position_field(ByteWriter& out, const SpuVoice& voice) {
@@ -48,7 +48,7 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
     }
 }
 
-// --- What a chip could really be in ------------------------------------------------------------------------
+// --- What a chip could really be in ---
 
 constexpr u32 FULL_COUNTER = 0x8000; // a level moves before its counter gets here
 
@@ -73,7 +73,7 @@ static bool is_sound(const SpuState& spu) {
            is_sum(spu.noise_timer);
 }
 
-// --- The chip ----------------------------------------------------------------------------------------------
+// --- The chip ---
 
 static u32 write_fields(const SpuState& spu, u8* out, u32 capacity) {
     ByteWriter writer(out, capacity);
@@ -118,7 +118,7 @@ bool spu_snapshot_read(const u8* data, u32 size) {
     return true;
 }
 
-// --- CD audio ----------------------------------------------------------------------------------------------
+// --- CD audio ---
 
 u32 spu_cd_snapshot_bytes() { return sizeof(u32) + g_spu_cd.ring.count * FRAME_BYTES; }
 
