@@ -1,4 +1,4 @@
-// What guest time costs the host: charging it, devices that follow it, interrupts that come of it.
+// What guest time costs the host: charging it, the devices that follow it, and the interrupts that result.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "tests/guest_rig.h"

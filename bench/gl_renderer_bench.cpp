@@ -34,13 +34,13 @@ static void fill_textures() {
     upload(640, 480, 256, 1, palette);
 }
 
-// A guest's frame: small triangles all over the screen. Every `run` of them the way they blend changes.
+// A guest's frame: small triangles all over the screen. The blending changes after every `run` of them.
 static std::vector<u32> make_frame(u32 kind, int size, int run) {
     std::mt19937 random(2);
     const auto between = [&](int low, int high) { return low + int(random() % u32(high - low + 1)); };
     std::vector<u32> words;
     for (int i = 0; i < TRIANGLES; i++) {
-        const int blend = i / run % 5; // the last one doesn't
+        const int blend = i / run % 5; // 4: none
         const int x = between(0, 319 - size), y = between(0, 239 - size);
         if (i % run == 0) words.push_back(0xE1000000 | page(640, 0, 0, blend % 4));
         for (int corner = 0; corner < 3; corner++) {

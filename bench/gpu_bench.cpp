@@ -1,4 +1,4 @@
-// How fast the software renderer draws, beside a plain write of the same memory.
+// How fast the software renderer draws, compared with a plain write of the same memory.
 #include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
 
@@ -11,7 +11,7 @@ using namespace gpu_rig;
 constexpr int WIDTH = 256, HEIGHT = 240;
 constexpr u32 ORANGE = 0x4080C0;
 
-// On this thread, whose time is measured.
+// Draws on this thread, because only its time is measured.
 static void start_alone() {
     start();
     soft_thread_stop();
@@ -77,7 +77,7 @@ BENCHMARK_CAPTURE(triangles, textured_15bit, TEXTURED, 2, false);
 BENCHMARK_CAPTURE(triangles, textured_blended, TEXTURED | SEMI, 1, false);
 BENCHMARK_CAPTURE(triangles, textured_shaded_blended, TEXTURED | SHADED | SEMI, 1, false);
 
-// An upright picture with as many texels as pixels, or with larger ones.
+// An axis-aligned quad, with one texel per pixel or magnified.
 static void sprite(benchmark::State& state, u32 kind, int colors, int magnified) {
     start_alone();
     fill_textures();

@@ -45,7 +45,7 @@ void run(benchmark::State& state, u32 command) {
     state.SetItemsProcessed(state.iterations());
 }
 
-// In a wide picture, whose display has its own places or not.
+// In a wide picture, with or without moving the HUD to its corners.
 void run_wide(benchmark::State& state, bool has_corners) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(has_corners);

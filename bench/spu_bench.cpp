@@ -31,7 +31,7 @@ static void play(int voices, u16 control) {
     key(KEY_ON, ALL_VOICES >> (24 - voices) & (voices ? ALL_VOICES : 0));
 }
 
-// Mixes a guest second, the clock asking `pieces` times.
+// Mixes a guest second in `pieces` pieces.
 static void run(benchmark::State& state, int pieces) {
     for (auto _ : state) {
         for (int i = 0; i < pieces; ++i) {

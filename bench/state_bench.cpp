@@ -12,7 +12,7 @@ static CPUState* start() {
 }
 static void next_frame(CPUState* cpu, int frames = 1) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames)); }
 
-// On the emulation thread; the rest of a save goes on beside it.
+// The part of a save that blocks the emulation thread. The rest runs in the background.
 static void copy_for_a_slot(benchmark::State& state) {
     CPUState* cpu = start();
     StateBytes out;
@@ -55,7 +55,7 @@ static void keep_states(benchmark::State& state, CPUState* cpu) {
 static void rewind_busy_guest(benchmark::State& state) { keep_states(state, start()); }
 BENCHMARK(rewind_busy_guest)->Unit(benchmark::kMillisecond)->Iterations(200);
 
-// From the folder of the build. The title's demo begins by itself.
+// Run this in the build folder. The title's demo starts by itself.
 static void rewind_title(benchmark::State& state) {
     constexpr u64 DEMO = 35 * 60;
     CPUState* cpu = machine_init("guest/openbios.bin", nullptr);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 DRAWS = 2000, PAGES = 8, FIRST_PAGE_X = 512, PALETTES_Y = 480, PALETTES = 16;
 
-// All of a texture page, with 16 colours.
+// All of a texture page, with 16 colors.
 const DuckTextureKey PAGE = {
     .source_width = 64, .source_height = 256, .width = 256, .height = 256, .kind = 1, .palette_max = 15};
 
@@ -89,7 +89,7 @@ BENCHMARK(draw_frame)
     ->Args({250, 128, 200, 0, 10})
     ->Unit(benchmark::kMillisecond);
 
-// A film comes in strips while many textures lie in VRAM.
+// A film is uploaded in strips while VRAM holds many textures.
 void upload_film(benchmark::State& state) {
     Frame frame(0, 32, 1);
     frame.track_uploads(u32(state.range(0)));
@@ -118,14 +118,14 @@ void write_out_level(benchmark::State& state) {
 }
 BENCHMARK(write_out_level)->Iterations(3)->Unit(benchmark::kMillisecond);
 
-// A picture covers half of a page, four times as large; the palette fades, so both are put together anew.
+// A picture covers half of a page at four times its size. The palette fades, so the two are combined again each time.
 void compose_page(benchmark::State& state) {
     Frame frame(0, 32, 1);
     DuckTextureKey key = PAGE;
     key.height = 128;
     key.palette_min = 1;
     key.source_hash = duck_texture_hash_rect(frame.vram.data(), vram_rect(FIRST_PAGE_X, 0, 64, 128));
-    key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * VRAM_W], 15); // all but the last colour
+    key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * VRAM_W], 15); // all but the last color
     const std::vector<u8> pixels(1024 * 512 * 4, 200);
     png_write((frame.folder / "replacements" / (duck_texture_stem(key) + ".png")).c_str(), 1024, 512, 4, pixels.data());
     std::ofstream(frame.folder / "config.yaml") << "ReplacementScaleLinearFilter: " << (state.range(0) ? "true\n" : "false\n");

@@ -1,4 +1,4 @@
-// Tells players that what they chose has to be unpacked first.
+// Recognizes archives, so that players can be told to unpack them first.
 #pragma once
 
 #include "common/types.h"
@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-// "ZIP", or null for anything else than an archive. The file's first bytes are enough.
+// Returns "ZIP" and the like, or null if the file isn't an archive. Its first bytes are enough.
 inline const char* archive_kind(std::span<const u8> file) {
     static constexpr struct {
         std::string_view start;

@@ -1,5 +1,4 @@
-// Bytes in a stated order, whatever the host's:
-// loads and stores, a checked reader, a writer that can also count.
+// Loads and stores in a fixed byte order, a checked reader, and a writer that can also count.
 #pragma once
 
 #include "common/types.h"
@@ -52,7 +51,7 @@ public:
     u32 get_u32() { return get<u32>(); }
     u64 get_u64() { return get<u64>(); }
 
-    // The next `count` bytes where they lie, or null when fewer are left.
+    // Returns a pointer to the next `count` bytes, or null if fewer are left.
     const u8* take(size_t count) {
         if (failed_ || count > size_ - position_) {
             failed_ = true;

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Any thread writes, any thread reads, and nobody waits: whoever finds an entry in use goes on without it.
+// Any thread may read and write, without waiting: an entry that is in use is skipped.
 template <typename T, u32 SIZE> class SharedRing {
 public:
     void push(const T& value) {

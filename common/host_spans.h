@@ -1,5 +1,5 @@
-// Where the host's time goes: pieces of work of at least 50 microseconds, from any thread, with the frame that they fell into.
-// And how each frame found the process. All of it only while armed.
+// Records where the host's time goes: work that takes 50 microseconds or more, on any thread, with the frame in which it
+// happened; and for each frame the process's page faults and disk reads. Only while armed.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +9,7 @@ void host_spans_arm(bool on); // what was recorded stays readable
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
     SPAN_PUBLISH_COMMIT,   // taking over a library that was just compiled
-    SPAN_LOADER_RESCAN,    // reading which libraries there are; the argument tells how many
+    SPAN_LOADER_RESCAN,    // listing the libraries; the argument is their number
     SPAN_LAZY_LOAD,        // opening one; the argument is its region
     SPAN_FRAME_PRESENT,
     SPAN_DISC_READ // the argument is the sector
@@ -34,9 +34,9 @@ bool host_span_get(u64 sequence, HostSpan& out); // false: not held, or being wr
 // --- Frames ---
 struct HostFrameStamp {
     u64 us;
-    u32 frame, a, b;           // what the frame loop says
+    u32 frame, a, b;           // set by the frame loop
     u32 page_faults, read_kib; // of the process so far
 };
-void host_frame_stamp(u32 frame, u32 a, u32 b); // by the thread that runs the guest
+void host_frame_stamp(u32 frame, u32 a, u32 b); // call on the guest's thread
 u64 host_frame_stamp_total();
 bool host_frame_stamp_get(u64 sequence, HostFrameStamp& out);

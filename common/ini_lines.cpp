@@ -25,7 +25,7 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
 
 // --- Changing a text ---
 
-// Calls `take` with each line that says something in the section, its header included, and where it begins and ends.
+// Calls `take` with each line of the section but blank ones and comments, and with its bounds. Includes the header.
 template <typename Take>
 static void for_each_line_of(const std::string& text, const std::string& section, IniComments comments, Take take) {
     bool inside = false;
@@ -69,7 +69,7 @@ void set_ini_value(std::string& text, IniComments comments, const std::string& s
 }
 
 void erase_ini_section(std::string& text, const std::string& section) {
-    std::vector<std::pair<size_t, size_t>> parts; // one for each time that the section stands there
+    std::vector<std::pair<size_t, size_t>> parts; // one for each time that the section occurs
     for_each_line_of(text, section, IniComments::whole_lines, [&](const IniLine& line, size_t begin, size_t end) {
         if (line.kind == IniLine::SECTION) parts.emplace_back(begin, end);
         parts.back().second = end;

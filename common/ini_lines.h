@@ -1,4 +1,4 @@
-// Lines of an INI text, for files that players edit: whatever makes no sense is passed over.
+// Reads and changes INI texts that players edit: whatever makes no sense is ignored.
 #pragma once
 
 #include "common/text.h"
@@ -14,14 +14,14 @@ template <typename Take> void for_each_piece(const std::string& text, char separ
     }
 }
 
-// Where a comment may begin. Everywhere it may be a whole line.
+// Where a comment may begin. A comment on a line of its own is always allowed.
 enum class IniComments {
     anywhere,      // ; and # end a value
-    behind_blanks, // a # with a blank before it does: the values are keys, and # is one
-    whole_lines    // values hold both signs
+    behind_blanks, // only # after a blank ends a value: values are names of keys, and # is a key
+    whole_lines    // values may contain ; and #
 };
 
-// What a line says, as parts of it.
+// A parsed line. `name` and `value` point into its text.
 struct IniLine {
     enum { NOTHING, SECTION, VALUE } kind = NOTHING;
     std::string_view name, value;
@@ -39,13 +39,13 @@ void read_ini(const std::string& text, IniComments comments, Section enter_secti
     });
 }
 
-// --- Changing a text, and nothing in it but what is named ---
-// Sections and keys are given in lower case. Of several lines for one key the last one counts.
+// --- Changing a text, without touching the rest of it ---
+// Sections and keys are given in lower case. If a key occurs several times, the last line counts.
 bool has_ini_section(const std::string& text, const std::string& section);
-// Only the value itself is replaced, a comment behind it stays. What isn't there yet comes last in its place; a new line's
-// key is filled up to the width.
+// Replaces only the value itself; a comment after it stays. A missing key is added at the end of its section, a missing section
+// at the end of the text. A new key is padded to `key_width`.
 void set_ini_value(std::string& text, IniComments comments, const std::string& section, const std::string& key,
                    const std::string& value, size_t key_width = 0);
-// Comments above the section that follows belong to that one.
+// Keeps comments above the next section: they belong to that one.
 void erase_ini_section(std::string& text, const std::string& section);
 void erase_ini_value(std::string& text, const std::string& section, const std::string& key);

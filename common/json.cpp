@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// One character as it stands in a JSON string. Returns its length, at most 6.
+// Escapes one character for a JSON string. Returns its new length, at most 6.
 static size_t escaped(char c, char (&out)[8]) {
     if (c == '"' || c == '\\') {
         out[0] = '\\';
@@ -107,7 +107,7 @@ void JsonText::hex(const void* bytes, size_t count) {
     *to = '"';
 }
 
-// What follows the key and its colon, or null.
+// Returns the text after the key and its colon, or null.
 static const char* find_value(const char* request, const char* key) {
     char quoted[128];
     snprintf(quoted, sizeof quoted, "\"%s\"", key);

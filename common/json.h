@@ -1,5 +1,5 @@
-// JSON text for reports and debug replies, and the fields of one-line debug requests. Nothing here allocates:
-// all of it may run while the program is dying.
+// JSON text for reports and debug replies, and the fields of one-line debug requests. Writing allocates nothing, so that crash
+// handlers can do it.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +9,7 @@
 // Writes `text` as the inside of a JSON string, always ended by a NUL. Stops where the next character or
 // escape wouldn't fit; null gives "".
 void json_escape_string(char* out, size_t capacity, const char* text);
-// The exception: a whole JSON string, quotes and all, for reports that are put together at leisure.
+// The exception, for reports that may allocate: returns a whole JSON string, with its quotes.
 std::string json_string(const std::string& text);
 
 // Text appended piece by piece to the caller's buffer, NUL-terminated at every moment. A piece that doesn't
@@ -19,7 +19,7 @@ public:
     JsonText(char* buffer, size_t capacity);
 
     void format(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    void raw(const char* text);                // as it stands
+    void raw(const char* text);                // unchanged
     void string(const char* text);             // quoted and escaped
     void hex(const void* bytes, size_t count); // quoted, two lower-case digits a byte
 
@@ -39,7 +39,7 @@ private:
 
 // Fields of a request line are found by searching for the first "key" in quotes; this is no JSON parser.
 
-// The number after the key, also in quotes: decimal, 0x hexadecimal or 0 octal, held within 32 bits.
+// The number after the key, also in quotes: decimal, 0x hexadecimal or 0 octal, clamped to 32 bits.
 // Anything else gives `fallback`.
 int json_get_int(const char* request, const char* key, int fallback);
 

@@ -1,4 +1,4 @@
-// How long the steps of a launch took: spans that nest, the last 256 of them, from any thread.
+// Measures the steps of a launch: nested spans, from any thread. The last 256 are kept.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +9,7 @@ namespace PSXTovelV4 {
 
 enum class HostLaunchStage : u32 {
     provider_commit, // the launcher asked for the commit
-    runtime_commit,  // start-up did
+    runtime_commit,  // start-up asked for it
     commit,
     disc_hash,
     prepare_resources,
@@ -44,7 +44,7 @@ struct HostLaunchTimingRing {
 };
 HostLaunchTimingRing& host_launch_timing_ring();
 
-// Measures while it lives. Set `ok` when the work succeeded.
+// Measures its own lifetime. Set `ok` when the work has succeeded.
 class HostLaunchTimingScope {
 public:
     HostLaunchTimingScope(HostLaunchTimingRing& ring, HostLaunchStage stage, const char* package = "",
@@ -61,7 +61,7 @@ private:
     HostLaunchTimingScope* outer_; // of this thread
 };
 
-// Copies the latest records, oldest first, and tells how many. Pointers may be null.
+// Copies the latest records, oldest first, and returns how many. Pointers may be null.
 u32 host_launch_timing_snapshot(HostLaunchTimingRecord* out, u32 capacity, u64* total, u64* overwritten);
 
 } // namespace PSXTovelV4

@@ -1,5 +1,5 @@
 // The program's messages: one line a call, prefixed "psxtovel: ", written in one piece.
-// Callable from guest-reachable code: nothing is allocated, no object is alive. Not for signal handlers.
+// Safe in code that a long jump may leave: allocates nothing and has no destructors to run. Not for signal handlers.
 #pragma once
 
 void log_info(const char* format, ...) __attribute__((format(printf, 1, 2)));  // to standard output

@@ -3,5 +3,5 @@
 
 #include "common/types.h"
 
-// Eight rows from the top, the leftmost pixel in bit 0. What isn't printable ASCII looks like "?".
+// Eight rows from the top, the leftmost pixel in bit 0. Anything but printable ASCII is shown as "?".
 const u8* osd_font_glyph(char letter);

@@ -7,7 +7,7 @@
 #include <vector>
 
 struct PictureView {
-    u32* pixels; // 0xAARRGGBB, rows without gaps; somebody else's
+    u32* pixels; // 0xAARRGGBB, rows without gaps; not owned
     int width, height;
 };
 

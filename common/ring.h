@@ -8,7 +8,7 @@
 
 // Meant for static storage. One thread pushes; arm and disarm on that thread too. Another thread that looks
 // (a watchdog) may see an entry half written, never memory that has gone,
-// unless the ring is armed anew with another size.
+// unless the ring is armed again with another size.
 template <typename T> class Ring {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
 

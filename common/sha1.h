@@ -1,4 +1,4 @@
-// SHA-1: compressed disc images and cartridges are known by it.
+// SHA-1, which identifies compressed disc images and cartridges.
 #pragma once
 
 #include "common/types.h"

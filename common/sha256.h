@@ -1,4 +1,4 @@
-/* SHA-256 (FIPS 180-4). Valid C; a context belongs to whoever declares it. */
+/* SHA-256 (FIPS 180-4). Valid C; contexts are owned by the caller. */
 #ifndef COMMON_SHA256_H
 #define COMMON_SHA256_H
 
@@ -18,7 +18,7 @@ typedef struct PsxSha256Ctx {
 /* The digest of one buffer. */
 void psx_sha256_compute(const void* data, u64 length, u8 digest[32]);
 
-/* The same in pieces. After the final call a context has to be initialised again. */
+/* The same in pieces. After the final call a context has to be initialized again. */
 void psx_sha256_init(PsxSha256Ctx* ctx);
 void psx_sha256_update(PsxSha256Ctx* ctx, const void* data, u64 length);
 void psx_sha256_final(PsxSha256Ctx* ctx, u8 digest[32]);

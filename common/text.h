@@ -1,5 +1,4 @@
-// Texts as files, names and digests need them. Letters are ASCII's: everything else passes through unchanged, whatever the
-// player's language, so UTF-8 stays whole.
+// Text functions that don't depend on the player's language. Only ASCII letters change their case, so UTF-8 stays intact.
 #pragma once
 
 #include "common/sha256.h"
@@ -49,6 +48,6 @@ inline std::string sha256_text(std::string_view text) {
     return sha256_text(std::span(reinterpret_cast<const u8*>(text.data()), text.size()));
 }
 
-bool is_utf8(const std::string& text); // else it can't be in a TOML file
-// Names from other systems have a byte for each letter. What is UTF-8 stays as it is.
+bool is_utf8(const std::string& text); // required in TOML files
+// Converts names from other systems, which may be in Latin-1. Valid UTF-8 stays as it is.
 std::string as_utf8(const std::string& text);

@@ -21,7 +21,7 @@ struct File {
     size_t size;
 };
 
-// Each format answers what is wrong; null: nothing.
+// Both functions return what is wrong, or null.
 struct Format {
     const char* (*read_size)(const File& file, u32* width, u32* height);
     const char* (*decode)(const File& file, u32 width, u32 height, u8* pixels);
@@ -67,7 +67,7 @@ void png_row(png_structp png, u8* row, u32 y, int pass) {
     to.is_full = pass == to.passes - 1 && y == to.height - 1;
 }
 
-// The library is given the file, instead of asking for rows: then it unpacks no more than those, whatever follows them.
+// Feeds the file to the library instead of asking it for rows: it then unpacks only the rows, however much data follows them.
 const char* png_decode(const File& file, u32 width, u32 height, u8* pixels) {
     PngTarget to = {pixels, width, height, 0, false};
     png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, png_fail, png_ignore);
@@ -75,7 +75,7 @@ const char* png_decode(const File& file, u32 width, u32 height, u8* pixels) {
     if (info && !setjmp(png_jmpbuf(png))) {
         png_set_progressive_read_fn(png, &to, png_begins, png_row, nullptr);
         png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);         // some tools write wrong ones
-        png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // texts and profiles unpack to gigabytes
+        png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // texts and profiles may unpack to gigabytes
         png_process_data(png, info, const_cast<u8*>(file.data), file.size);
     }
     png_destroy_read_struct(&png, &info, nullptr);
@@ -90,18 +90,18 @@ struct JpegErrors : jpeg_error_mgr {
 
 [[noreturn]] void jpeg_fail(j_common_ptr jpeg) { longjmp(static_cast<JpegErrors*>(jpeg->err)->leave, 1); }
 
-// Damage within leaves a picture, a missing end doesn't.
+// Damaged data still gives a picture. A truncated file is refused.
 void jpeg_warning(j_common_ptr jpeg, int) {
     if (jpeg->err->msg_code == JWRN_JPEG_EOF) jpeg_fail(jpeg);
 }
 
-// Each pass over the picture takes a few bytes of the file, and as long as the whole picture.
+// A scan may be only a few bytes in the file, but takes as long as decoding the whole picture.
 void jpeg_progress(j_common_ptr jpeg) {
-    constexpr int MOST_SCANS = 100; // painters' tools make about ten
+    constexpr int MOST_SCANS = 100; // graphics programs write about ten
     if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > MOST_SCANS) jpeg_fail(jpeg);
 }
 
-// Printers' colours, stored as the light that they leave.
+// Converts CMYK, which JPEG files store inverted.
 void cmyk_to_rgba(u8* pixel, u32 count) {
     for (; count--; pixel += 4) {
         for (int i = 0; i < 3; i++) pixel[i] = u8(pixel[i] * pixel[3] / 255);

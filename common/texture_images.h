@@ -1,5 +1,5 @@
-// The one door for pictures that others made: replacement textures, covers, bezels, icons. PNG, JPEG or WebP in, told apart by
-// how they begin; RGBA out. Any thread.
+// Decodes all pictures that come from outside: replacement textures, covers, bezels, icons. Takes PNG, JPEG or WebP, recognized
+// by their first bytes, and returns RGBA. May be called on any thread.
 #pragma once
 
 #include "common/types.h"

@@ -8,9 +8,9 @@
 
 namespace {
 
-// toml11 calls itself for each level, needs a kilobyte for each dot of a key, and copies the whole line again and again when
-// that holds a list. So texts are looked through first: what nobody writes is refused, and long lists get line breaks. Comments
-// are left out, as toml11 4 never comes back from some that stand behind a mistake.
+// Prepares a text for toml11, which recurses for each level, needs a kilobyte for each dot of a key, and copies a list's whole
+// line again and again. So absurd input is refused, and long lists get line breaks. Comments are removed, because toml11 4
+// hangs at some that follow a mistake.
 class Preparation {
 public:
     Preparation(const std::string& text, const std::string& name) : m_text(text), m_name(name) {}
@@ -31,8 +31,8 @@ private:
 
     const std::string &m_text, &m_name;
     std::string m_prepared;      // the text so far
-    size_t m_taken = 0;          // how much of the text that is
-    size_t m_at = 0, m_line = 0; // here, and where its line begins
+    size_t m_taken = 0;          // how much of m_text is in it
+    size_t m_at = 0, m_line = 0; // the current position, and the start of its line
     int m_commas = 0;            // in that line, between keys
     std::vector<Bracket> m_open;
     bool m_added_breaks = false;
@@ -106,7 +106,7 @@ private:
         begin_line();
     }
 
-    // To its last quote. Of long strings, up to two quotes before the closing ones belong to the text.
+    // Moves to the closing quote. A long string may itself end with up to two quotes.
     void skip_string(char quote) {
         const std::string three(3, quote);
         const bool is_long = !m_text.compare(m_at, 3, three);

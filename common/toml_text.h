@@ -7,12 +7,12 @@
 #include <unordered_set>
 #include <vector>
 
-// `name` is for messages. Throws std::exception with what is wrong. That includes what toml11 itself would break over: text
-// that isn't UTF-8, and more levels than anybody writes.
+// `name` is for messages. Throws std::exception with what is wrong; also for input that toml11 itself can't cope with, such as
+// invalid UTF-8 or absurdly many levels.
 toml::value parse_toml(const std::string& text, const std::string& name);
 
 inline size_t line_of(const toml::value& value) {
-    const auto line = [](const auto& place) -> size_t { // named otherwise in toml11 4 than in 3
+    const auto line = [](const auto& place) -> size_t { // renamed in toml11 4
         if constexpr (requires { place.line(); })
             return place.line();
         else
@@ -21,13 +21,13 @@ inline size_t line_of(const toml::value& value) {
     return line(value.location());
 }
 
-// What in a document nobody understands: its reader goes on without that, and its author is told.
+// Collects the parts of a document that aren't understood. Its reader ignores them, and its author gets a warning.
 class TomlRemarks {
 public:
-    void know(const toml::value& value) { m_known.insert(&value); } // some reader asks for it
+    void know(const toml::value& value) { m_known.insert(&value); } // a reader has asked for this value
     void doubt(const std::string& key, const std::string& should_be);
-    void idle(const std::string& key); // it is understood, and changes nothing
-    // A sentence each. Keys that nobody asked for are misspelt, mostly.
+    void idle(const std::string& key); // understood, but without effect
+    // One sentence for each. Includes keys that no reader has asked for: most of them are misspelled.
     std::vector<std::string> of(const toml::value& document) const;
 
 private:

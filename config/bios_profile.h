@@ -22,7 +22,7 @@ struct BiosCopyRegion { // code that the BIOS copies to RAM
     std::string name;
     u32 rom_lo = 0, rom_hi = 0;
     u32 ram_lo = 0, runtime_base = 0;
-    bool dispatch_ram = false; // known by its addresses in RAM, else by those in ROM
+    bool dispatch_ram = false; // identified by its addresses in RAM; false: by those in ROM
     bool kernel_bless = false;
 };
 enum BiosSlotResume { RESUME_JALR, RESUME_FALLTHROUGH, RESUME_NONE };
@@ -50,7 +50,7 @@ struct BiosProfile {
     std::vector<BiosCopyRegion> copy_regions;
     std::vector<BiosInstallSlot> install_slots;
     u32 shell_entry_phys = 0;  // not 0: what the BIOS shows at power-on can be skipped
-    u32 deliver_event_ret = 0; // not 0: the host can do kernel calls
+    u32 deliver_event_ret = 0; // not 0: the host can handle kernel calls
 };
 
 // Throws std::exception with what is wrong.

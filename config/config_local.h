@@ -1,4 +1,4 @@
-// What the readers of configuration files share. They end at the first fault, by throwing its text.
+// Shared by the readers of configuration files. They throw at the first error.
 #pragma once
 
 #include "common/toml_text.h"
@@ -20,25 +20,25 @@ template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values..
     throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
 }
 
-// A value that can't be used. The text names its key, which many rows may have; fault_with_line() adds the line.
+// A value that can't be used. The message names its key, but many rows may have that, so fault_with_line() adds the line.
 struct ConfigFault : std::runtime_error {
     ConfigFault(const std::string& text, const toml::value& where) : std::runtime_error(text), line(line_of(where)) {}
     size_t line;
 };
 
-// The whole file. `missing` is the text for one that isn't there, with a place for its path.
+// Reads the whole file. `missing` is the message if there is none, with {} for the path.
 toml::value read_config_file(const std::filesystem::path& file, const char* missing);
 
-// Addresses that may be there only once, whatever segment they are written in.
+// Detects duplicate addresses, even if they are written in different segments.
 class UsedAddresses {
 public:
-    bool add(u32 address) { return m_physical.insert(physical_address(address)).second; } // false: was there
+    bool add(u32 address) { return m_physical.insert(physical_address(address)).second; } // false: duplicate
 private:
     std::set<u32> m_physical;
 };
 
-// A table, with its name for messages. get: the key must be there. read: if it is there, `out` gets its value. A value
-// of another type, or a number that `out` can't hold, is a fault.
+// A table, with its name for messages. get() requires the key; read() sets `out` only if the key exists. Both throw if the
+// value has another type, or is a number that `out` can't hold.
 class Table {
 public:
     Table(const toml::value& value, std::string name, TomlRemarks* remarks = nullptr);
@@ -74,7 +74,7 @@ public:
         out = T(value);
         return true;
     }
-    // The same for ranges that `must_be` describes, with a place for the value.
+    // The same with a check of its own. `must_be` describes valid values, with {} for the actual one.
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
@@ -97,12 +97,12 @@ public:
         refuse(key, "[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
     }
 
-    // The key is there, and its value can't be used.
+    // Throws, because the key's value can't be used.
     template <typename... Values>
     [[noreturn]] void refuse(const char* key, fmt::format_string<Values...> text, const Values&... values) const {
         throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), m_value->at(key));
     }
-    // For what ends nothing: whoever wrote it is told.
+    // Only warns the file's author; reading goes on.
     void doubt(const char* key, const char* should_be) const {
         if (m_remarks) m_remarks->doubt(label(key), should_be);
     }
@@ -113,7 +113,7 @@ public:
 private:
     const toml::value* m_value;
     std::string m_name;
-    TomlRemarks* m_remarks; // null: nobody wants to know
+    TomlRemarks* m_remarks; // null: no warnings wanted
 };
 
 } // namespace PSXTovelV4

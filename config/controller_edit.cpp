@@ -36,7 +36,7 @@ std::vector<std::string> split_lines(const std::string& text) {
     return lines;
 }
 
-// The same text with the key's line replaced, or added to the table.
+// Returns the text with the key's line replaced, or added to the table.
 std::string edited(const std::string& text, const std::string& key, const std::string& new_line) {
     std::vector<std::string> lines = split_lines(text);
     const auto header = std::ranges::find_if(lines, is_controller_header);
@@ -59,7 +59,7 @@ std::string edited(const std::string& text, const std::string& key, const std::s
     return out;
 }
 
-// Lines of a longer value can look like something else. Then the result says so.
+// Checks the result, because a line within a longer value can look like a key or a table.
 bool is_set(const std::string& text, const char* key, bool value) {
     try {
         return parse_toml(text, "").at("controller").at(key).as_boolean() == value;

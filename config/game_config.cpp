@@ -13,8 +13,8 @@ namespace PSXTovelV4 {
 
 // --- [game] ---
 
-// What isn't written in game.toml stands in the program's own header. Where its file lies only on the disc, that tells once
-// it is in the drive.
+// Addresses that game.toml doesn't give are taken from the program's own header. If the program is only on the disc, they are
+// known once that is in the drive.
 static void read_program_addresses(const Table& game, GameConfig& config) {
     constexpr u32 MOST_RAM = 8 << 20, PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
     std::vector<u8> file;
@@ -70,7 +70,7 @@ static std::string read_any_case(const Table& table, const char* key, std::initi
 
 static void check_width_sites(const GameConfig& config) {
     constexpr size_t MOST = 16;
-    constexpr u32 OUTSIDE_RAM = 0x1F800003; // or between two instructions
+    constexpr u32 OUTSIDE_RAM = 0x1F800003; // or not aligned
     if (config.local_viewport_width_sites.empty()) return;
     if (config.local_viewport_renderer != "projection")
         fail("[netplay] local_viewport_width_sites requires projection renderer");
@@ -92,7 +92,7 @@ static void read_netplay(const Table& netplay, GameConfig& config) {
     netplay.read("required_disc_fps", config.required_disc_fps);
     for (std::string& fingerprint : config.required_disc_fps) fingerprint = lowered(fingerprint);
 
-    // A split screen, of which everyone sees his half.
+    // A split screen, of which each player sees only one half.
     const auto require_viewport = [&](const char* key) {
         if (config.local_viewport.empty()) fail("[netplay] {} requires local_viewport", key);
     };

@@ -7,14 +7,14 @@
 
 namespace PSXTovelV4 {
 
-// --- Guest instructions that the host has a hand in. `expected` is the word that must stand at `address` ---
+// --- Guest instructions that the host changes or hooks. `expected` is the word that must be at `address` ---
 
-struct TovelilerPatch { // one instruction put in place of another when the title is translated
+struct TovelilerPatch { // replaces an instruction when the title is translated
     std::string id;
     u32 address = 0, expected = 0, replacement = 0;
     std::string note;
 };
-struct DrawDistanceClamp { // a register is bounded right before the instruction reads it
+struct DrawDistanceClamp { // limits a register right before the instruction reads it
     u32 address = 0, expected = 0;
     u32 reg = 0; // 1 to 31
     i32 max = 0;
@@ -58,7 +58,7 @@ struct WidescreenAspectConeSite {
     u32 object_reg = 0, x_reg = 0, z_reg = 0, y_reg = 0;
     bool queue_guard = true;
 };
-// What all of them share: the camera's direction, and the queues that objects are drawn from.
+// Shared by all of them: the camera's direction, and the queues that objects are drawn from.
 struct WidescreenAspectCone {
     u32 forward_addr = 0;
     u32 object_type_offset = 0;
@@ -74,7 +74,7 @@ struct WidescreenAspectCone {
 struct GameConfig {
     std::filesystem::path config_path;
     std::filesystem::path project_root; // relative paths start here; all paths below are absolute
-    std::vector<std::string> remarks;   // on what nobody understands there
+    std::vector<std::string> remarks;   // warnings about keys and values that aren't understood
 
     // --- [game] ---
     std::string name;
@@ -82,7 +82,7 @@ struct GameConfig {
     std::string region;
     int players = 1;
     std::filesystem::path exe_path;                                    // a PS-X EXE
-    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0: only the disc tells
+    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0: unknown without the disc
     std::vector<std::filesystem::path> discs;
     std::vector<std::string> disc_serials; // of each disc
     bool has_disc_crc = false;
@@ -96,7 +96,7 @@ struct GameConfig {
     u32 required_leadout_lba = 0;
     std::string required_disc_fp;
     std::vector<std::string> required_disc_fps; // of each disc
-    std::string local_viewport;                 // "" or "vertical_split": everyone sees his half
+    std::string local_viewport;                 // "" or "vertical_split": each player sees one half
     std::string local_viewport_aspect;          // "", "16:9", "21:9", "fixed" or "adaptive"
     std::string local_viewport_renderer;        // "", "native_wide" or "projection"
     std::vector<u32> local_viewport_width_sites;
@@ -199,14 +199,14 @@ struct GameConfig {
 
 GameConfig load_game_config(const std::filesystem::path& config);
 
-// Whether it says when the game's world is on the screen, for nothing else is shown wide.
+// Whether the title says how to recognize gameplay: nothing else is shown wide.
 bool has_wide_picture(const GameConfig& config);
 
-// Whether the instruction computes with this register, as a DrawDistanceClamp needs it.
+// Whether the instruction computes with this register, as a DrawDistanceClamp requires.
 bool draw_distance_clamp_reads(u32 instruction, u32 reg);
 std::string mod_immediate_site_error(const ModImmediateSite& site); // "" when nothing is wrong
 
-// Of all that changes the code translated for the title: part of the name under which that code is kept.
+// Hash of all settings that affect the title's translated code. Part of the name under which that code is kept.
 u32 overlay_codegen_config_hash(const GameConfig& config);
 
 // Sets a switch in [controller]; every other line stays as it is. False: the file can't be written.

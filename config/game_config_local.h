@@ -1,4 +1,4 @@
-// The tables of game.toml, in the order in which they are read: the first fault is the one that is told.
+// The tables of game.toml, in the order in which they are read: only the first error is reported.
 #pragma once
 
 #include "config/config_local.h"
@@ -7,7 +7,7 @@
 
 namespace PSXTovelV4 {
 
-// Each gets the whole document. Faults begin with the file's path, config.config_path, where a reader knows it.
+// `root` is the whole document. Messages begin with the file's path, config.config_path, where a reader knows it.
 void read_load_accel(const Table& root, GameConfig& config);
 void read_widescreen(const Table& root, GameConfig& config);
 void read_widescreen_cull(const Table& widescreen, GameConfig& config);

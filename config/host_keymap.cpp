@@ -20,7 +20,7 @@ using Bindings = std::vector<Binding>;
 
 struct Action {
     const char* name;
-    const char* usual; // as it would stand in the file
+    const char* usual; // as in the file
     Bindings bindings = {}, usual_bindings = {};
 };
 
@@ -43,7 +43,7 @@ const struct {
     u32 modifiers;
 } MODIFIERS[] = {{"Ctrl+", SDL_KMOD_CTRL}, {"Alt+", SDL_KMOD_ALT}, {"Shift+", SDL_KMOD_SHIFT}};
 
-// Left and right are the same, and what locks doesn't count.
+// Left and right modifiers count as the same; Caps Lock and the like are ignored.
 u32 kinds_of(u32 modifiers) {
     u32 kinds = 0;
     for (const auto& m : MODIFIERS)
@@ -75,7 +75,7 @@ void bind(Bindings& bindings, std::string text) {
     if (text.empty() || lower == "none" || lower == "(unbound)") return;
     Binding binding = {};
     binding.modifiers = take_modifiers(text);
-    if (same_in_any_case(text, "Enter")) text = "Return"; // players read the one, SDL knows the other
+    if (same_in_any_case(text, "Enter")) text = "Return"; // keyboards say Enter, SDL says Return
     binding.keycode = SDL_GetKeyFromName(text.c_str());
     binding.scancode = SDL_GetScancodeFromName(text.c_str());
     if (!binding.keycode)
@@ -84,7 +84,7 @@ void bind(Bindings& bindings, std::string text) {
         bindings.push_back(binding);
 }
 
-// The comma is a key too, where nothing but modifiers stands before it and nothing behind.
+// Whether the comma is a key rather than a separator: only modifiers come before it, and nothing follows.
 bool is_comma_key(const std::string& value, size_t start, size_t comma) {
     std::string before = trimmed(value.substr(start, comma - start));
     take_modifiers(before);
@@ -116,7 +116,7 @@ void read_bindings(const std::string& text) {
 
 // --- Labels ---
 
-// The overlays' letters have no room for punctuation that looks alike.
+// Spells out punctuation, which is hard to tell apart in the overlay's font.
 std::string word_for(char sign) {
     static const struct {
         const char *signs, *word;

@@ -1,5 +1,5 @@
-// The host's own keys: what they do while a game runs, and which they are. config.ini says so in its section [KeyMap],
-// for example "Rewind = F8, Ctrl+R"; what it leaves out has the usual keys, what it names "None" has no key.
+// The program's own hotkeys while a game runs. config.ini changes them in its section [KeyMap], for example "Rewind = F8,
+// Ctrl+R". Actions that it doesn't list have their default keys; "None" stands for no key.
 #pragma once
 
 #include "common/types.h"
@@ -20,14 +20,14 @@ enum HostAction {
     HOST_ACTIONS
 };
 
-void host_keymap_load(const std::string& path); // also again, after a change
+void host_keymap_load(const std::string& path); // call again after a change
 
 // Modifiers must be exactly those of the binding. Keycodes, scancodes and modifiers are SDL's.
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
-// The same for the keys that it has where the file says nothing.
+// The same for the action's default keys.
 bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifiers);
 int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
 
 std::string host_keymap_label(int action); // "Ctrl+L": the first binding
-// What leads out of what the action opened: "ESC / CTRL+L: BACK".
+// How to close what the action has opened: "ESC / CTRL+L / CIRCLE: BACK".
 std::string host_keymap_way_back(int action);

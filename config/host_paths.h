@@ -7,20 +7,21 @@
 namespace PSXTovelV4 {
 bool host_path_is_absolute(const std::filesystem::path& p);
 std::filesystem::path host_absolute(const std::filesystem::path& p, std::error_code& error);
-// `p` seen from `base`, absolute.
+// Returns `p` as an absolute path; a relative one starts at `base`.
 std::filesystem::path host_resolve(const std::filesystem::path& base, const std::filesystem::path& p);
-// An absolute path inside the folder loses the folder, so that both can move together. Others stay.
+// Makes an absolute path inside the folder relative to it, so that both can move together. Other paths stay as they are.
 std::filesystem::path relative_to_folder(const std::filesystem::path& p, const std::filesystem::path& folder);
 } // namespace PSXTovelV4
 
 // --- The executable's folder ---
 std::filesystem::path exe_dir_from_argv(const char* argv0); // never empty
-// Empty stays empty.
+// Makes `p` absolute, starting at the executable's folder. Empty stays empty.
 std::filesystem::path anchor_on_exe_dir(const char* argv0, const std::filesystem::path& p);
-// Empty when it isn't there. Never in the folders above: what lies in those may be anybody's.
+// Finds a file in the executable's folder; empty: there is none. Doesn't search the folders above, whose files may be
+// anybody's.
 std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0);
 
 // --- BIOS images ---
-// The file itself, else one of the same model ("1001" in scph-1001.bin) beside it or in a folder "bios" there; `p` when
-// there is none.
+// Returns `p` if that file exists; else an image of the same model ("1001" in scph-1001.bin) next to it, or in a folder "bios"
+// there; else `p` all the same.
 std::filesystem::path resolve_bios_rom(const std::filesystem::path& p);

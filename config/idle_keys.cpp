@@ -1,5 +1,5 @@
-// Keys of game.toml that are read and checked, as files written for other programs have them, and change nothing in this one.
-// Who sets one is told.
+// Keys of game.toml that are read and checked but have no effect here. Files written for other programs may have them; their
+// author gets a warning.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {

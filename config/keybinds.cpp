@@ -49,7 +49,7 @@ struct PlayerKeys {
         for (int row = 0; row < ROWS; row++) rows[row] = {s_buttons[row].default_key, 0};
     }
 };
-static PlayerKeys s_players[PLAYERS], s_kept[PLAYERS]; // the second as they were last read or written here
+static PlayerKeys s_players[PLAYERS], s_kept[PLAYERS]; // s_kept: as last read from the file or written to it
 static std::string s_ini_path = "keybinds.ini";
 
 static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
@@ -209,7 +209,7 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 
 )";
 
-// What nobody understands goes to `remarks`.
+// Adds names that aren't understood to `remarks`.
 static i32 read_control(const std::string& name, std::vector<std::string>& remarks) {
     const i32 control = psx_keybinds_control_named(name);
     if (!control && !name.empty() && lowered(name) != "none") remarks.push_back(name + " is no key");
@@ -246,7 +246,7 @@ static std::string text_of(const Binding& binding) {
     return binding.alternate ? primary + ", " + psx_keybinds_control_name(binding.alternate) : primary;
 }
 
-// In the player's own file only what has changed here: another window may have changed the rest.
+// In an existing file, changes only what was changed here: another window may have changed the rest.
 static void write_bindings(std::string& text) {
     const bool is_new = text.empty();
     if (is_new) text = HEADER;
@@ -275,7 +275,7 @@ bool psx_keybinds_save() {
     return is_kept;
 }
 
-// A player who could press nothing gets the usual keys back.
+// Gives players without a single key the default ones.
 static void mend_empty_players() {
     for (PlayerKeys& player : s_players) {
         if (std::any_of(player.rows, player.rows + ROWS, [](const Binding& row) { return row.primary != 0; })) continue;

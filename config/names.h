@@ -1,7 +1,8 @@
-// What titles and players write in their files, and the numbers that it stands for everywhere.
+// Names in configuration files, and the numbers that they stand for.
 #pragma once
 
 constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
 
-// What a player's controller is for the game. PLAYER_BY_GAME is plain, as a console's is, until the game switches its sticks on.
+// How the game sees a player's controller. PLAYER_BY_GAME starts without sticks, like the console's own, until the game turns
+// them on.
 enum PlayerMode { PLAYER_BY_GAME, PLAYER_ANALOG, PLAYER_DIGITAL };

@@ -1,5 +1,5 @@
-// What in game.toml changes translated code, in one number. Builds share translated code by it, so order and form stay as
-// they are.
+// Hashes everything in game.toml that affects translated code. Builds share that code by this hash, so the order and format of
+// its input must never change.
 #include "config/game_config_local.h"
 
 #include <algorithm>

@@ -22,9 +22,9 @@ const PadProfile* PadFile::find(const std::string& guid) const {
     return found == profiles.end() ? nullptr : &*found;
 }
 
-// A gamepad's own layout begins as the general one stands where the file first names it.
+// A gamepad's own layout starts as a copy of the general one, as far as that has been read.
 static PadProfile* find_or_add(PadFile& file, const std::string& guid) {
-    constexpr size_t MOST = 500; // nobody has more; the text keeps them
+    constexpr size_t MOST = 500; // nobody has more; the text keeps the others
     if (guid.empty()) return nullptr;
     if (const PadProfile* known = file.find(guid)) return const_cast<PadProfile*>(known);
     if (file.profiles.size() >= MOST) return nullptr;
@@ -65,7 +65,7 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
     for (const PadRow& row : rows) file.sources.push_back(row.source);
 
     std::string section, guid;                              // the profile may move while others are added
-    std::vector<std::pair<std::string, std::string>> names; // wait until the general layout is known
+    std::vector<std::pair<std::string, std::string>> names; // applied once the general layout is known
     const auto enter_section = [&](const std::string& name) {
         section = name;
         guid = name.starts_with(ONE_PAD) ? name.substr(strlen(ONE_PAD)) : "";
@@ -97,7 +97,7 @@ static void set_line(PadFile& file, const std::string& section, const std::strin
 
 static const char* written(const std::string& sources) { return sources.empty() ? "none" : sources.c_str(); }
 
-// The first change to a gamepad writes down all that it has so far.
+// The first change to a gamepad writes its whole layout to the file.
 static void set_own_line(PadFile& file, const std::string& guid, const std::string& key, const std::string& value) {
     const std::string section = ONE_PAD + guid;
     if (!has_ini_section(file.text, section)) {
@@ -127,7 +127,7 @@ void set_pad_deadzone(PadFile& file, const std::string& guid, int percent) {
 
 void set_pad_name(PadFile& file, const std::string& guid, std::string name, bool is_custom) {
     std::ranges::replace_if(
-        name, [](char c) { return (unsigned char)c < ' '; }, ' '); // gamepads name themselves
+        name, [](char c) { return (unsigned char)c < ' '; }, ' '); // the name may come from the device
     const PadProfile* known = file.find(guid);
     const bool was_custom = known && known->name_is_custom;
     if (!name.empty() && (!known || known->name != trimmed(name))) set_line(file, NAMES, guid, name);

@@ -1,5 +1,4 @@
-// What there is to press on the console's pad, as input.ini names it, and what presses it on a gamepad until someone
-// says otherwise.
+// The buttons and stick directions of the console's pad, with their names in input.ini and their default controls on a gamepad.
 #pragma once
 
 #include <span>
@@ -11,4 +10,4 @@ struct PadRow {
 };
 std::span<const PadRow> pad_rows(); // 16 buttons; up, down, left and right of the left stick, then of the right one
 
-std::string first_input_ini(); // while the player has none
+std::string first_input_ini(); // what a new file contains

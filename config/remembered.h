@@ -1,6 +1,6 @@
-// Paths that outlast the run without being settings: "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg", a path a line;
-// and "game.cfg", the description of the title that the program was built for.
-// Such a file lies beside the program. Setting up a title also leaves copies where the tools look that make its program.
+// Paths that are kept between runs but aren't settings, one per line: in "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg";
+// and in "game.cfg", that of the game.toml that the program was built for.
+// These files are next to the program. Setting up a title also leaves copies for the tools that build its program.
 #pragma once
 
 #include "platform/files.h"
@@ -8,10 +8,10 @@
 #include <filesystem>
 #include <vector>
 
-// The first path in the folder's file; empty when there is none, or no file.
+// Returns the first path in the folder's file; empty if there is none.
 std::filesystem::path remembered_path(const std::filesystem::path& name,
                                       const std::filesystem::path& folder = program_folder());
-// Without paths the file goes: nobody has chosen yet. An empty path stands for "none", which is a choice, too.
+// Without paths, deletes the file: nothing has been chosen. An empty path means "none", which is a choice, too.
 void remember_paths(const std::filesystem::path& name, const std::vector<std::filesystem::path>& paths,
                     const std::filesystem::path& folder = program_folder());
 

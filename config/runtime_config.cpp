@@ -64,7 +64,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
     }
 }
 
-// A folder that can't lie outside of the project.
+// Refuses folders outside of the project.
 static void check_inner_path(const std::string& path, const std::string& label) {
     if (path.find('\0') != std::string::npos) fail("{} must not contain a NUL byte", label);
     const bool rooted = path.starts_with('/') || path.starts_with('\\');
@@ -173,10 +173,10 @@ static void read_timing(const Table& table, RuntimeConfig& out) {
     table.read_checked(
         "guest_cycle_scale", out.guest_cycle_scale, [](i64 n) { return n >= 1 && n <= 64; }, "1..64");
     table.read("guest_cycle_scale_gated", out.guest_cycle_scale_gated);
-    bool batches = true; // which charges always do
+    bool batches = true; // ignored: cycles are always charged in batches
     table.read("guest_cycle_scale_batch", batches);
     if (!table.has(GATE)) return;
-    if (table.value(GATE).is_table()) { // a single one may stand by itself
+    if (table.value(GATE).is_table()) { // a single gate may be a plain table
         out.guest_cycle_scale_gate = {read_gate(table.table(GATE))};
         return;
     }

@@ -1,5 +1,5 @@
-// How a title wants the program to run: the tables of game.toml for the machine, the picture, sound and controllers. What
-// the player sets, the command line and PSX_ variables may say otherwise.
+// How a title wants the program to run: game.toml's tables for the machine, picture, sound and controllers. The player's
+// settings, the command line and PSX_ variables override them.
 #pragma once
 
 #include "common/types.h"
@@ -10,7 +10,7 @@
 
 namespace PSXTovelV4 {
 
-// A word of main RAM that must hold a value for the guest's processor to run faster.
+// A condition for running the guest's processor faster: a value in main RAM.
 struct GuestCycleScaleGate {
     u32 addr = 0;
     u32 size = 4; // 1, 2 or 4
@@ -18,7 +18,7 @@ struct GuestCycleScaleGate {
     u32 value = 0;
 };
 
-// Members named has_ tell that the key was there.
+// Members named has_... say whether the key was there.
 struct RuntimeConfig {
     // --- [localization] ---
     struct LanguageOption {
@@ -37,7 +37,7 @@ struct RuntimeConfig {
     bool has_memcard_dir = false;
     std::filesystem::path memcard_dir;
 
-    int disc_speed = 1; // in times of the console's; 0: instant
+    int disc_speed = 1; // a multiple of the console's; 0: instant
     bool has_instant_max_per_frame = false;
     u32 instant_max_per_frame = 0;
     // Sectors that the title always loads in this order.
@@ -74,8 +74,8 @@ struct RuntimeConfig {
     u32 overlay_region_floor = 0;
     std::vector<u32> overlay_native_block;
 
-    // --- [kadenzo_timing]: how exactly a rhythm has to be met ---
-    bool kadenzo_timing = false; // the title has that
+    // --- [kadenzo_timing]: how precisely players have to hit the rhythm ---
+    bool kadenzo_timing = false; // the title has this table
     std::string kadenzo_mode = "stock";
     i32 kadenzo_extra_early = 0, kadenzo_extra_late = 0;
 
@@ -184,7 +184,7 @@ struct PsxIrPreset {
     const char *token, *label;
     int lines;
 };
-enum IrLines { IR_NATIVE = 1, IR_DISPLAY = -1, IR_AUTO = -2 }; // the display's lines; chosen as it runs
+enum IrLines { IR_NATIVE = 1, IR_DISPLAY = -1, IR_AUTO = -2 }; // IR_DISPLAY: the display's; IR_AUTO: adjusted at run time
 inline constexpr PsxIrPreset k_psx_ir_presets[] = {
     {"native", "Native", IR_NATIVE},
     {"720p", "720p", 720},
@@ -196,5 +196,5 @@ inline constexpr PsxIrPreset k_psx_ir_presets[] = {
     {"display", "Match display", IR_DISPLAY},
     {"auto", "Auto", IR_AUTO},
 };
-// A preset's token, whatever its letters' case, or a number of lines from 2 to 8640. 0: it is neither.
+// Parses a preset's token, in upper or lower case, or a number of lines from 2 to 8640. Returns 0 if it is neither.
 int psx_ir_parse(const char* text, int* lines);

@@ -69,7 +69,7 @@ constexpr Form<std::filesystem::path> PATH = {[](const toml::value& in, std::fil
 constexpr Form<std::string> DEVICE = {read_text, quoted, [] { return std::string(PLAYER_DEVICES); },
                                       [](const toml::value& in) { return is_player_device(toml::get<std::string>(in)); }};
 
-// --- Words for numbers. The first is written for numbers without one ---
+// --- Words for numbers. A number without a word is written as the first one ---
 
 struct Word {
     const char* text;

@@ -1,4 +1,4 @@
-// How a setting's value stands in settings.toml.
+// How a setting's value is written in settings.toml.
 #pragma once
 
 #include "config/user_settings.h"
@@ -7,12 +7,12 @@
 
 namespace PSXTovelV4::settings_file {
 
-// read: false when the value isn't what it should be.
+// read() returns false if the value is invalid.
 template <typename T> struct Form {
     bool (*read)(const toml::value& in, T& out);
     std::string (*write)(const T& value);
     std::string (*should_be)();
-    bool (*is_meant)(const toml::value& in) = nullptr; // where read takes more than it should be
+    bool (*is_meant)(const toml::value& in) = nullptr; // false: read() accepts the value, but with a warning
 };
 
 } // namespace PSXTovelV4::settings_file

@@ -16,7 +16,7 @@ using namespace settings_file;
 
 namespace {
 
-// --- The file's two sides ---
+// --- Reading and writing the file ---
 
 class Reader {
 public:
@@ -37,7 +37,7 @@ public:
         if (!m_table || !m_table->contains(key)) return;
         const toml::value& written = m_table->at(key);
         remarks.know(written);
-        if (written.is_string() && toml::get<std::string>(written).empty()) return; // says nothing
+        if (written.is_string() && toml::get<std::string>(written).empty()) return; // counts as missing
         T read = setting;
         const bool is_usable = form.read(written, read);
         if (!is_usable || (form.is_meant && !form.is_meant(written))) remarks.doubt(m_name + '.' + key, form.should_be());
@@ -55,7 +55,7 @@ private:
 
 class Writer {
 public:
-    // `first_table` is there in any case.
+    // `first_table` is written even if it is empty.
     Writer(fs::path folder, const std::string& first_table) : m_folder(std::move(folder)), m_written_table(first_table) {
         if (!first_table.empty()) text += "\n[" + first_table + "]\n";
     }
@@ -70,7 +70,7 @@ public:
             written = form.write(relative_to_folder(setting, m_folder));
         else
             written = form.write(setting);
-        if (!is_utf8(written)) return; // it would spoil the whole file
+        if (!is_utf8(written)) return; // it would make the whole file invalid
         if (m_table != m_written_table) text += fmt::format("\n[{}]\n", m_table);
         m_written_table = m_table;
         text += begin + written + '\n';

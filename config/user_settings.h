@@ -1,5 +1,5 @@
-// settings.toml: what the player chose. Lies beside the executable, and beside it the folder "games": there each game but the one
-// that comes along has a file of the same kind, with what was chosen for it alone.
+// settings.toml: what the player chose. It is next to the executable, and so is the folder "games", which has a file of the
+// same kind for each game but the bundled one, with the choices for that game alone.
 #pragma once
 
 #include "common/types.h"
@@ -15,10 +15,10 @@ namespace PSXTovelV4 {
 
 constexpr int SETTINGS_PLAYERS = 5;
 
-// Hotkeys on gamepads: 0 is none, from 1000 on a mask of SDL's buttons.
+// Hotkeys on gamepads: 0 is none; others are 1000 plus a mask of SDL's buttons.
 enum HotkeyChord { HOTKEY_CHORD_BASE = 1000, HOTKEY_CHORD_MAX = HOTKEY_CHORD_BASE + 0x1FFFFF };
 
-// What the player chose. Until he does, the value is what is usual, and it isn't written.
+// A setting. Until the player chooses a value, it is the default, and isn't written to the file.
 template <typename T> struct Setting {
     T value{};
     bool is_chosen = false;
@@ -36,7 +36,7 @@ struct AspectRatio {
     bool operator==(const AspectRatio&) const = default;
 };
 
-// What the player chose for one game; all else holds for every game.
+// Settings that each game has for itself; all others apply to every game.
 struct GameSettings {
     // --- [disc], [memcard]: relative paths start at settings.toml's folder ---
     Setting<std::filesystem::path> disc_path;
@@ -61,9 +61,9 @@ struct GameSettings {
 };
 
 struct UserSettings : GameSettings {
-    // The file is there but not as it should be: all else is as if it weren't, and it is never written over.
+    // The file exists but isn't valid: all other settings are as if there were none, and the file is never overwritten.
     bool syntax_error = false;
-    std::string unreadable; // why it can't even be read
+    std::string unreadable; // why the file can't be read
     bool is_locked() const { return syntax_error || !unreadable.empty(); }
 
     // --- [video] ---
@@ -82,7 +82,7 @@ struct UserSettings : GameSettings {
     Setting<int> vsync = {1}; // -1 adaptive, 0 off, 1 on, 2 variable refresh rate
     Setting<bool> frame_interpolation;
     Setting<int> frame_interpolation_fps;
-    Setting<int> internal_resolution; // lines, or of IrLines (runtime_config.h)
+    Setting<int> internal_resolution; // lines, or one of IrLines
     Setting<AspectRatio> aspect_ratio;
     Setting<bool> adaptive_view;
 
@@ -134,7 +134,8 @@ extern const Form<std::string> DEVICE, TEXT, TIMING_MODE;
 extern const Form<std::filesystem::path> PATH;
 extern const Form<AspectRatio> ASPECT;
 
-// In the file's order. A row's text is how it begins there: the key, and how far it is moved. `file` reads, writes or looks.
+// In the file's order. A row's text is how its line begins: the key, padded, and the equals sign. `file` reads, writes or
+// checks the settings.
 template <typename File> void video(File& file, UserSettings& s) {
     file.table("video");
     file.row("renderer          = ", s.renderer, RENDERER);
@@ -223,20 +224,20 @@ template <typename File> void every_setting(File& file, UserSettings& s) {
 
 // --- The file ---
 
-// What the file doesn't say is as in `usual`; a value that isn't what it should be counts as not there. Never throws.
-// `remarks`, if given, gets a sentence on each key and value that nobody understands.
+// Settings that are missing in the file, or invalid, are taken from `usual`. Never throws. `remarks`, if given, gets a sentence
+// on each key and value that isn't understood.
 UserSettings load_user_settings(const std::filesystem::path& path, const UserSettings& usual = {},
                                 std::vector<std::string>* remarks = nullptr);
 // False: can't write; `error`, if given, says why.
 bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
 
-// Where the player's choices lie.
+// Where the player's choices are kept.
 struct SettingsFiles {
     std::filesystem::path common; // settings.toml
-    std::filesystem::path game;   // empty: what is the game's own lies there as well
+    std::filesystem::path game;   // empty: `common` also has the game's own settings
 };
-// The way to change what is kept: the files as they are now get what `change` does to them. Returns why that couldn't be saved;
-// "": it is, or nothing had to be.
+// Use this to change saved settings: applies `change` to the files' current content and saves that. Returns why it couldn't be
+// saved; "" on success, or if nothing has changed.
 std::string change_user_settings(const SettingsFiles& files, const std::function<void(UserSettings&)>& change);
 
 } // namespace PSXTovelV4

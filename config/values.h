@@ -9,10 +9,10 @@
 
 namespace PSXTovelV4 {
 
-// What the reader of such a file threw, and behind it the line, where that is known: many rows may have a key of that name.
+// Returns the exception's message, with the line if that is known: many rows may have a key of that name.
 std::string fault_with_line(const std::exception& fault);
 
-// Hexadecimal text, with or without 0x. `label` names the key when it is none: then this throws.
+// Parses a hexadecimal number, with or without 0x. Throws if it isn't one; `label` names the key in the message.
 u32 parse_hex(const std::string& text, const std::string& label);
 
 // "16:9" and the like, from 4:3 to 32:9. False: nothing is stored.
@@ -24,15 +24,16 @@ int pad_mode_from_string(const std::string& text, int fallback);
 const char* pad_mode_to_string(int mode);
 inline constexpr char PAD_MODES[] = R"("analog" or "digital")"; // as messages name them
 
-// What drives a player's pad: "keyboard", "none", any gamepad, or one by its GUID. "" is none, too.
+// The device that a player uses: "keyboard", "none", any gamepad, or one by its GUID. "" is none, too.
 bool is_any_gamepad(const std::string& device);
 bool is_player_device(const std::string& device);
 inline constexpr char PLAYER_DEVICES[] = R"("keyboard", "auto", "none" or a gamepad's GUID)";
 
-// The folder that relative paths in the file start from: the one of a packaged program, else that of the project around it, else
-// its own.
+// Returns the folder that relative paths in the file start from: that of a packaged program, else that of the project around
+// the file, else the file's own.
 std::filesystem::path find_project_root(const std::filesystem::path& config_path);
-// What the file names by a path. It may also lie beside the file: a player's folder is seldom a project of its own.
+// Finds a file that the configuration file names. It may also be next to that: a player's folder is seldom a project of its
+// own.
 std::filesystem::path find_named_file(const std::filesystem::path& config_path, const std::string& name);
 
 // A program's file name without .bin or .exe.

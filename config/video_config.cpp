@@ -157,7 +157,7 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
 }
 
 void read_video(const Table& video, const std::filesystem::path& config_path, RuntimeConfig& out) {
-    video.has("fov_scale"); // the geometry engine reads it
+    video.has("fov_scale"); // marks the key as known: the geometry engine reads it
     read_sizes(video, out);
     read_picture(video, config_path, out);
     read_precision(video, out);

@@ -1,4 +1,4 @@
-// [widescreen] and its tables for layered pictures. Those for what is left out at the screen's edges: widescreen_cull.cpp.
+// [widescreen] and its tables for layered pictures. widescreen_cull.cpp has those for culling at the screen's edges.
 #include "config/game_config_local.h"
 
 namespace PSXTovelV4 {

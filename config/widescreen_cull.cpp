@@ -116,9 +116,9 @@ static void read_angles(const Table& cull, const std::string& path, GameConfig& 
     }
 }
 
-// --- Faces: the corners' positions are ANDed into one register, which a branch holds against zero ---
+// --- Faces: the corners' positions are ANDed into one register, which a branch compares with zero ---
 
-// The text of what is wrong is thrown without the file's name.
+// Throws a message without the file's name, which the caller adds.
 static void check_sxy_addresses(const WidescreenSxyCullSite& site, UsedAddresses& used) {
     constexpr u32 MOST_FOLD_BYTES = 60, MOST_CONSUMER_BYTES = 16;
     std::vector<u32> addresses = site.fold_addresses;

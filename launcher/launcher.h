@@ -1,13 +1,13 @@
-/* The launcher: the window before the game. The host describes the game in one record and hands over the player's
- * settings in another; the launcher gives the settings back and says what the player chose.
+/* The launcher: the window before the game. The host describes the game in one record and passes the player's
+ * settings in another; the launcher returns the settings and what the player chose.
  *
  *     TovelLauncherCGameInfo info = {0};        what isn't filled in isn't offered
  *     TovelLauncherCSettings settings = {0};
  *     tovel_launcher_set_preserve_sdl(1);
  *     int chosen = tovel_launcher_run_window("Game", &settings, &info, 0, disc, path, sizeof path);
  *
- * Flags are 0 or anything else. Texts are UTF-8 and the host's; null and "" both mean none. A list is a pointer and a count
- * and is empty when either says so. All that the records point to stays valid until the call returns. Valid C. */
+ * Flags are 0 or not 0. Texts are UTF-8 and owned by the host; null and "" both mean none. A list is a pointer and a count,
+ * and is empty if either is 0. Everything that the records point to must stay valid until the call returns. Valid C. */
 #ifndef LAUNCHER_LAUNCHER_H
 #define LAUNCHER_LAUNCHER_H
 
@@ -20,7 +20,7 @@ extern "C" {
 struct TovelLauncherCModProvider;      /* mod_provider.h */
 struct TovelLauncherCNetplayCallbacks; /* netplay_layer.h */
 
-/* --- Answers of the host's callbacks ------------------------------------------------------------------------------ */
+/* --- Results of the host's callbacks ------------------------------------------------------------------------------ */
 
 enum { DISC_VERDICT_NONE, DISC_VERDICT_VERIFIED, DISC_VERDICT_WARNINGS, DISC_VERDICT_REJECTED, DISC_VERDICT_INCOMPLETE };
 
@@ -29,21 +29,21 @@ typedef struct TovelLauncherCDiscVerify {
     i32 identified;
     i32 verdict;
     i32 track_count;
-    i32 fingerprint_ok;   /* also when none is expected */
+    i32 fingerprint_ok;   /* also if none is expected */
     char fingerprint[65]; /* of the table of contents */
     char message[400];
-    i32 is_raw_dump;       /* it may be one that the host can convert */
+    i32 is_raw_dump;       /* the host may be able to convert it */
     i32 regional_handoff;  /* another region's program plays this disc */
-    char artwork[64];      /* the folder with the game's covers; "": as its serial */
-    char window_title[96]; /* "": as before */
+    char artwork[64];      /* the folder with the game's covers; "": named after its serial */
+    char window_title[96]; /* "": unchanged */
 } TovelLauncherCDiscVerify;
 
 typedef struct TovelLauncherCBiosVerify {
     i32 accepted; /* can be used now */
     i32 crc_mismatch;
     char message[160];
-    i32 needs_build; /* it must be made part of the program first */
-    i32 overridden;  /* the host uses another one, whatever the player chooses */
+    i32 needs_build; /* it has to be built into the program first */
+    i32 overridden;  /* the host uses its own, whatever the player chooses */
 } TovelLauncherCBiosVerify;
 
 typedef struct TovelLauncherCMemcard {
@@ -56,7 +56,7 @@ typedef struct TovelLauncherCMemcard {
 typedef struct TovelLauncherCTpakInfo {
     u32 reserved;
     char title[96], owner[32], owner_id[16];
-    i32 kind; /* 1 to 4: the cartridge's colour */
+    i32 kind; /* 1 to 4: the cartridge's color */
 } TovelLauncherCTpakInfo;
 
 /* --- What the record of the game points to ------------------------------------------------------------------------ */
@@ -69,7 +69,7 @@ typedef struct TovelLauncherCDiscSlot {
 
 typedef struct TovelLauncherCKnownDump { /* of a cartridge */
     const char *name, *sha256, *sha1, *crc32;
-    const char* note; /* for who has this one */
+    const char* note; /* for players who have this dump */
     i32 accepted;
 } TovelLauncherCKnownDump;
 
@@ -85,9 +85,10 @@ typedef struct TovelLauncherCPatterns { /* for file dialogs */
     const char* label;
 } TovelLauncherCPatterns;
 
-/* Long work of the host, on the launcher's job thread: a fraction of 0 to 1 (negative: unknown), and what is going on. */
+/* Reports progress of the host's long work, which runs on the launcher's job thread: a fraction of 0 to 1 (negative:
+ * unknown), and what is being done. */
 typedef void (*LauncherProgressFn)(void* progress_user, float fraction, const char* text);
-/* Writes the path of what it made to `out`. 0: failed, `message` says why. */
+/* Writes the path of the result to `out`. 0: failed, `message` says why. */
 typedef int (*LauncherMakeFn)(const char* in, char* out, size_t out_size, char* message, size_t message_size,
                               LauncherProgressFn progress, void* progress_user);
 
@@ -114,7 +115,7 @@ typedef struct TovelLauncherCGameInfo {
     const char* system_name; /* "PLAYSTATION" */
     const char* system_id;   /* "psx" */
     const char* config_ini_path;
-    const char* binds_path; /* keybinds.ini; null: in the working folder, as config.ini */
+    const char* binds_path; /* keybinds.ini; null: in the working folder, like config.ini */
     i32 pad_modes_offered;
     i32 multitap_offered;
     i32 pad_kind; /* 0 to 2 */
@@ -129,14 +130,14 @@ typedef struct TovelLauncherCGameInfo {
     i32 internal_resolution_offered;
     i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered, frame_interp_offered;
     i32 audio_extras_offered;
-    i32 bios_named;    /* a file of this name has to be found: bios_name */
+    i32 bios_named;    /* a file of this name is required: bios_name */
     i32 bios_applies;  /* the player chooses a BIOS */
-    i32 bios_optional; /* or has none */
+    i32 bios_optional; /* or plays without one */
 
     const char* media_noun; /* "Disc" */
     const char* const* expected_serials;
     i32 expected_serial_count;
-    int (*disc_verify)(const char* path, TovelLauncherCDiscVerify* out); /* 1: filled in */
+    int (*disc_verify)(const char* path, TovelLauncherCDiscVerify* out); /* 1: `out` is filled in */
     int (*memcard_inspect)(const char* path, TovelLauncherCMemcard* out);
     TovelLauncherCChoices screen_kinds, languages;
     const char* const* renderer_labels;
@@ -152,11 +153,11 @@ typedef struct TovelLauncherCGameInfo {
     /* First-run setup and long work. */
     i32 setup_required;
     int (*bios_verify)(const char* path, TovelLauncherCBiosVerify* out);
-    int (*bios_verify_for)(void* user, const char* path, const char* game, TovelLauncherCBiosVerify* out); /* goes first */
+    int (*bios_verify_for)(void* user, const char* path, const char* game, TovelLauncherCBiosVerify* out); /* preferred */
     void* bios_verify_user;
     const char* bios_name;
     int (*prepare_disc)(const char* in, char* out, size_t out_size, char* message, size_t message_size);
-    LauncherMakeFn prepare_disc_with_progress; /* goes first */
+    LauncherMakeFn prepare_disc_with_progress; /* preferred */
     const char *setup_action_label, *setup_action_note;
     const char* rom_cache_name; /* null: "rom.cfg" */
     void (*persist_setup)(void* user, const char* game, const char* bios);
@@ -166,8 +167,8 @@ typedef struct TovelLauncherCGameInfo {
 
     /* The code generator. */
     i32 codegen_ready;
-    i32 generates_before_build; /* what prepares the disc writes sources: a rebuild follows */
-    i32 rebuild_relaunches;     /* the launcher ends, and what was built starts */
+    i32 generates_before_build; /* preparing the disc writes source code: a rebuild follows */
+    i32 rebuild_relaunches;     /* the launcher ends, and the new program starts */
     const char *prepare_status, *prepare_done;
     LauncherMakeFn rebuild, pgo_optimize, fmv_timing;
     const char *rebuild_status, *rebuild_done;
@@ -206,24 +207,24 @@ typedef struct TovelLauncherCGameInfo {
     i32 resume_mode; /* opened from the running game */
     i32 hotkeys_offered, scanlines_offered;
     TovelLauncherCPatterns rom_patterns, bios_patterns;
-    const struct TovelLauncherCSettings* defaults; /* to go back to */
+    const struct TovelLauncherCSettings* defaults; /* for "restore defaults" */
     TovelLauncherCChoices internal_resolutions;
     const char* internal_resolution_note;
     i32 render_pipeline_offered; /* render and present threads */
     void (*view_changed)(int entering, int view);
     int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* progress_user);
     const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress, *bios_prepare_done;
-    i32 direct_shortcut; /* 1 and the number of the shortcut that has a chord of the title's own; 0: none */
+    i32 direct_shortcut; /* 1 + the shortcut that has a button combination of the title's own; 0: none */
     TovelLauncherCChoices texture_filters;
     const TovelLauncherCKnownDump* known_dumps;
     i32 known_dump_count;
     const char* required_dump_note;
-    i32 fast_forward_scale; /* fast_forward_speed counts in so many to one; 1 to 1000, else 1 */
+    i32 fast_forward_scale; /* units of fast_forward_speed per 1x; 1 to 1000, else 1 */
     i32 disc_selection_locked;
     const char* regional_artwork;
     i32 quick_controls;
-    i32 settings_kept_on_close; /* and not at once */
-    i32 on_television;          /* the window fills the screen, as it does for who plays so */
+    i32 settings_kept_on_close; /* instead of at once */
+    i32 on_television;          /* the window fills the screen */
 
     /* Other consoles. */
     const char *password_text_path, *password_label, *password_record_label, *password_save_path;
@@ -234,17 +235,17 @@ typedef struct TovelLauncherCGameInfo {
     i32 rom_patch_offered;
     const char *rom_patch_label, *rom_patch_cache_dir, *rom_patch_expected_sha1;
     i32 shaders_offered, skip_fmv_offered;
-    /* Names a cartridge that matches nothing above, "This is a prototype." 0: it can't. */
+    /* Describes a cartridge that matches nothing above: "This is a prototype." 0: unknown. */
     int (*describe_dump)(const char* path, char* out, size_t size);
-    int (*has_to_close)(void); /* asked all along: 1 closes the window as its own button does */
-    /* Asked all along, for what disc_verify would have had to wait for: 1 fills in the better answer about its last
-     * disc. Null: the window goes, and nobody will ask again. */
+    int (*has_to_close)(void); /* called every frame: 1 closes the window as its own button does */
+    /* Called every frame, for checks that disc_verify couldn't wait for. 1: `out` now has the complete result for its last
+     * disc. `out` is null in the last call, when the window closes. */
     int (*disc_examined)(TovelLauncherCDiscVerify* out);
-    const char* match_end;  /* why the player's match ended: the online pages open with it */
-    const char* mods_error; /* why the game couldn't start: the mods' page opens with it */
-    /* Another disc was selected. If it is another game's, that one's settings take the place of the last one's. */
+    const char* match_end;  /* why the player's match ended: the launcher opens its online pages with it */
+    const char* mods_error; /* why the game couldn't start: the launcher opens its mods page with it */
+    /* Another disc was selected. If it belongs to another game, replaces the previous game's settings with that game's own. */
     void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
-    u32 renderers_with_threads; /* a bit for each of renderer_labels: what render_pipeline_offered needs */
+    u32 renderers_with_threads; /* a bit for each of renderer_labels: those that support render_pipeline_offered */
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */
@@ -253,11 +254,11 @@ enum { SOURCE_NONE, SOURCE_KEYBOARD, SOURCE_GAMEPAD };
 enum { LAUNCHER_FULLSCREEN_OFF, LAUNCHER_FULLSCREEN_BORDERLESS, LAUNCHER_FULLSCREEN_EXCLUSIVE };
 enum { LAUNCHER_VSYNC_ON = 1, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE };
 
-/* A match that was agreed on before the game started. */
+/* A match that was arranged before the game started. */
 typedef struct TovelLauncherCNetplayLaunch {
     u32 session;
     i32 slot;
-    u8 rest[240]; /* between the host and its network layer */
+    u8 rest[240]; /* only for the host and its network layer */
 } TovelLauncherCNetplayLaunch;
 
 typedef struct TovelLauncherCSettings {
@@ -271,15 +272,15 @@ typedef struct TovelLauncherCSettings {
     i32 skip_launcher;
     i32 msu1_enabled;
     char msu1_dir[512];
-    i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: plain until the game wants more */
+    i32 pad_type[LAUNCHER_PLAYERS]; /* 1 analog, 2 digital; 0: digital until the game turns on the sticks */
     i32 pad_id[LAUNCHER_PLAYERS];   /* SDL's, while it is connected */
-    i32 any_pad[LAUNCHER_PLAYERS];  /* nobody chose this one: another will do as well; until there is one, `source` holds */
+    i32 any_pad[LAUNCHER_PLAYERS];  /* not chosen by the player: any gamepad will do; until there is one, `source` applies */
 
     i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
     i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* pad binding codes (model.h) */
     i32 assist_enabled;
     i32 fast_forward_speed; /* in units of fast_forward_scale */
-    i32 fast_forward_mode;  /* 0 held, 1 on and off */
+    i32 fast_forward_mode;  /* 0 while held, 1 toggle */
 
     i32 aspect, window_width /* 0: what suits the display */, renderer_id, supersampling, antialiasing, texture_filter,
         screen_kind;
@@ -327,7 +328,7 @@ typedef struct TovelLauncherCSettings {
     i32 render_thread, present_thread, smooth_motion;
     i32 controller_view, virtual_stylus;
 
-    i32 tpak_state[LAUNCHER_PAK_PORTS]; /* 0 as the cartridge says, 1 fitted, -1 removed */
+    i32 tpak_state[LAUNCHER_PAK_PORTS]; /* 0 default of the cartridge, 1 fitted, -1 removed */
     char tpak_rom[LAUNCHER_PAK_PORTS][512], tpak_save[LAUNCHER_PAK_PORTS][512];
     u8 unused[1096];
 } TovelLauncherCSettings;
@@ -338,14 +339,14 @@ enum {
     LAUNCHER_PLAY,             /* `out_path` holds the game's file */
     LAUNCHER_CLOSED,           /* or the player quit */
     LAUNCHER_CANNOT_START,     /* there is no window */
-    LAUNCHER_RELAUNCH,         /* start what was built: tovel_launcher_relaunch_exe */
-    LAUNCHER_REGIONAL_HANDOFF, /* another region's program plays this disc; nothing was kept */
+    LAUNCHER_RELAUNCH,         /* start the new program: tovel_launcher_relaunch_exe */
+    LAUNCHER_REGIONAL_HANDOFF, /* another region's program plays this disc; no settings were saved */
 };
 
 /* Once per process, on the main thread. `rom_path` is the game's file as the host knows it, or null. */
 int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                               const void* reserved, const char* rom_path, char* out_path, size_t out_size);
-void tovel_launcher_set_preserve_sdl(int preserve);      /* the game goes on with SDL as it is */
+void tovel_launcher_set_preserve_sdl(int preserve);      /* leaves SDL initialized for the game */
 int tovel_launcher_relaunch_exe(char* out, size_t size); /* 0: there is none */
 
 /* "[boot-timing]" lines on standard error, when PSX_LAUNCHER_BOOT_TIMING is set. */

@@ -1,6 +1,6 @@
-/* The mods, as the launcher sees them: a table of functions that the mod runtime supplies. Every function takes the
- * table's user data first; one that is null isn't offered. "get" functions answer 1 when they filled the record, counts
- * and indices are plain, and texts are UTF-8 that always end. Valid C. */
+/* The mods as the launcher sees them: a table of functions that the mod runtime supplies. Every function takes the table's
+ * user data first; a null function means that its feature isn't offered. "get" functions return 1 if they have filled in the
+ * record. Texts are UTF-8 and NUL-terminated. Valid C. */
 #ifndef LAUNCHER_MOD_PROVIDER_H
 #define LAUNCHER_MOD_PROVIDER_H
 
@@ -18,7 +18,7 @@ typedef struct TovelLauncherCModPackage {
     i32 link_count;
     char description[512], license[64], source_name[128], source_url[256];
     char notice[256];
-    i32 any_enabled;  /* one of its features is */
+    i32 any_enabled;  /* one of its features is on */
     i32 option_count; /* its own and its features' */
     i32 removable;
     i32 has_notice;
@@ -31,13 +31,13 @@ typedef struct TovelLauncherCModFeature {
     TovelLauncherCModAuthorLink links[MOD_AUTHOR_LINKS];
     i32 link_count;
     char description[512], source_name[128], source_url[256], group[96];
-    char diagnostic[256]; /* the first one that names it */
+    char diagnostic[256]; /* the first one about this feature */
     i32 enabled, option_count, has_diagnostic;
-    i32 camera_controls; /* it listens to the camera's keys */
+    i32 camera_controls; /* it uses the camera's keys */
     i32 hidden;
     i32 channel;
     i32 quick;     /* listed among the quick mods */
-    i32 vsync_off; /* it needs that */
+    i32 vsync_off; /* it requires VSync to be off */
 } TovelLauncherCModFeature;
 
 enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER, MOD_OPTION_TEXT };
@@ -61,7 +61,7 @@ typedef struct TovelLauncherCModVersion {
 typedef struct TovelLauncherCModDiagnostic {
     i32 severity;
     char code[192], message[512];
-    char other_package[96], other_feature[96]; /* also involved. Of a package that can't be used: its id and its version */
+    char other_package[96], other_feature[96]; /* also involved; for a package that can't be used, its id and version */
 } TovelLauncherCModDiagnostic;
 
 typedef struct TovelLauncherCModResource {
@@ -105,9 +105,9 @@ typedef struct TovelLauncherCModProvider {
     int (*load_error_count)(void* user);
     int (*load_error_get)(void* user, int index, TovelLauncherCModDiagnostic* out);
     i32 hide_hidden_features;
-    i32 prepare_supported;                                                      /* ahead of PLAY, by what follows */
-    int (*prepare)(void* user, const char* game, const char* same, int launch); /* 1 ready, 0 can't, else failed */
-    u64 (*prepare_revision)(void* user);                                        /* changes with what is prepared */
+    i32 prepare_supported;                                                      /* mods can be prepared before PLAY */
+    int (*prepare)(void* user, const char* game, const char* same, int launch); /* 1 ready, 0 needs a commit, else failed */
+    u64 (*prepare_revision)(void* user);                                        /* changes if it has to be repeated */
     int (*feature_set_quick)(void* user, const char* package, const char* feature, int on);
 } TovelLauncherCModProvider;
 

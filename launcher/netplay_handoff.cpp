@@ -39,7 +39,7 @@ static std::string settle(const std::string& file, const TovelLauncherCGameInfo*
 int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info, const char* rom_path, char* out_path,
                     size_t out_size) {
     const std::string file = env_text("TOVEL_NETPLAY_LAUNCH");
-    setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a game that starts anew doesn't see it again
+    setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a restarted game mustn't see it again
     TovelLauncherCNetplayLaunch launch = {};
     const std::string refusal = settle(file, info, rom_path, launch);
     char status[2048];

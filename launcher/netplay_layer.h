@@ -1,14 +1,15 @@
-/* What plays over the net, as the online pages see it: a table of functions that take its user data first. Any may be
- * null. Without a table the pages stay closed. Texts end; "0: ok" tells that 0 is success. Valid C. */
+/* The session layer for playing over the net, as the online pages see it: a table of functions that take its user data
+ * first. Any may be null. Without a table the pages stay closed. Texts are NUL-terminated; "0: ok" marks functions that
+ * return 0 on success. Valid C. */
 #ifndef LAUNCHER_NETPLAY_LAYER_H
 #define LAUNCHER_NETPLAY_LAYER_H
 
 #include "launcher/launcher.h"
 
-/* --- What the layer tells: zeroed before each call ---------------------------------------------------------------- */
+/* --- Records that the layer fills in: zeroed before each call ----------------------------------------------------- */
 
 typedef struct TovelLauncherCNetplayLobby {
-    char id[40]; /* "lan:" and the host's address for those of the local network */
+    char id[40]; /* of LAN lobbies: "lan:" and the host's address */
     char name[160];
     i32 players, max_players;
     i32 locked;
@@ -31,12 +32,12 @@ typedef struct TovelLauncherCNetplayQueue {
 typedef struct TovelLauncherCNetplayMatchOffer {
     char opponent[64], handle[64], country[4], queue[64];
     i32 latency_ms; /* negative: unknown */
-    i32 seconds;    /* until it is declined by itself */
+    i32 seconds;    /* until it is declined automatically */
 } TovelLauncherCNetplayMatchOffer;
 
 typedef struct TovelLauncherCNetplaySeat {
-    i32 seat;      /* spectators are numbered after the players */
-    char name[64]; /* "": nobody sits there */
+    i32 seat;      /* spectators' numbers follow the players' */
+    char name[64]; /* "": the seat is free */
     char account[40];
     i32 ready, is_host;
     i32 latency_ms; /* negative: unknown */
@@ -56,9 +57,9 @@ typedef struct TovelLauncherCNetplayChatLine {
 } TovelLauncherCNetplayChatLine;
 
 typedef struct TovelLauncherCNetplayPlanEntry {              /* a mod of the match */
-    char package[96], version[32], name[128], features[512]; /* their ids, between commas */
+    char package[96], version[32], name[128], features[512]; /* their ids, separated by commas */
     char note[128];
-    i32 included, built_in, present, other_dump; /* made for another dump of the game than the player's */
+    i32 included, built_in, present, other_dump; /* for another dump of the game than the player has */
 } TovelLauncherCNetplayPlanEntry;
 
 /* --- The table ---------------------------------------------------------------------------------------------------- */
@@ -69,7 +70,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*lobby_url_set)(void* user, const char* url);
     void (*connect)(void* user);
     int (*is_connected)(void* user);
-    void (*poll)(void* user); /* every frame of the pages */
+    void (*poll)(void* user); /* every frame while the pages are open */
     void (*set_player_name)(void* user, const char* name);
     void (*unused_7)(void);
     void (*request_lobby_list)(void* user);
@@ -113,7 +114,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*multitap_analog_get)(void* user);
     int (*multitap_analog_set)(void* user, int on);
     int (*connecting)(void* user);
-    /* A match that was agreed on elsewhere arrives as a text. 0: ok; else `reason` may say why not. */
+    /* A match that was arranged elsewhere arrives as text. 0: ok; else `reason` may say why not. */
     int (*launch_record_parse)(void* user, const char* record, char* reason, int reason_size);
     int (*launch_record_settle)(void* user, TovelLauncherCNetplayLaunch* out); /* 0: ok */
     const char* (*launch_record_error)(void* user);
@@ -145,7 +146,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*unused_74)(void);
     void (*unused_75)(void);
     int (*spectator_base)(void* user, int zero);
-    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1: as it was */
+    int (*memcard_offer)(void* user, int has_card, int offers_it); /* -1: unchanged */
     int (*guest_cards_allowed)(void* user);
     int (*guest_cards_set)(void* user, int on);
     int (*room_chat_count)(void* user);

@@ -10,7 +10,7 @@ static constexpr i32 PROMPT_FRAMES = 180, NOTE_FRAMES = 90;
 static constexpr size_t STATUS_LENGTH = 47, TOAST_TITLE_LENGTH = 95, TOAST_BODY_LENGTH = 319;
 static constexpr size_t PATH_LENGTH = 191, FOLDER_DEPTH = 8;
 
-// --- Life ---
+// --- Creating and destroying ---
 
 TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc) {
     if (!desc || !desc->items || !desc->item_count) return nullptr;
@@ -219,7 +219,7 @@ bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed
 
 // --- Changing ---
 
-// A callback may have something more important to say than that it's done.
+// Shows `note` on success, unless the callback has set a message of its own.
 template <typename Change> static bool tell_unless_told(TovelRuntimeUi& ui, const char* note, Change change) {
     ui.told = false;
     const bool done = change() != 0;

@@ -1,5 +1,5 @@
 // Letters of 5 x 7 pixels, from the space to "_": seven rows of five bits from the top down, the leftmost pixel highest.
-// What has no letter of its own is a question mark.
+// Characters without a letter look like "?".
 #pragma once
 
 #include "common/types.h"

@@ -1,4 +1,4 @@
-// Draws a menu with Dear ImGui. Keys and pads arrive as the menu's commands; the mouse acts here.
+// Draws a menu with Dear ImGui. Keys and gamepads use the menu's commands; the mouse is handled here.
 #include "launcher/runtime_ui_local.h"
 #include "launcher/theme.h"
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Sizes in pixels of the display. Everything grows with the letters that the owner chose.
+// Sizes in pixels of the display. Everything scales with the font that the owner chose.
 struct Look {
     LauncherTheme theme;
     bool touch;
@@ -49,7 +49,7 @@ Look look_for(const TovelRuntimeUi& ui) {
     return look;
 }
 
-// A mouse that lies still has no say in what the keys select.
+// An idle mouse mustn't change what the keys have selected.
 bool mouse_is_used() {
     const ImGuiIO& io = ImGui::GetIO();
     return io.MouseDelta.x != 0 || io.MouseDelta.y != 0 || io.MouseClicked[0];
@@ -80,7 +80,7 @@ void divider(const Look& look) {
     ImGui::Dummy({0, 1});
 }
 
-// Under what is about to be written on the last item. An edge tells which of two lists the keys move in.
+// Draws the selection behind the last item, before its text. An accent at the edge marks the list that has the keys.
 void draw_selection(const Look& look, bool selected, bool has_keys) {
     const bool pressed = ImGui::IsItemActive();
     if (!selected && !pressed) return;
@@ -251,7 +251,7 @@ void draw_items(TovelRuntimeUi& ui, const Look& look) {
             entered = clicked && tovel_runtime_ui_enter_folder(&ui, i);
         }
         ImGui::PopID();
-        if (entered) return; // these rows are of the page before
+        if (entered) return; // these rows belong to the previous page
     }
 }
 
@@ -320,7 +320,7 @@ void count_status_down(TovelRuntimeUi& ui) {
     ui.status_accum = frames - float(i32(frames));
 }
 
-// As much as there is room for: a message is worth more than how to use the menu.
+// Draws as much as fits: a message takes precedence over the hints on how to use the menu.
 void draw_footer(TovelRuntimeUi& ui, const Look& look) {
     divider(look);
     const char* resume = "Resume";
@@ -351,7 +351,7 @@ void draw_footer(TovelRuntimeUi& ui, const Look& look) {
     if (ImGui::Button(resume, {button, std::max(look.button_height, ImGui::GetFrameHeight())})) tovel_runtime_ui_close(&ui);
 }
 
-// Sets colours and sizes while it lives.
+// Sets colors and sizes for its own lifetime.
 class Style {
 public:
     Style(const TovelRuntimeUi& ui, const Look& look) {

@@ -1,4 +1,4 @@
-// Between the menu's own files.
+// Shared by the menu's own files.
 #pragma once
 
 #include "launcher/runtime_ui.h"
@@ -12,8 +12,8 @@ struct UiPageRow {
     const TovelRuntimeUiItem* item; // null: a folder
     std::string_view folder;
 };
-// A folder stands where its first item is.
+// A folder is listed at the position of its first item.
 std::vector<UiPageRow> ui_page_rows(const TovelRuntimeUi& ui);
 
-// A message for so many frames; whatever waited for its confirmation waits no longer.
+// Shows a message for that many frames, and cancels a pending confirmation.
 void ui_show_status(TovelRuntimeUi& ui, std::string_view text, i32 frames);

@@ -13,7 +13,7 @@ constexpr const char* MOVIE_FILTERS[] = {"Nearest", "Bilinear", "Sharp", "Bicubi
 struct Row {
     u64 page;
     TovelRuntimeUiItem item;
-    const char* prompt = nullptr; // it asks before it acts
+    const char* prompt = nullptr; // shown before the action, to confirm it
 };
 
 constexpr TovelRuntimeUiItem toggle(const char* id, const char* section, const char* label, const char* help) {
@@ -87,7 +87,7 @@ void offer_view_modes(const TovelRuntimeUiStandardDesc& desc, TovelRuntimeUi& ui
     }
 }
 
-// What the caller decides about a row.
+// Fills in what the caller decides about a row.
 void complete(TovelRuntimeUiItem& item, u64 page, const TovelRuntimeUiStandardDesc& desc, const TovelRuntimeUi& ui) {
     const auto limit = [&](i32 max) {
         if (max > 0) item.max = max;

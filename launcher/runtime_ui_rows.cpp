@@ -1,4 +1,4 @@
-// What stands on a menu's pages, derived from the items' section paths.
+// The rows of a menu's pages, derived from the items' section paths.
 #include "launcher/runtime_ui_local.h"
 
 #include <algorithm>

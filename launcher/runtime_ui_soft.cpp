@@ -45,7 +45,7 @@ void outline(const Canvas& to, int x, int y, int w, int h, int thickness, u32 rg
     rect(to, x + w - thickness, y, thickness, h, rgb);
 }
 
-// Parts of letters beyond ASCII take no room.
+// Bytes of non-ASCII characters are skipped.
 bool is_drawn(char letter) { return u8(letter) < 128; }
 int text_width(std::string_view text, int scale) {
     return int(std::count_if(text.begin(), text.end(), is_drawn)) * ADVANCE * scale;
@@ -116,7 +116,7 @@ struct Panel {
     Colors colors;
     int unit;
     int x, width;    // of the panel
-    int left, right; // of what stands in it
+    int left, right; // of its content
 
     void text(int at_x, int y, u32 rgb, std::string_view text, int limit) const {
         draw_text(to, at_x, y, unit, rgb, text, limit);
@@ -167,7 +167,7 @@ std::string_view footer_text(const TovelRuntimeUi& ui) {
     return "UP/DOWN SELECT  LEFT/RIGHT CHANGE  ENTER ACCEPT";
 }
 
-// A text's first line, and what is left for the second.
+// Splits a text into its first line and the rest.
 std::pair<std::string_view, std::string_view> broken(std::string_view text, size_t room) {
     const size_t space = text.size() > room ? text.rfind(' ', room) : text.npos;
     if (space == text.npos) return {text, {}};

@@ -14,7 +14,7 @@ struct Profile {
 
 constexpr u32 WHITE = 0xFFFFFF, DARK = 0x0A0C14;
 
-// GB comes after those that begin with it. The last one fits all.
+// GB comes after the longer names that begin with it. The last row matches everything.
 constexpr Profile PROFILES[] = {
     {"PS", 0x0A0C14, 0x10141F, 0x121725, 0x1C2740, 0x161D2E, 0x202C45, 0x283147, 0x1A5AD6, WHITE, 0x2D7CFF, 0xE8EBF5, 0x7D89A2,
      0},

@@ -1,4 +1,4 @@
-// The colours and sizes that the launcher and the in-game menu share: one look for each family of consoles.
+// The colors and sizes that the launcher and the in-game menu share: one look for each family of consoles.
 #pragma once
 
 #include "common/types.h"
@@ -11,7 +11,7 @@ struct LauncherTheme {
     ThemeColor window, page, panel, hovered, button, button_hovered, border;
     ThemeColor highlight;
     ThemeColor pressed;
-    ThemeColor on_accent; // what stands on the accent
+    ThemeColor on_accent; // text on the accent color
     ThemeColor accent, text, faint;
     ThemeColor good, warning, note;
     ThemeColor scanline;
@@ -25,5 +25,5 @@ struct LauncherTheme {
     i32 scanlines; // the launcher draws them
 };
 
-// A profile is recognised by its first letters ("psx": PS); what isn't known, and null, gets the default.
+// Profiles are recognized by their first letters ("psx": PS). Null and unknown ones get the default.
 LauncherTheme launcher_theme_by_name(const char* profile);

@@ -68,7 +68,7 @@ static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
 bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out) {
     out.clear();
     if (expected_size / 1032 > size) return false; // no stream grows that much
-    out.resize(expected_size + 1);                 // one more, to see whether it would go on
+    out.resize(expected_size + 1);                 // one more, to notice a stream that is too long
     z_stream stream = {};
     if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return false;
     stream.next_in = const_cast<u8*>(data);
@@ -124,7 +124,8 @@ static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>&
 
 namespace {
 
-// Gone when the installation ends, whichever way; or with the next one of that archive, when the program was killed.
+// Deleted when the installation ends, whether it succeeds or not. If the program was killed, the next installation of that
+// archive deletes it.
 struct StagingFolder {
     fs::path path;
 
@@ -146,7 +147,7 @@ struct StagingFolder {
 
 } // namespace
 
-// Its files have been read in the staging folder, and now lie elsewhere.
+// Changes the record's paths from the staging folder to the package's final folder.
 static void move_record(ModPackage& package, const fs::path& to) {
     const auto moved = [&](const fs::path& path) { return to / path.lexically_relative(package.directory); };
     for (ModOverlay& overlay : package.overlays)
@@ -155,7 +156,7 @@ static void move_record(ModPackage& package, const fs::path& to) {
     package.directory = to;
 }
 
-// A version that can't be used, because its manifest is damaged or gone, makes room. It comes back when that fails.
+// Moves the package to its final folder. A damaged version there is set aside, and comes back on failure.
 static void put_in_place(const fs::path& from, const fs::path& target, const fs::path& aside) {
     std::error_code problem, ignored;
     fs::create_directories(target.parent_path(), problem);
@@ -180,7 +181,7 @@ bool ModPackageManager::install_archive(const fs::path& archive_path, std::strin
     extract(archive, entries, staging.path);
     ModPackage package;
     if (!read_manifest(staging.path / "manifest.toml", package, &why)) {
-        const std::string place = staging.path.string() + "/"; // gone when the player reads this
+        const std::string place = staging.path.string() + "/"; // the staging folder is gone by the time the player reads this
         if (why.starts_with(place)) why.erase(0, place.size());
         throw std::runtime_error(why + package.fault_place);
     }

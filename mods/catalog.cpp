@@ -23,7 +23,7 @@ void ModPackageManager::set_game(const std::string& name) {
 
 fs::path ModPackageManager::installed_root() const { return root / "installed"; }
 
-// The folders in a folder, links to folders among them, by name.
+// Returns the folders in a folder, including links to folders, sorted by name.
 static std::vector<fs::path> subfolders(const fs::path& folder, std::error_code& problem) {
     std::vector<fs::path> found;
     for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem)) {
@@ -74,7 +74,7 @@ void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin ori
     packages[package.id][package.version] = std::move(package);
 }
 
-// Takes out what is only for developers, with everything that belongs to it.
+// Removes developer features, with everything that belongs to them. False: no feature is left.
 bool strip_developer_features(ModPackage& package) {
     std::set<std::string> gone;
     for (const ModFeature& feature : package.features)
@@ -91,7 +91,7 @@ bool strip_developer_features(ModPackage& package) {
 
 // --- The old folder, "packages" ---
 
-// By renaming, or across volumes by copying; a copy takes its name only when it is whole.
+// Renames the folder, or copies it across volumes; a copy only gets its final name once it is complete.
 static bool move_folder(const fs::path& from, const fs::path& to, const fs::path& staging) {
     std::error_code problem, ignored;
     fs::create_directories(to.parent_path(), problem);
@@ -118,7 +118,7 @@ static bool is_same_file(const fs::path& a, const fs::path& b) {
     return in_a && in_b && std::equal(Bytes(in_a), Bytes(), Bytes(in_b), Bytes());
 }
 
-// Whether nothing would be lost with the folder.
+// Whether `other` has all files of the folder, so that it can be deleted.
 static bool is_contained(const fs::path& folder, const fs::path& other) {
     std::error_code problem;
     for (fs::recursive_directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
@@ -127,7 +127,7 @@ static bool is_contained(const fs::path& folder, const fs::path& other) {
     return !problem;
 }
 
-// Packages move; whatever else somebody put there stays.
+// Moves packages out of the old folder. Any other files in it stay.
 void ModPackageManager::migrate_legacy_root() {
     const fs::path legacy = root / "packages";
     std::error_code problem, ignored;
@@ -259,7 +259,7 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
     if (problem) return fail(error, "cannot remove package version: " + problem.message());
     package->second.erase(version);
     if (package->second.empty()) packages.erase(package);
-    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // it was hidden by the other
+    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // the removed version had hidden it
     return true;
 }
 

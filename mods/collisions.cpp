@@ -1,4 +1,4 @@
-// No two parts of a plan may want the same byte, or the same plugin, in different ways. The earlier one stays.
+// Finds parts of a plan that want the same byte, or the same plugin, in different ways. The earlier part wins.
 #include "mods/mods_local.h"
 #include "runtime/include/console.h"
 
@@ -17,7 +17,7 @@ static std::string overlap_resource(ModPatchTarget target, u64 a, u64 b) {
     return text;
 }
 
-// --- Where bytes lie: the guest's memory answers at several addresses, and user data lies inside raw sectors ---
+// --- Where bytes are: guest memory is mapped at several addresses, and user data is inside raw sectors ---
 
 constexpr u64 HEADER = 24; // of a sector, as the console's discs have them
 
@@ -31,7 +31,7 @@ static u64 end_place(const Overlay& overlay) {
     return place_of(overlay.target, overlay.offset + overlay.bytes->size() - 1) + 1;
 }
 
-// Null: the overlay leaves that place alone.
+// Returns null if the overlay doesn't cover that place.
 static const u8* byte_at(const Overlay& overlay, u64 place) {
     u64 at = place;
     if (overlay.target == ModPatchTarget::disc_user) {
@@ -80,7 +80,7 @@ static bool is_well_formed(const Write& write) {
     return write.replace.empty();
 }
 
-// Each byte under the guard as the write leaves it; NOT_OWNED where it changes nothing.
+// Each byte of the guard after the write; NOT_OWNED if the write doesn't change it.
 constexpr i16 NOT_OWNED = -1;
 
 static std::vector<i16> owned_bytes(const Write& write) {
@@ -92,7 +92,7 @@ static std::vector<i16> owned_bytes(const Write& write) {
 
 namespace {
 
-// The writes accepted so far, in memory or on the disc, found by the places that they guard.
+// The writes accepted so far, in memory or on the disc, indexed by the places that they guard.
 struct AcceptedWrites {
     struct Entry {
         const Write* write;
@@ -109,7 +109,7 @@ struct AcceptedWrites {
         longest = std::max(longest, u64(write.expected.size()));
         entries.push_back({&write, place, std::move(owned)});
     }
-    // In the order in which they came.
+    // Returns the entries that overlap the range, in the order in which they were added.
     std::vector<size_t> touching(u64 begin, u64 size) const {
         std::vector<size_t> found;
         const u64 first = begin < longest ? 0 : begin - longest + 1;
@@ -127,7 +127,7 @@ static bool is_same(const Write& a, const Write& b) {
            a.fields == b.fields;
 }
 
-// Whether the write can stay beside the accepted ones. One that repeats another goes silently.
+// Whether the write can be accepted. An exact repetition is dropped silently.
 static bool check_write(ModResolution& plan, const Write& write, const std::vector<i16>& owned,
                         const AcceptedWrites& accepted) {
     const u64 place = place_of(write.target, write.address);
@@ -189,7 +189,7 @@ static bool fits_writes(ModResolution& plan, const Overlay& overlay, const Accep
     return true;
 }
 
-// In the bytes of the first; null: where both have something, it is the same.
+// Returns the first byte of `mine` that differs, or null if both agree wherever they overlap.
 static const u8* first_difference(const Overlay& mine, const Overlay& theirs, u64 begin, u64 end) {
     if (mine.target == theirs.target) {
         const u8 *first = byte_at(mine, begin), *last = byte_at(mine, end - 1) + 1;
@@ -211,7 +211,7 @@ static bool fits_overlays(ModResolution& plan, const Overlay& overlay, const std
         if (const u8* byte = first_difference(overlay, other, begin, end)) return refuse(plan, overlay, byte, other);
         if (overlay.target == other.target && overlay.offset == other.offset && overlay.bytes->size() == other.bytes->size() &&
             overlay.expected_sha256 == other.expected_sha256)
-            return false; // the same once more
+            return false; // an exact repetition
     }
     return true;
 }

@@ -24,7 +24,7 @@ void ManifestReader::each(const char* key, size_t most, const std::function<void
     for (const Entry& entry : root.rows(key, most)) {
         try {
             read(entry);
-        } catch (const std::runtime_error&) { // a rule of ours; toml11 says itself where it stopped
+        } catch (const std::runtime_error&) { // one of our own rules; toml11's messages already have the line
             package.fault_place = std::string(" (the [[") + key + "]] in line " + std::to_string(entry.line()) + ')';
             throw;
         }
@@ -59,7 +59,7 @@ static bool is_web_address(const std::string& url) { return url.starts_with("htt
 
 // --- The package ---
 
-// Packages lie in a folder named after their version.
+// A package's folder is named after its version.
 static bool fits_folder_name(const std::string& version) {
     return version.size() <= 128 && std::ranges::none_of(version, [](char c) { return u8(c) < ' ' || strchr("/\\:\x7f", c); });
 }
@@ -244,7 +244,7 @@ static void read_media_identity(const ManifestReader& manifest, const Entry& ent
             "invalid verified media identity or format");
 }
 
-// Where the player's file may come from, and who may use it.
+// Checks the rules for default paths, shared sources and preparers' inputs.
 static void check_source(const ManifestReader& manifest, const ModResource& resource) {
     const bool has_default = !resource.default_path.empty();
     if (has_default)
@@ -268,7 +268,7 @@ static void read_resources(ManifestReader& manifest) {
         resource.label = entry.get<std::string>("label");
         resource.description = entry.fallback("description");
         resource.file_patterns = entry.fallback("file_patterns");
-        std::ranges::replace(resource.file_patterns, ';', ','); // some packages part them so
+        std::ranges::replace(resource.file_patterns, ';', ','); // some packages use semicolons
         resource.file_description = entry.fallback("file_description");
         resource.texture_game_id = entry.fallback("texture_game_id");
         resource.format = entry.fallback("format", "file");
@@ -290,7 +290,7 @@ static void read_resources(ManifestReader& manifest) {
     });
 }
 
-// --- The whole ---
+// --- The whole manifest ---
 
 bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error) {
     package = {};

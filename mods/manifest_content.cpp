@@ -120,7 +120,7 @@ void read_plugins(ManifestReader& manifest) {
     });
 }
 
-// A host-only plugin is the machine's own business, so its feature may not touch what players have to agree on.
+// A host-only plugin only concerns one machine, so its feature mustn't change anything that players have to agree on.
 void mark_host_only_features(ModPackage& package) {
     for (ModFeature& feature : package.features) {
         const auto owned = [&](const auto& item) { return item.feature == feature.id; };

@@ -1,5 +1,5 @@
-// Reading a manifest: what its three files share. The first rule that doesn't hold throws its message, and the whole
-// package is refused.
+// Shared by the three files that read manifests. The first rule that is broken throws its message, and the whole package is
+// refused.
 #pragma once
 
 #include "common/toml_text.h"
@@ -7,7 +7,7 @@
 
 namespace PSXTovelV4 {
 
-// A table of the manifest. Whoever wrote a key that nobody asks for is told.
+// A table of the manifest. Its author gets a warning about keys that nobody asks for.
 class Entry {
 public:
     Entry(const toml::value& table, std::string name, TomlRemarks& remarks)
@@ -18,15 +18,15 @@ public:
     size_t line() const { return line_of(m_table); }
     bool has(const char* key) const;
     Entry table(const char* key) const { return has(key), inner(m_table.at(key), key); }
-    // The tables of an array, none when the key is missing. Nobody means more than `most`.
+    // Returns the tables of an array; none if the key is missing. Throws if there are more than `most`.
     std::vector<Entry> rows(const char* key, size_t most) const;
     void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
 
-    // Throws when the key is missing or holds something else.
+    // Throws if the key is missing or has another type.
     template <typename T> T get(const char* key) const { return know_whole(key), toml::find<T>(m_table, key); }
     template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
-    // Something else counts as missing here.
+    // These treat a value of another type as missing.
     std::string fallback(const char* key, const char* otherwise = "") const {
         return is(key, &toml::value::is_string, "a text") ? get<std::string>(key) : otherwise;
     }
@@ -56,12 +56,12 @@ private:
 struct ManifestReader {
     const Entry& root;
     ModPackage& package;
-    const bool has_features; // says which feature owns what; otherwise all belongs to "legacy"
+    const bool has_features; // false: everything belongs to the feature "legacy"
 
     void need_version(int version, const char* message) const;
-    // Reads each [[key]]. When one breaks a rule, the package tells which.
+    // Reads each [[key]]. If one breaks a rule, `package` says which.
     void each(const char* key, size_t most, const std::function<void(const Entry&)>& read) const;
-    // The feature that an entry names, which has to exist.
+    // Returns the feature that an entry names, which has to exist.
     std::string owner(const Entry& entry, const char* message) const;
 };
 

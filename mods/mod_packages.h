@@ -1,12 +1,12 @@
-// The mods folder: which packages are there, what the player chose of them, and the plan that follows.
+// The mods folder: its packages, what the player chose of them, and the resulting plan.
 //
 //   bundled/ID/VERSION/manifest.toml     ships with the game
 //   installed/ID/VERSION/manifest.toml   from archives
 //   state.toml                           the player's selection
-//   games/NAME.toml                      the same for another game than the one that the program comes with
+//   games/NAME.toml                      the same for games other than the bundled one
 //
-// A manager is a value: copy it to try a selection, move it back to keep it. It has no lock; whoever owns one uses it
-// from one thread at a time. What can fail returns false and puts a text for the player into `error`, which may be null;
+// A manager is a value: copy it to try a selection, move it back to keep it. It isn't thread-safe: use each manager
+// from one thread at a time. On failure, functions return false and set `error`, which may be null, to a text for the player;
 // nothing has changed then.
 #pragma once
 
@@ -20,33 +20,33 @@ namespace PSXTovelV4 {
 
 class ModPackageManager {
 public:
-    // Of long work: a fraction (below 0: unknown) and what is being done. False cancels.
+    // For long work: a fraction (below 0: unknown) and what is being done. False cancels.
     using Progress = std::function<bool(float, const std::string&)>;
 
     explicit ModPackageManager(std::filesystem::path root = {});
     void set_root(std::filesystem::path root); // forgets packages and selection
-    void set_game(const std::string& name);    // load_state and save_state have its selection from now on; "": state.toml
+    void set_game(const std::string& name);    // load_state and save_state use its selection from now on; "": state.toml
     std::filesystem::path installed_root() const;
 
     // --- The catalog ---
-    // Finds every package. Those left out for a reason are named in `warnings`. False: one of the two folders couldn't be
-    // opened; what the other holds is there all the same.
+    // Finds every package. `warnings` names those that were refused. False: one of the two folders couldn't be opened; packages
+    // from the other are there all the same.
     bool scan(std::string* error);
-    // Reads and checks one manifest; `package` counts only when this is true.
+    // Reads and checks one manifest; `package` is only valid if this returns true.
     static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
     bool install_archive(const std::filesystem::path& archive, std::string* installed_id, std::string* installed_version,
                          std::string* error);
-    // Also one that can't be used, by the names of its folders.
+    // Also removes a damaged package, given the names of its folders.
     bool remove_version(const std::string& id, const std::string& version, std::string* error);
 
     // --- The selection ---
     bool load_state(std::string* error); // false: nothing is chosen
-    // Writes only what the file doesn't say already. A file that can't be read is set aside first.
+    // Writes only what has changed. If the file can't be read, it is set aside first.
     bool save_state(std::string* error) const;
-    std::string set_state_aside() const; // gives its new place; "": it couldn't be moved
-    // Chosen versions that are gone, where others are there: the newest is chosen then. Gives the packages' ids.
+    std::string set_state_aside() const; // returns its new path; "": it couldn't be renamed
+    // Replaces chosen versions that are gone with the newest one, if there is any. Returns the packages' ids.
     std::vector<std::string> clear_lost_pins();
-    // Chosen values that the selected version doesn't offer: its defaults hold then. Gives "ID/FEATURE/OPTION".
+    // Resets chosen values that the selected version doesn't offer to its defaults. Returns "ID/FEATURE/OPTION".
     std::vector<std::string> clear_lost_values();
     const ModPackage* selected_package(const std::string& id) const; // the chosen version, else the newest
     const ModPackage* newest_package(const std::string& id) const;
@@ -61,7 +61,7 @@ public:
                                                 const std::string& resource) const;
     std::vector<std::string> dormant_selections() const; // chosen, but not installed
 
-    // Edits stay in memory until save_state, except the last.
+    // Edits stay in memory until save_state; only set_quick_visible saves at once.
     bool set_enabled(const std::string& id, bool on, std::string* error); // packages without features
     bool set_option(const std::string& id, const std::string& option, const std::string& value,
                     std::string* error); // as above
@@ -74,19 +74,19 @@ public:
     bool set_quick_visible(const std::string& id, const std::string& feature, bool visible, std::string* error);
 
     // --- The plan ---
-    // Lets the packages' preparers make what their features need; it becomes part of the selection.
+    // Runs the packages' preparers, which make files for their features. These become part of the selection.
     bool prepare_resources(const std::string& game_id, const std::filesystem::path& disc_path,
                            const std::filesystem::path& imports_dir, std::string* error, bool alternate,
                            const Progress& progress);
-    // `defer_prepared_media`: for a look only; leaves out what preparers make.
+    // `defer_prepared_media`: only for a preview; leaves out what preparers make.
     ModResolution resolve(const std::string& game_id, const std::string& exe_sha256, const std::string& disc_sha256,
                           bool defer_prepared_media) const;
-    // The selection after packages switched on what they need of each other. Outputs may be null and are appended to.
+    // Returns the selection with all features that other packages require switched on. Outputs may be null and are appended to.
     std::map<std::string, ModSelection> effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit_features,
                                                              std::vector<ModResolution::Diagnostic>* diagnostics,
                                                              std::vector<std::string>* errors) const;
 
-    // Where a resource lies when neither player nor package says: under the mods folder.
+    // Where a resource is if neither player nor package gives a path: inside the mods folder.
     bool set_generated_feature_resource_default(const std::string& id, const std::string& feature, const std::string& resource,
                                                 const std::filesystem::path& relative_path, std::string* error);
     std::filesystem::path generated_resource_default(const std::string& id, const std::string& feature,
@@ -95,13 +95,13 @@ public:
     std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path> generated_defaults;
     std::filesystem::path root;
     bool developer_channel_available = false;
-    bool leaves_out_other_games = false; // the player has several: what is only for another one is no error
-    bool leaves_out_other_discs = false; // nor is what is for any game, but for a certain disc
-    bool game_has_several_discs = false; // nor is what is for this one, but for a certain disc
+    bool leaves_out_other_games = false; // the player has several games: packages only for another one are no error
+    bool leaves_out_other_discs = false; // nor are packages for any game that need another disc
+    bool game_has_several_discs = false; // nor are packages for this game that need another disc
     std::vector<std::string> warnings;
     std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
     std::vector<std::string> excluded_packages;                        // a scan leaves them out silently
-    ModSelections chosen; // a part that is cheap to copy: to try something, or to put it aside
+    ModSelections chosen;                                              // cheap to copy, to try something or to restore it later
     std::shared_ptr<ModPayloads> payloads = std::make_shared<ModPayloads>(); // copies share it
 
 private:
@@ -113,7 +113,7 @@ private:
     bool may_leave_out(const ModPackage& package, const std::string& game_id) const;
 
     std::filesystem::path m_selection_file;
-    mutable ModSelections m_read; // as the file had it, or got it
+    mutable ModSelections m_read; // as last read from the file or written to it
 };
 
 } // namespace PSXTovelV4

@@ -1,4 +1,4 @@
-// What the files of this module share.
+// Shared by this module's files.
 #pragma once
 
 #include "common/types.h"
@@ -13,7 +13,7 @@
 
 namespace PSXTovelV4 {
 
-// Readers throw the first rule that doesn't hold; whoever began turns that into an answer.
+// Readers throw at the first broken rule; the outermost function turns that into an error message.
 inline void require(bool holds, const std::string& message) {
     if (!holds) throw std::runtime_error(message);
 }
@@ -40,7 +40,7 @@ bool is_digest(const std::string& text);
 // --- Files (texts.cpp) ---
 inline constexpr u64 LARGEST_FILE = u64(256) << 20;
 bool read_file(const std::filesystem::path& path, std::vector<u8>& bytes, std::string* error);
-// Whether a relative name stays inside the folder it is joined to, and where that leads.
+// Whether a relative name stays inside the folder that it is joined to; and the joined path.
 bool safe_archive_name(const std::string& name);
 std::filesystem::path inside_folder(const std::filesystem::path& folder, const std::string& name);
 
@@ -66,7 +66,7 @@ void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSele
 
 using ModCatalog = std::map<std::string, std::map<std::string, ModPackage>>;
 const ModPackage* find_selected(const ModCatalog& packages, const std::string& id, const ModSelection& selection);
-// The selection of a package; the untouched one when the map has none.
+// Returns a package's selection, or an empty one if the map has none.
 const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections, const std::string& id);
 
 // --- Resources (resources.cpp, media.cpp) ---
@@ -75,7 +75,7 @@ std::filesystem::path effective_resource_path(const ModPackage& package, const M
                                               const std::string& feature, const std::string& resource,
                                               const std::filesystem::path& fallback);
 inline constexpr u64 LARGEST_MEDIUM = u64(512) << 20;
-// Loads media of the player's whole, in the one layout that digests are made of, and checks size and digest.
+// Loads one of the player's media files completely, in the layout that digests are made from, and checks its size and digest.
 bool load_mod_media(const std::filesystem::path& path, const std::string& format, u64 size, const std::string& sha256,
                     std::shared_ptr<const std::vector<u8>>& out, std::string* error);
 
@@ -86,9 +86,9 @@ struct PlanContext {
     const std::map<std::string, ModSelection>& selections;
     bool defer_prepared_media;
 };
-// Of packages without a resolver of their own: patches and derived discs.
+// For packages without a resolver of their own: patches and derived discs.
 void add_declared_writes(const ModPackage& package, const PlanContext& context, ModResolution& plan);
-// Of all: overlays, plugins and resources.
+// For all packages: overlays, plugins and resources.
 void add_shared_content(const ModPackage& package, const PlanContext& context, ModResolution& plan);
 void check_collisions(ModResolution& plan);
 std::string canonical_resolution(const ModResolution& plan, const std::string& source_disc);

@@ -1,6 +1,6 @@
-// What a mod package says of itself: one record for each version, filled from its manifest.toml.
+// A mod package as its manifest.toml describes it: one record for each version.
 //
-// Every record owns what it holds. Lists keep the manifest's order. Digests are 64 lower-case hexadecimal digits.
+// Every record owns its data. Lists keep the manifest's order. Digests are 64 lower-case hexadecimal digits.
 #pragma once
 
 #include "common/types.h"
@@ -46,7 +46,7 @@ struct ModFeature {
     bool default_enabled = false;
     bool hidden = false;
     bool legacy = false; // the one feature of a package that declares none
-    bool quick = false;  // in the list of quick mods of the in-game menu
+    bool quick = false;  // listed among the in-game menu's quick mods
     bool host_only = false;
     bool vsync_off = false;
 };
@@ -70,8 +70,8 @@ struct ModResource {
     std::string feature, id, label, description, file_patterns, file_description, texture_game_id;
     std::string format = "file"; // file, directory, folder, psx-disc, n64-rom
     bool required = false;
-    i64 size = 0;       // of verified media, as is
-    std::string sha256; // the digest
+    i64 size = 0; // of verified media, like the digest
+    std::string sha256;
     std::string shared_source;
     bool input_only = false; // for the package's preparer; never in the plan
     bool hidden = false;
@@ -94,7 +94,7 @@ struct ModFeatureRequirement {
 
 struct ModPatchField {
     i64 offset = 0;          // inside the guard
-    std::vector<u8> replace; // or else, a value:
+    std::vector<u8> replace; // or, if empty, an option's value:
     std::string option;
     ModValueEncoding encoding = ModValueEncoding::u8;
     i64 addend = 0;
@@ -103,8 +103,8 @@ struct ModPatchField {
 struct ModPatch {
     std::string feature;
     ModPatchTarget target = ModPatchTarget::main_exe;
-    u64 address = 0;          // for discs the byte's place
-    std::vector<u8> expected; // the guard: what must stand there
+    u64 address = 0;          // on discs, the byte's offset
+    std::vector<u8> expected; // the guard: bytes that must be there
     std::vector<u8> replace;
     std::string replace_from_option;
     ModValueEncoding replace_from_encoding = ModValueEncoding::u8;
@@ -128,7 +128,7 @@ struct ModOverlay {
     std::filesystem::path file;
     std::string resource;
     u64 resource_offset = 0;
-    std::string sha256, expected_sha256; // of the payload; of what it replaces
+    std::string sha256, expected_sha256; // of the payload; of the bytes that it replaces
     u64 size = 0;
     ModConditions when;
     bool has_when_feature = false;
@@ -178,16 +178,16 @@ struct ModPackage {
     std::vector<ModPlugin> plugins;
     std::vector<ModResource> resources;
     std::vector<ModDerivedDisc> derived_discs;
-    std::vector<std::string> remarks; // on what nobody understands in the manifest
-    std::string fault_place;          // comes behind the reason when the manifest was refused
+    std::vector<std::string> remarks; // warnings about keys and values that aren't understood
+    std::string fault_place;          // if the manifest was refused: where, to be added to the reason
 };
 
-// --- Looking things up: the first that fits, or null ---
+// --- Lookup: the first match, or null ---
 const ModFeature* find_feature(const ModPackage& package, const std::string& id);
 const ModOption* find_option(const ModPackage& package, const std::string& feature, const std::string& id);
 const ModResource* find_resource(const ModPackage& package, const std::string& feature, const std::string& id);
 
-// The games that it names, when this is none of them: "A, B". Empty: it may be for this one.
+// Returns the games that the package is for if this isn't one of them: "A, B". Empty: it may be for this game.
 std::string other_games_of(const ModPackage& package, const std::string& game_id);
 
 // --- Texts ---

@@ -1,4 +1,4 @@
-// Contents of files that plans hold: read and checked once, and again only when the file has changed.
+// Caches the file contents that plans hold: each is read and checked once, and again only after the file has changed.
 #pragma once
 
 #include "common/types.h"
@@ -17,9 +17,9 @@ class ModPayloads {
 public:
     using Bytes = std::shared_ptr<const std::vector<u8>>;
 
-    // The part of the file from `offset` on that has this digest. `load` reads and checks it; null: it can't.
+    // Returns the part of the file at `offset` with this digest. `load` reads and checks it, and returns null on failure.
     Bytes get(const std::filesystem::path& file, u64 offset, const std::string& sha256, const std::function<Bytes()>& load);
-    void drop_unused(); // what nobody else holds
+    void drop_unused(); // payloads that no plan holds anymore
 
 private:
     struct Entry {

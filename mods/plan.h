@@ -9,7 +9,7 @@
 namespace PSXTovelV4 {
 
 struct ModResolution {
-    // Bytes written where `expected` stands: either all of them, or single fields among them.
+    // Bytes written over `expected`: either all of them, or single fields.
     struct Write {
         struct Field {
             u64 offset = 0; // inside `expected`
@@ -27,7 +27,7 @@ struct ModResolution {
         ModPatchTarget target = ModPatchTarget::disc_raw;
         u64 offset = 0;
         std::shared_ptr<const std::vector<u8>> bytes;
-        std::string sha256, expected_sha256; // the latter, if given, of what the disc holds there
+        std::string sha256, expected_sha256; // the latter, if given, is of the bytes on the disc there
         std::string package, feature;
     };
     struct DerivedDisc {
@@ -48,10 +48,10 @@ struct ModResolution {
         std::string format, sha256;
         std::shared_ptr<const std::vector<u8>> data; // only of verified media
     };
-    // Each also stands in `errors`.
+    // Each is also in `errors`.
     struct Diagnostic {
         std::string message;
-        std::string key; // what is contested: a place, "plugin:" or "requirement:" and ids
+        std::string key; // what the conflict is about: an address, "plugin:" or "requirement:" and ids
         std::string package, feature, other_package, other_feature;
     };
     // A feature that is on because another package needs it.
@@ -61,9 +61,9 @@ struct ModResolution {
 
     bool ok = false;         // otherwise only the last lists are filled
     std::string fingerprint; // SHA-256 of the plan's text; the same for everybody with the same plan
-    std::string isolated;    // of the packages whose savestates are of no use without them, all that counts; empty: none is
+    std::string isolated;    // the selection of packages that savestates depend on; empty: there are none
 
-    // Dependencies first. They point into the manager that made the plan: gone with its next scan.
+    // Dependencies first. Points into the manager that made the plan: invalid after its next scan.
     std::vector<const ModPackage*> packages;
     std::vector<Write> writes;
     std::vector<Overlay> overlays;
@@ -73,7 +73,7 @@ struct ModResolution {
     std::vector<Diagnostic> diagnostics;
     std::vector<ImplicitFeature> implicit_features;
     std::map<std::string, ModSelection> selections; // what the plan was made from
-    std::vector<std::string> left_out;              // packages that are on, but for another game
+    std::vector<std::string> left_out;              // packages that are switched on, but for another game
     std::vector<std::string> errors;
 };
 

@@ -43,7 +43,7 @@ struct PackageContent {
 
 } // namespace
 
-// The items that apply, in their order.
+// Returns the items that apply, sorted by their `order`.
 template <typename Item, typename Applies>
 static std::vector<const Item*> in_order(const std::vector<Item>& items, const Applies& applies) {
     std::vector<const Item*> chosen;
@@ -75,7 +75,7 @@ static bool integer_condition_holds(const PackageContent& content, const ModPatc
            compare(value, patch.when_integer_op, patch.when_integer_value);
 }
 
-// The option's value as the guest's bytes. A LUI/ORI pair gets its high half first, each half in little-endian order.
+// Encodes the option's value as guest bytes. A LUI/ORI pair gets its high half first, each half in little-endian order.
 static bool encode(const PackageContent& content, const std::string& feature, const std::string& option,
                    ModValueEncoding encoding, i64 addend, std::vector<u8>& bytes) {
     i64 value;

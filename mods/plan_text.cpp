@@ -1,4 +1,4 @@
-// The plan as text. Players who want to play together compare its digest, so every byte of it matters.
+// The plan as text. Players compare its digest before they play together, so every byte matters.
 #include "common/text.h"
 #include "mods/mods_local.h"
 
@@ -12,7 +12,7 @@ static const char* target_name(ModPatchTarget target) {
     return target == ModPatchTarget::disc_raw ? "disc_raw" : "disc_user";
 }
 
-// What host-only features do stays on one machine: they aren't written.
+// Leaves out host-only features, which only concern one machine.
 static void write_package(std::ostream& text, const ModPackage& package, const ModSelection& selection) {
     if (std::ranges::all_of(package.features, &ModFeature::host_only)) return;
     text << package.id << "@" << package.version << "\n";
@@ -65,9 +65,9 @@ std::string canonical_resolution(const ModResolution& plan, const std::string& s
     return text.str();
 }
 
-// What savestates are kept apart by. Whatever else the player installs or switches leaves them where they are.
+// The selection that savestates depend on. No other change to the player's mods affects them.
 std::string isolated_content(const ModResolution& plan) {
-    std::set<std::string> parts; // the plan's order depends on the others, too
+    std::set<std::string> parts; // sorted, because the plan's order also depends on other packages
     for (const ModPackage* package : plan.packages) {
         if (package->save_compatibility != "isolated") continue;
         const ModSelection& selection = selection_of(plan.selections, package->id);

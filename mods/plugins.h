@@ -1,8 +1,8 @@
 // Native plugins: code of this program that a mod package switches on by naming its id.
 //
-// A plugin registers what it can do before any package is looked at: the program's own in register_builtin_plugins, a
-// title's by itself (runtime/include/plugin_api.h, which has these functions for C as well). Only what the committed plan
-// names ever runs. The first registration stays; a refused one returns false and changes nothing.
+// Plugins register their callbacks before packages are read: the program's own in register_builtin_plugins, a
+// title's by themselves (runtime/include/plugin_api.h, which has these functions for C as well). Only plugins that the
+// committed plan names ever run. The first registration wins; a refused one returns false and changes nothing.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -21,18 +21,18 @@ bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback)
 bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback);
 bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callback);
 
-// --- Where the guest meets it ---
+// --- Hooks in guest code ---
 bool mod_register_function_entry_plugin(const std::string& id, u32 address, ModFunctionEntryFn callback);
 bool mod_register_function_filter_plugin(const std::string& id, u32 address, ModFunctionFilterFn callback);
-// Functions that guest code can call though no memory is there: physical 0x0F000000 to 0x0FFFFFFF.
+// Functions that guest code can call at addresses without memory: physical 0x0F000000 to 0x0FFFFFFF.
 bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback);
-// `expected` is the instruction that must stand there.
+// `expected` is the instruction that must be there.
 bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected, ModInstructionFn callback);
 bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected, ModMemoryAddressFn callback);
 // The plugin replaces guest functions (psx_mod_register_function_override).
 bool mod_register_function_override_marker(const std::string& id);
 
-// --- Asking ---
+// --- Queries ---
 struct ModFunctionEntryHook {
     u32 address;
     ModFunctionEntryFn entry; // or
@@ -47,7 +47,7 @@ struct ModInstructionHook {
     ModInstructionFn instruction; // or
     ModMemoryAddressFn memory_address;
 };
-bool mod_plugin_registered(const std::string& id); // and does something
+bool mod_plugin_registered(const std::string& id); // and has a callback or replaces functions
 std::vector<std::string> mod_registered_plugin_ids();
 ModPcmFn mod_pcm_callback(const std::string& id);
 std::vector<ModFunctionEntryHook> mod_function_entry_hooks(const std::string& id);
@@ -63,7 +63,7 @@ void mod_reset_plugin_sessions();
 void mod_clear_plugins_for_tests();
 void mod_clear_builtin_resolvers_for_tests();
 
-// --- Audit: plugins that no manifest below the folders names can never run ---
+// --- Audit: finds plugins that can never run, because no manifest below the folders names them ---
 struct ModPluginAudit {
     std::vector<std::string> undeclared, declared, errors;
     size_t manifests = 0;

@@ -68,8 +68,8 @@ bool package_constraints_satisfied(const ModPackage& package, const ModSelection
 
 // --- Within a package ---
 
-// Switches on what the feature needs. `applied` holds the features already dealt with, so that neither circles nor many
-// ways to the same feature keep us.
+// Switches on what the feature needs. `applied` holds the features already visited, so that each is handled once, even with
+// circular requirements.
 bool apply_feature_requirements(const ModPackage& package, ModSelection& selection, const std::string& feature,
                                 std::set<std::string>& applied, std::string* error) {
     if (!applied.insert(feature).second) return true;
@@ -85,7 +85,7 @@ bool apply_feature_requirements(const ModPackage& package, ModSelection& selecti
     return true;
 }
 
-// Switches off what lacks something it needs, until nothing more changes.
+// Switches off features whose requirements aren't met, until nothing more changes.
 void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSelection& selection) {
     for (bool changed = true; changed;) {
         changed = false;
@@ -122,7 +122,7 @@ static void report_requirement_failure(const std::string& package, const ModFeat
                                    requirement.requires_feature});
 }
 
-// Switches the needed feature on; true when that changed something. Otherwise `reason` may say what is wrong.
+// Switches the required feature on; true if that changed something. Otherwise `reason` may say what is wrong.
 static bool satisfy(const ModCatalog& packages, const ModFeatureRequirement& requirement,
                     std::map<std::string, ModSelection>& selections, std::string& reason) {
     const std::string &id = requirement.package, &feature_id = requirement.requires_feature;

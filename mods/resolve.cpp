@@ -1,4 +1,4 @@
-// From the selection to the plan: which packages take part, and in which order.
+// Turns the selection into the plan: which packages take part, and in which order.
 #include "common/text.h"
 #include "mods/mods_local.h"
 
@@ -6,7 +6,7 @@ namespace PSXTovelV4 {
 
 using ActivePackages = std::map<std::string, const ModPackage*>;
 
-// --- Who takes part ---
+// --- Which packages take part ---
 
 static bool targets_game(const ModPackage& package, const std::string& game_id, const std::string& exe_sha256,
                          const std::string& disc_sha256) {
@@ -31,7 +31,7 @@ static std::string builtin_id(const ModPackage& package) {
     return package.resolver.starts_with(prefix) ? package.resolver.substr(prefix.size()) : "";
 }
 
-// Values that state.toml brought for what is on; edits were checked when they were made.
+// Checks option values from state.toml; values set by edits have been checked already.
 static void check_stored_values(const ModPackage& package, const ModSelection& selection, std::vector<std::string>& errors) {
     for (const ModOption& option : package.options) {
         const ModFeature* feature = find_feature(package, option.feature);
@@ -86,7 +86,7 @@ static void place(const ModPackage& package, const ActivePackages& active, std::
     plan.packages.push_back(&package);
 }
 
-// --- The whole ---
+// --- The whole plan ---
 
 static void add_content(const ModPackage& package, const PlanContext& context, ModResolution& plan) {
     if (package.resolver == "declarative") {
@@ -109,9 +109,9 @@ static void drop_content(ModResolution& plan) {
     plan.resources.clear();
 }
 
-// Whether a package that doesn't fit is simply none of this game's.
+// Whether a package that doesn't fit may be left out silently, because it is meant for another game or disc.
 bool ModPackageManager::may_leave_out(const ModPackage& package, const std::string& game_id) const {
-    if (game_id.empty()) return true; // any other disc is played without what is made for certain games
+    if (game_id.empty()) return true; // unknown discs run without mods made for certain games
     if (!other_games_of(package, game_id).empty()) return leaves_out_other_games;
     return game_has_several_discs ||
            (leaves_out_other_discs && !std::ranges::count(package.targets, game_id, &ModTarget::game_id));

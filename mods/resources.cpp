@@ -1,4 +1,4 @@
-// Where a feature's files lie, and the preparers that make some of them.
+// The paths of features' files, and the preparers that make some of them.
 #include "common/launch_timing.h"
 #include "common/text.h"
 #include "mods/mods_local.h"
@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 
 // --- Paths ---
 
-// The file or folder that came with the package, if it lies within; links might lead elsewhere.
+// Returns the file or folder that came with the package. Empty if it is outside the package, where a link may lead.
 static fs::path package_default_path(const ModPackage& package, const ModResource& resource) {
     const fs::path candidate = inside_folder(package.directory, resource.default_path);
     std::error_code problem;

@@ -1,4 +1,4 @@
-// What is on, which value holds, and the edits that change it.
+// Which features are on, which option values apply, and the edits that change that.
 #include "common/text.h"
 #include "mods/mods_local.h"
 
@@ -44,7 +44,7 @@ bool conditions_match(const ModPackage& package, const ModSelection& selection, 
     });
 }
 
-// --- Questions ---
+// --- Queries ---
 
 static const ModFeature* feature_of(const ModPackage* package, const std::string& feature) {
     return package ? find_feature(*package, feature) : nullptr;
@@ -113,7 +113,7 @@ bool ModPackageManager::select_version(const std::string& id, const std::string&
     return true;
 }
 
-// Edits work on a copy; it takes the selection's place when the package's rules hold for it.
+// Edits work on a copy, which replaces the selection if it meets the package's rules.
 static bool keep_if_sound(const ModPackage& package, const std::string& edited_feature, ModSelection& edited,
                           ModSelection& stored, std::string* error) {
     std::string feature, message;
@@ -156,7 +156,7 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     const ModFeature* feature = feature_of(package, feature_id);
     const ModResource* resource = feature ? find_resource(*package, feature_id, resource_id) : nullptr;
     if (!resource || feature->legacy) return fail(error, "unknown feature resource");
-    if (path.empty()) { // the default again
+    if (path.empty()) { // back to the default
         if (!resource->shared_source.empty())
             chosen.sources.erase(resource->shared_source);
         else

@@ -1,4 +1,4 @@
-// What the player chose, as state.toml holds it.
+// The player's selection of mods, as in state.toml.
 #pragma once
 
 #include <filesystem>
@@ -9,7 +9,7 @@ namespace PSXTovelV4 {
 
 struct ModFeatureSelection {
     bool enabled = false;
-    bool enabled_set = false;                     // else the manifest's default_enabled holds
+    bool enabled_set = false;                     // false: the manifest's default_enabled applies
     std::map<std::string, std::string> values;    // option id -> value
     std::map<std::string, std::string> resources; // resource id -> path
     bool operator==(const ModFeatureSelection&) const = default;

@@ -1,4 +1,4 @@
-// state.toml and its like: the player's selection on disk.
+// state.toml and games/*.toml: the player's selection on disk.
 #include "mods/mods_local.h"
 
 #include "common/toml_text.h"
@@ -19,7 +19,7 @@ static std::string quote_toml(const std::string& text) {
             quoted += "\\r";
         else if (c == '"' || c == '\\')
             (quoted += '\\') += c;
-        else if ((u8(c) < ' ' && c != '\t') || c == 0x7F) // not allowed as they are
+        else if ((u8(c) < ' ' && c != '\t') || c == 0x7F) // TOML requires these to be escaped
             (quoted += "\\u00") += {"0123456789ABCDEF"[u8(c) >> 4], "0123456789ABCDEF"[c & 15]};
         else
             quoted += c;
@@ -75,7 +75,7 @@ template <typename Choices> static void take_changes(const Choices& before, cons
     }
 }
 
-// What others have chosen since, in another window of the launcher, stays.
+// Keeps what was chosen in another window of the launcher in the meantime.
 bool ModPackageManager::save_state(std::string* error) const {
     ModPackageManager stored;
     stored.m_selection_file = m_selection_file;

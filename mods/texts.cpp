@@ -134,7 +134,7 @@ bool read_file(const std::filesystem::path& path, std::vector<u8>& bytes, std::s
     return fail(error, (readable ? "cannot read " : "cannot open ") + path.string());
 }
 
-// With both kinds of slash as separators, and every ".." that has something to take away gone.
+// Accepts both kinds of slash as separators, and resolves ".." where possible.
 static std::filesystem::path normal_name(std::string name) {
     std::ranges::replace(name, '\\', '/');
     return std::filesystem::path(name).lexically_normal();

@@ -9,10 +9,11 @@
 #include <mutex>
 #include <thread>
 
-// This thread, and those it starts, only get the processor time that others leave.
+// Lowers the priority of this thread, and of those it starts.
 void thread_to_background();
 
-// One job at a time, on such a thread. A new one takes the place of the last. Where no thread is to be had, start() does it.
+// Runs one job at a time on a low-priority thread. A new job replaces the last one. If no thread can be created, start() runs
+// the job itself.
 class BackgroundJob {
 public:
     using GoesOn = std::function<bool()>; // false: the job is no longer wanted, and should end soon

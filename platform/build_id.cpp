@@ -4,7 +4,7 @@
 #include <elf.h>
 #include <link.h>
 
-// A note is its header, its name and its bytes, both of them padded.
+// A note consists of a header, a name and a value, the last two padded.
 static std::span<const u8> find_build_id(const u8* at, size_t size, size_t padding) {
     const auto padded = [&](size_t bytes) { return (bytes + padding - 1) / padding * padding; };
     ElfW(Nhdr) note;

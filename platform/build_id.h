@@ -1,8 +1,8 @@
-// What the linker has named this build of the program.
+// The build ID that the linker gave the program.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-std::span<const u8> program_build_id(); // empty when it was told not to
+std::span<const u8> program_build_id(); // empty if the program was linked without one

@@ -13,7 +13,7 @@ static constexpr size_t report_stack_bytes = 128 * 1024;
 
 static CrashHandler s_handler;
 
-// The thread's stack for signal handlers; the one it had before comes back when the thread ends.
+// The thread's stack for signal handlers. The previous one is restored when the thread ends.
 struct ReportStack {
     void* memory = nullptr;
     stack_t previous = {};
@@ -76,7 +76,7 @@ static void read_registers(const mcontext_t&, CrashInfo&) {}
 static void handle_fault(int signal_number, siginfo_t* info, void* context) {
     leave_broken_stack_walk();
     static std::atomic<bool> s_reporting;
-    while (s_reporting.exchange(true)) pause(); // another thread is at it and will end the program
+    while (s_reporting.exchange(true)) pause(); // another thread is reporting and will end the program
 
     CrashInfo crash = {};
     crash.signal = signal_number;

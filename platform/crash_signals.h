@@ -11,7 +11,7 @@ struct CrashInfo {
     u64 fault_address; // for SIGSEGV and SIGBUS the address that was touched
     u64 instruction_pointer;
     u64 stack_pointer;
-    u64 stack_lowest, stack_end; // of the faulting thread or fibre
+    u64 stack_lowest, stack_end; // of the faulting thread or fiber
     u64 rax, rcx, rdx, r8, r9;   // 0 on other processors
     int thread_id;
 };
@@ -22,9 +22,9 @@ struct CrashInfo {
 // the others wait.
 using CrashHandler = void (*)(const CrashInfo& crash);
 
-// Once, early, on the main thread.
+// Call once, early, on the main thread.
 void crash_signals_install(CrashHandler handler);
 
-// Gives the calling thread its stack for reports; without one, a stack run-away there dies unreported. The
-// main thread has it from crash_signals_install. Freed when the thread ends.
+// Gives the calling thread a stack for the handler; without one, a stack overflow there ends the program without a report.
+// crash_signals_install does this for the main thread. Freed when the thread ends.
 void crash_signals_add_thread();

@@ -10,14 +10,15 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
-static std::atomic<bool> s_server_is_lost; // SDL may wait for its answers for ever
+static std::atomic<bool> s_server_is_lost; // from then on, SDL's calls may block forever
 
 static int ask_for_the_end(Display*) {
     if (!s_server_is_lost.exchange(true)) kill(getpid(), SIGTERM);
     return 0;
 }
 
-// Xlib has locked the display for this thread, as it expects the program to end here. Others that draw would wait for ever.
+// Xlib has locked the display for this thread and expects the program to end here. Without this, other threads that draw would
+// wait forever.
 static decltype(&XUnlockDisplay) s_unlock;
 static void go_on(Display* display, void*) { s_unlock(display); }
 
@@ -35,7 +36,8 @@ static void outlive_server(SDL_Window* window) {
     dlclose(x11); // SDL keeps it
 }
 
-// SDL 2 tries a broken OpenGL driver unprepared, also for a window that needs none, and Xlib would end the program.
+// SDL 2 probes OpenGL without an error handler, even for a window that doesn't need it. With a broken driver, Xlib would end
+// the program.
 static int take_error(Display*, XErrorEvent* error) {
     static std::atomic<bool> s_is_told;
     if (!s_is_told.exchange(true)) log_warn("the X server refused request %d.%d", error->request_code, error->minor_code);

@@ -1,11 +1,11 @@
-// Windows whose X server may go, mostly with the player's session. Its library would end the program in the midst of whatever it
-// does, such as saving. Instead the program is asked for its end, as with any other signal, and plays on unseen until then.
+// Windows that may lose their X server, as when the player logs out. Xlib would end the program at once, even in the middle of
+// saving. Here the program gets a SIGTERM instead, and runs on without a picture until it has shut down.
 #pragma once
 
 #include "common/types.h"
 
 struct SDL_Window;
 
-SDL_Window* create_window(const char* title, int width, int height, u64 flags); // as SDL has them; null: failed
+SDL_Window* create_window(const char* title, int width, int height, u64 flags); // `flags` are SDL's; null: failed
 void hide_window(SDL_Window* window);
-void destroy_window(SDL_Window* window); // without its server the program ends here
+void destroy_window(SDL_Window* window); // if the X server is gone, the program ends here

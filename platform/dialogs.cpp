@@ -5,7 +5,7 @@
 
 using Arguments = std::vector<std::string>;
 
-// The desktop tells "*.cue" from GAME.CUE; people don't.
+// The dialogs' patterns are case-sensitive, but "*.cue" should also match GAME.CUE.
 static std::string in_any_case(const std::string& pattern) {
     std::string any;
     for (const char c : pattern)

@@ -1,4 +1,4 @@
-// File dialogs of the desktop, shown by a program of its own: zenity, or where that is missing kdialog.
+// The desktop's file dialogs, shown by a separate program: zenity, or kdialog if that is missing.
 #pragma once
 
 #include "platform/process.h"
@@ -13,7 +13,7 @@ bool dialogs_available(); // false: every dialog fails
 enum class FileChoice { open_file, open_folder, save_file };
 enum class DialogState { open, chosen, cancelled, failed }; // failed: the player never saw it
 
-// One dialog beside the program's own window, which goes on meanwhile.
+// A dialog that doesn't block the program's own window.
 class FileDialog {
 public:
     // `start` is a folder or file to begin at, or "".
@@ -29,6 +29,6 @@ private:
     std::string path_;
 };
 
-// For those who have nothing else to do meanwhile: the chosen path, or "".
+// Blocks until the player has decided. Returns the chosen path, or "".
 std::string dialog_choose(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters = {},
                           const std::string& start = "");

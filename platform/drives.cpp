@@ -9,8 +9,8 @@
 #include <mutex>
 #include <sys/mman.h>
 
-// The program may lie on such a drive itself. What hasn't run yet would be fetched from there, which holds up the window or,
-// after an error, ends the program.
+// The program itself may be on such a drive. This loads all of it in advance: fetching code later could block the window or,
+// after an error, end the program.
 extern "C" char __executable_start[], edata[];
 static void fetch_program() { madvise(__executable_start, size_t(edata - __executable_start), MADV_POPULATE_READ); }
 
@@ -25,7 +25,7 @@ static std::atomic<int> s_tenths_to_wake_up; // of a second
 void drives_may_sleep(bool they_may) { s_tenths_to_wake_up = they_may ? 150 : 0; }
 static bool has_time(int tenths) { return (s_tenths_to_wake_up -= tenths) >= 0; }
 
-// --- Files that lead to another drive, as a cue sheet to its tracks: nobody waits for them until that one answers ---
+// --- Files that lead to another drive, like a cue sheet to its tracks, count as gone until that drive answers ---
 
 static std::mutex s_given_up_mutex;
 static std::map<std::string, DriveQuestion> s_given_up;
@@ -41,7 +41,7 @@ static bool is_given_up(const std::string& path) {
     return found != s_given_up.end() && found->second.is_open();
 }
 
-// --- By folder, which is nearer than a drive and costs nothing to find out ---
+// --- Answers are kept by folder: the path alone names it, without asking the drive ---
 
 static bool answers_at_once(const std::string& path) {
     constexpr u64 STILL_TRUE_MS = 1000;

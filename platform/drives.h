@@ -10,20 +10,21 @@
 #include <string>
 #include <utility>
 
-// Who has a window to keep alive calls this first. From then on, a drive that doesn't answer for a second counts as gone; before,
-// all wait for it.
+// Call before opening a window, which has to stay responsive. From then on a drive that doesn't answer for a second counts as
+// gone; before that, every caller waits for it.
 void drives_must_answer();
 bool drives_are_waited_for();
-// While there is no window, disks that sleep have time to wake up: 15 seconds for all together, from each call on.
+// While there is no window, sleeping disks get time to wake up: 15 seconds in total after each call.
 void drives_may_sleep(bool they_may);
 
-// Whether the drive does on which `path` lies. What it has answered just now is still true, and while it doesn't answer, nobody
-// waits for it again.
+// Whether the drive that holds `path` answers. An answer stays valid for a second; while one is outstanding, further calls
+// return false at once.
 bool drive_answers(const std::string& path);
 bool can_be_reached(const std::string& path); // it exists, on a drive that answers
 
-// `work` on what a drive holds, for as long as the drive answers. False: it doesn't, and `found` is as it was. `work` may go on all
-// the same, so what else it touches must be its own.
+// Runs `work`, which reads from the drive that holds `path`, and waits for it as long as the drive answers. False: the drive
+// stopped answering, and `found` is unchanged. `work` may still be running then, so it must own everything else that it
+// touches.
 bool drive_lets_finish(const std::string& path, std::function<void()> work);
 template <class Found, class Work> bool ask_drive(const std::string& path, Found& found, Work work) {
     const auto own = std::make_shared<Found>(found);
@@ -32,26 +33,26 @@ template <class Found, class Work> bool ask_drive(const std::string& path, Found
     return answers;
 }
 
-// Lives on a thread while that may hang on a drive. The program can't become another one then: the system waits for the thread.
+// Exists while its thread may hang on a drive. The program can't exec another one then: the kernel would wait for the thread.
 struct DriveWait {
     static inline std::atomic<int> count;
     DriveWait() { count++; }
     ~DriveWait() { count--; }
 };
 
-// Something that a drive is asked, on a thread of its own.
+// A request to a drive, on a thread of its own.
 class DriveQuestion {
 public:
-    // False: there is no answer yet. `work` may go on for as long as it likes, so what it touches must be its own.
+    // False: there is no answer yet. `work` may run on for any length of time, so it must own what it touches.
     bool ask(std::function<void()> work);
     void begin(std::function<void()> work); // without waiting
     bool wait();                            // a second at most; false: there is still no answer
     bool is_open() const;
-    // Whether nothing was done since the last look: what is asked lies on a drive that doesn't answer.
+    // True if the thread has used no processor time since the last call: it is waiting for a drive that doesn't answer.
     bool stands_still();
 
 private:
     std::future<void> answer_;
-    i32 clock_ = 0; // of the thread's work
+    i32 clock_ = 0; // the thread's CPU-time clock
     u64 worked_ns_ = 0;
 };

@@ -8,7 +8,7 @@
 #include <set>
 #include <string>
 
-// Once for each variable: some are read again and again.
+// Warns once per variable: some are read again and again.
 static void tell(const char* name, double value) {
     static std::mutex s_lock;
     static std::set<std::string> s_told;

@@ -14,22 +14,22 @@ inline const char* env_text(const char* name) {
     return text ? text : "";
 }
 
-// Two rules for switches, and each variable keeps its own: most are on with anything but 0, some only with 1.
+// Two rules for switches: most variables are on with anything but 0, some only with 1.
 inline bool env_on(const char* name, bool usual = false) {
     const char first = *env_text(name);
     return first ? first != '0' : usual;
 }
 inline bool env_is_1(const char* name) { return *env_text(name) == '1'; }
 
-// A number, decimal or with 0x, brought into its limits; what isn't one counts as 0. Whoever wrote something else is told what
-// it counts as.
+// A number, decimal or with 0x, clamped to the limits; anything else counts as 0. If that differs from what was written, the
+// log says so.
 int env_number(const char* name, int usual, int low = INT_MIN, int high = INT_MAX);
 double env_real(const char* name, double usual);
 
-// Guest addresses: hexadecimal, with or without 0x, and commas, dashes or blanks between them. What isn't one is told and left
-// out.
+// Guest addresses in hexadecimal, with or without 0x, separated by commas, dashes or blanks. Anything else is ignored, with a
+// warning.
 std::vector<u32> env_addresses(const char* name);
 u32 env_address(const char* name, u32 usual); // the first
 
-// Also when it is empty.
+// True even if the variable is empty.
 inline bool env_is_there(const char* name) { return std::getenv(name) != nullptr; }

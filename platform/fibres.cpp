@@ -37,7 +37,7 @@ struct PsxFiber {
 static thread_local PsxFiber s_thread_fiber;
 static thread_local PsxFiber* s_current;
 
-// First code on a new stack. Some compilers see only the assembler's call of it, and some not even that.
+// First code on a new stack. gnu::used, because some compilers don't see the assembler's call.
 extern "C" [[gnu::used]] void psx_fiber_main() {
 #if BUILT_WITH_ASAN
     __sanitizer_finish_switch_fiber(nullptr, nullptr, nullptr);

@@ -17,8 +17,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Whoever started us may have closed standard streams. The next file to be opened, or the way to the display, would get their
-// numbers, and with them what we print.
+// The parent process may have closed the standard streams. The next file to be opened, or the connection to the display, would
+// get their descriptors, and then receive what we print.
 __attribute__((constructor)) static void fill_standard_streams() {
     int file;
     do {
@@ -53,7 +53,7 @@ bool is_file_or_drive(const std::string& path) {
 i64 file_size_on_drive(const std::string& path) {
     const int file = is_file_or_drive(path) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
     if (file < 0) return -1;
-    constexpr off_t FORGOTTEN = 1 << 20; // whole pages only
+    constexpr off_t FORGOTTEN = 1 << 20; // only whole pages are dropped
     const i64 size = lseek(file, 0, SEEK_END);
     char first;
     posix_fadvise(file, 0, FORGOTTEN, POSIX_FADV_DONTNEED);
@@ -131,7 +131,7 @@ static bool write_all(int file, std::string_view data) {
     return true;
 }
 
-// A new, empty file that nobody else has, in the target's folder. Its name doesn't depend on the target's, which may be as long
+// Creates an empty temporary file in the target's folder. Its name doesn't depend on the target's, which may already be as long
 // as names get.
 static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
     static std::atomic<u32> s_count;
@@ -145,10 +145,10 @@ static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
     return file;
 }
 
-// What a program that was killed left behind. Once for each folder.
+// Deletes what a killed program has left behind. Once per folder.
 static void clean_up_after_others(const std::string& folder) {
     static std::mutex s_lock;
-    static std::set<std::string>& s_clean = *new std::set<std::string>; // threads write until the very end
+    static std::set<std::string>& s_clean = *new std::set<std::string>; // never freed: threads write until the very end
     {
         std::lock_guard guard(s_lock);
         if (!s_clean.insert(folder).second) return;
@@ -180,7 +180,7 @@ static bool rename_to_new(const char* from, const char* to) {
 // A player's symbolic link stays one: the file behind it is replaced.
 static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
-static constexpr int NOT_A_FILE = -1; // beside errno's reasons
+static constexpr int NOT_A_FILE = -1; // not an errno value
 
 // Some file systems have no permissions to change; there all files have the same.
 static bool set_mode(int file, mode_t mode) {
@@ -188,15 +188,15 @@ static bool set_mode(int file, mode_t mode) {
     return (fstat(file, &info) == 0 && info.st_mode == mode) || fchmod(file, mode & 07777) == 0;
 }
 
-// Writes beside the target and puts the result in its place. Allocates nothing and takes no locks: dying programs come here,
-// too. Answers 0, or errno's reason.
+// Writes a temporary file next to the target, then puts it in the target's place. Allocates nothing and takes no locks: crash
+// handlers use it, too. Returns 0, NOT_A_FILE, or errno.
 static int replace(const char* target, std::initializer_list<std::string_view> parts, bool wait_for_disk,
                    bool (*put_in_place)(const char*, const char*)) {
     struct stat old;
     const bool exists = stat(target, &old) == 0;
     if (exists && !S_ISREG(old.st_mode)) return NOT_A_FILE;
     if (exists && access(target, W_OK) != 0) return errno;
-    if (!exists && lstat(target, &old) == 0) return ENOENT; // a player's link, whose drive may come back
+    if (!exists && lstat(target, &old) == 0) return ENOENT; // a broken link, whose drive may come back
     char temporary[PATH_MAX];
     const int file = create_temporary(target, temporary);
     if (file < 0) return errno;
@@ -295,11 +295,11 @@ std::string program_path() {
     const ssize_t length = readlink("/proc/self/exe", text, sizeof text);
     std::string program = length > 0 ? std::string(text, length) : std::string();
 
-    // An update that came while we run has put a new program in our place, and the system marks the old one's name.
+    // If an update has replaced the program while it runs, the kernel appends this to the old file's name.
     constexpr std::string_view REPLACED = " (deleted)";
     if (program.ends_with(REPLACED) && !file_exists(program)) program.resize(program.size() - REPLACED.size());
 
-    // An image hands these to everything it starts. Only if we lie inside its mount is it ours.
+    // An AppImage passes these on to everything it starts. They concern this program only if it is inside the image's mount.
     const std::string image = env_text("APPIMAGE"), mount = env_text("APPDIR");
     const bool is_ours = !image.empty() && (mount.empty() || program.starts_with(mount + "/"));
     return is_ours ? image : program;

@@ -1,4 +1,4 @@
-// Files as wholes. Paths are UTF-8; a std::filesystem::path converts by itself.
+// Reads, writes and copies whole files. Paths are UTF-8; a std::filesystem::path converts implicitly.
 #pragma once
 
 #include "common/types.h"
@@ -10,22 +10,23 @@
 
 bool file_exists(const std::string& path); // a regular file, symbolic links followed
 i64 file_size(const std::string& path);    // -1 unless it is a regular file
-// Else opening it may wait for somebody, and reading it never end.
+// A regular file or a block device. Opening anything else, such as a pipe, may block, and reading it may never end.
 bool is_file_or_drive(const std::string& path);
-// Its size, as file or drive. -1 unless its beginning can be read from where it lies: of a drive that was pulled out, the system
-// remembers files for a while.
+// Size of a file or block device; -1 unless its first byte can be read from the drive itself. The cache keeps files for a while
+// after their drive was pulled out.
 i64 file_size_on_drive(const std::string& path);
 bool folder_is_writable(const std::string& path);
-// Names the drive on which the path lies, or would lie if it were made. An unmounted drive may leave an empty folder in its place.
+// Identifies the drive that holds the path, or would hold it if it existed. An unmounted drive may leave an empty folder in its
+// place.
 u64 drive_of(const std::string& path);
-// Tells a folder from another one that lies in its place by now.
+// Tells a folder from another one that has taken its place.
 struct FolderId {
-    u64 device = 0, inode = 0; // there is none
+    u64 device = 0, inode = 0; // 0: no such folder
     bool operator==(const FolderId&) const = default;
 };
 FolderId folder_id(const std::string& path);
 
-// "missing" is told apart because a file that is there but couldn't be read must never be written over.
+// "missing" is separate, because a file that exists but can't be read must never be overwritten.
 enum class FileRead { ok, missing, failed };
 
 // Reads a whole regular file of at most `limit` bytes. Otherwise `out` is empty and `error`, if given, says
@@ -38,21 +39,21 @@ FileRead read_text_file(const std::string& path, std::string& out, u64 limit, st
 // given, says why.
 bool write_file_atomic(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
-// The same for a file that isn't there yet. False also when someone else was faster.
+// The same for a file that doesn't exist yet. Fails if another program creates it first.
 bool create_file_atomic(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
 // write_file_atomic without waiting for the disk: readers never see half a file, but a power cut may lose it. For
 // files that are rewritten many times a minute.
 bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
-// create_file_atomic in the same way, for files that can be made again.
+// create_file_atomic without waiting for the disk, for files that can be made again.
 bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
-// Takes a broken file out of the way, to where who knows what it should say can mend it. It becomes PATH.bad, or .bad2 and so on:
-// older ones may hold more. Returns its new path; "": it couldn't be moved.
+// Renames a broken file to PATH.bad, so that it can still be repaired. If there is one already, which may hold more, the file
+// becomes .bad2 and so on. Returns the new path; "": it couldn't be renamed.
 std::string set_file_aside(const std::string& path);
 
-// A file, or a folder with all that is in it, with their dates. False: `to` is as it was.
+// Copies a file, or a folder with everything in it, and keeps their dates. False: `to` is unchanged.
 bool copy_whole(const std::string& from, const std::string& to);
 
 // write_file_fast for a program that may be dying: allocates nothing and takes no locks. The parts follow each other.
@@ -75,7 +76,7 @@ private:
     FILE* stream_; // never null
 };
 
-// The running program's file, and the folder that holds it. Packed as an AppImage, it is the image's file and
-// folder: what lies beside it is the player's.
+// The running program's file, and the folder that holds it. For an AppImage these are the image's own file and folder, because
+// the player's files are next to that.
 std::string program_path();
 std::string program_folder();

@@ -7,7 +7,7 @@
 
 static thread_local bool t_tied;
 
-// In the new process: our handlers would only note the wish there.
+// Runs in the new process, where our own handlers would only set a flag.
 static void tie() {
     if (!t_tied) return;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) signal(number, SIG_DFL);

@@ -1,7 +1,7 @@
 // Libraries may fork this program to do something beside it, such as showing a message box.
 #pragma once
 
-// While one lives, what its thread forks ends with us, and at any signal that asks a program to end.
+// While one exists, processes that its thread forks end when this program does, and at SIGINT, SIGTERM and SIGHUP.
 class TiedForks {
 public:
     TiedForks();

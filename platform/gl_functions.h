@@ -1,5 +1,5 @@
-// OpenGL's functions, under their own names with p_ before them. All of them are found when the context is made;
-// OPTIONAL_GL_FUNCTIONS may be null.
+// OpenGL's functions, under their own names with the prefix p_. All but OPTIONAL_GL_FUNCTIONS are there once gl_load_functions
+// has succeeded; those may be null.
 #pragma once
 
 #include <GL/glcorearb.h>
@@ -44,4 +44,4 @@ GL_FUNCTIONS(DECLARE_GL_FUNCTION)
 OPTIONAL_GL_FUNCTIONS(DECLARE_GL_FUNCTION)
 #undef DECLARE_GL_FUNCTION
 
-bool gl_load_functions(); // with a context current; says what is missing
+bool gl_load_functions(); // requires a current context; logs what is missing

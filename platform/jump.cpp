@@ -1,18 +1,18 @@
-// The C library's checked jump would abort on fibre stacks.
+// The C library's checked jump would abort on fiber stacks.
 #undef _FORTIFY_SOURCE
 
 #include "platform/jump.h"
 
 #ifdef jump_set
 
-// Not _longjmp: the thread sanitizer doesn't see that one, and the stack that it keeps itself overflows after some thousand jumps.
+// Not _longjmp: the thread sanitizer doesn't intercept that, and its shadow stack overflows after some thousand jumps.
 void jump_to(const JumpPoint& point, int value) { longjmp(const_cast<JumpPoint&>(point).saved, value); }
 
 #else
 
 extern "C" [[noreturn]] void jump_restore(const JumpPoint& point, int value);
 
-// Only what a called function has to keep is saved; floating-point modes are left as they are.
+// Saves only the registers that a callee has to preserve; floating-point modes are left as they are.
 asm(R"(
     .text
     .p2align 4

@@ -1,13 +1,13 @@
-// Leaving many host frames at once. Works on fibres, makes no system calls and checks nothing.
+// Leaving many host frames at once. Works on fibers, makes no system calls and checks nothing.
 //
 //     static JumpPoint s_escape;
 //     int why = jump_set(s_escape);   // 0 when set, later the value given to jump_to
 //     ...
-//     jump_to(s_escape, 2);           // from any deeper frame of the same fibre
+//     jump_to(s_escape, 2);           // from any deeper frame of the same fiber
 //
 // Frames in between are dropped: no destructor runs. The function that called jump_set must still be running.
 // A local variable that it changed after jump_set is undefined after the jump unless it is volatile. A
-// JumpPoint may be copied: saving the outer one, setting it anew and putting it back is how nested escapes
+// JumpPoint may be copied: saving the outer one, setting it again and putting it back is how nested escapes
 // work.
 #pragma once
 

@@ -23,7 +23,7 @@ enum class Stage {
     waiting, // for its turn
     asking,  // one at a time
     sending, // the answer to it
-    leaving, // it has all. Closing while it still talks could lose the answer
+    leaving, // it has the whole answer. Closing while it still sends could lose that
     gone
 };
 
@@ -31,7 +31,7 @@ struct Client {
     Stage stage = Stage::gone;
     int socket = -1;
     u64 since = 0;   // when the stage began
-    size_t used = 0; // bytes that came of the line, or went out of the answer
+    size_t used = 0; // bytes received of the line, or sent of the answer
     char line[LINE_BYTES];
     std::string answer;
 };
@@ -88,7 +88,7 @@ static void send_answer(Client& client) {
     enter(client, Stage::leaving);
 }
 
-// Its answer lies in client.answer.
+// Sends client.answer.
 static void begin_answer(Client& client) {
     client.used = 0;
     enter(client, Stage::sending);
@@ -149,7 +149,7 @@ static void collect_answer(LineServer& s, Client& client) {
             client.answer.swap(s.answer);
         } else if (late) {
             client.answer = s.options.late_answer;
-            s.number++; // whoever still works on it answers in vain
+            s.number++; // an answer to it is ignored from now on
             s.waits = false;
         } else {
             return;
@@ -161,7 +161,7 @@ static void collect_answer(LineServer& s, Client& client) {
 
 // --- The thread ---
 
-// When all are taken, that of whoever keeps silent longest. Null: newcomers wait in the listener's queue.
+// Returns a free slot, or else that of the client that has been silent longest. Null: new clients wait in the listener's queue.
 static Client* find_seat(LineServer& s) {
     if (Client* free = longest_in(s, Stage::gone)) return free;
     Client* silent = longest_in(s, Stage::reading);
@@ -277,7 +277,7 @@ bool line_server_take(LineServer* s, char (&line)[LINE_BYTES]) {
 void line_server_answer(LineServer* s, std::string& text) {
     {
         const std::lock_guard lock(s->mutex);
-        if (s->taken != s->number) return; // the client was told that it takes too long
+        if (s->taken != s->number) return; // too late: the client has had `late_answer`
         s->answer.swap(text);
         s->has_answer = true;
     }

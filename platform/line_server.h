@@ -1,6 +1,6 @@
 // A TCP service for other programs on this machine: each connection brings one line and gets one answer.
 //
-// A thread of its own does all the talking. Whoever answers never waits for the network, and a client that is slow or
+// A thread of its own does all the network I/O. The thread that answers never waits for it, and a client that is slow or
 // silent holds up nobody else.
 #pragma once
 
@@ -12,18 +12,18 @@ struct LineServer;
 struct LineServerOptions {
     int port;
     const char* thread_name;
-    // Called on the server's thread for lines that need nobody else. Null passes the line on.
+    // Called on the server's thread with each line. Null: the other thread has to answer it.
     const char* (*answer_at_once)(const char* line);
-    const char* late_answer; // when none came in time. A line that nobody had taken by then is forgotten
+    const char* late_answer; // sent if there is no answer in time. If the line isn't taken by then, it is dropped
     int answer_ms;
 };
 
-// Null, with the reason, when the port isn't to be had.
+// Null, with the reason, if the port isn't available.
 LineServer* line_server_start(const LineServerOptions& options, std::string* error);
-void line_server_stop(LineServer* server); // what was answered still goes out
+void line_server_stop(LineServer* server); // answers that are ready are still sent
 
-// --- For one other thread ---
+// --- For the thread that answers ---
 enum { LINE_BYTES = 8192 }; // with the closing NUL; a longer line is cut
-// False: nobody asks. A line that was taken wants its answer before the next is taken.
+// False: no line is waiting. Each line has to be answered before the next is taken.
 bool line_server_take(LineServer* server, char (&line)[LINE_BYTES]);
-void line_server_answer(LineServer* server, std::string& text); // leaves other text there, to be written over
+void line_server_answer(LineServer* server, std::string& text); // `text` gets an old buffer in exchange, to be reused

@@ -1,4 +1,4 @@
-// Whole pages of memory, between the program and the system.
+// Returns memory to the system.
 #pragma once
 
 #include "common/types.h"
@@ -13,14 +13,14 @@
 #include <unistd.h>
 #endif
 
-// Memory that the program no longer uses, back to the system. The allocator keeps it otherwise, for the rest of the run.
+// Returns freed memory to the system. Otherwise the allocator keeps it for the rest of the run.
 inline void give_memory_back() { // takes some milliseconds
 #ifdef __GLIBC__
     malloc_trim(0);
 #endif
 }
 
-// Sets a large static array to 0. The system has empty pages for it once somebody uses them, so nothing is touched now.
+// Sets a large static array to 0 without touching it: the system supplies empty pages on the next access.
 template <typename T, size_t COUNT> void clear_pages(T (&array)[COUNT]) {
 #ifdef __linux__
     const uintptr_t page = (uintptr_t)sysconf(_SC_PAGESIZE);

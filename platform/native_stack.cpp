@@ -77,7 +77,7 @@ int loaded_modules(LoadedModule* out, int capacity) {
     const ssize_t length = readlink("/proc/self/exe", program, sizeof program - 1);
     program[std::max<ssize_t>(length, 0)] = 0;
 
-    // The mappings of a file lie together: "lo-hi rwxp offset device inode      /path".
+    // The mappings of a file are adjacent: "lo-hi rwxp offset device inode      /path".
     int count = 0;
     MapsReader maps;
     char line[sizeof out->path + 100];
@@ -116,8 +116,8 @@ const LoadedModule* module_of(u64 address, const LoadedModule* modules, int coun
     return nullptr;
 }
 
-// The unwinder reads whatever the frames lead it to, and may fault when a wild jump or an overwritten stack is what
-// it is asked about. Then the walk ends there and keeps what it has found.
+// The unwinder follows whatever the frames contain, and may fault after a wild jump or with an overwritten stack. The walk then
+// ends there and keeps what it has found.
 static thread_local JumpPoint s_walk_start;
 static thread_local bool s_walking;
 
@@ -152,19 +152,19 @@ int own_stack(u64* out, int capacity) {
 
 int current_thread_id() { return static_cast<int>(syscall(SYS_gettid)); }
 
-// The thread asked for its stack; whoever takes it back to 0, the thread or the one who asked, decides the
-// request.
+// The thread that is asked for its stack. Both that thread and the caller try to set this back to 0: if the thread is first, it
+// answers; if the caller is, the request has timed out.
 static std::atomic<int> s_asked_thread;
 static std::atomic<int> s_answer; // frames found; -1 until then
 static u64 s_answer_frames[most_frames];
 
 static void answer_stack_request(int, siginfo_t*, void* context) {
     int self = current_thread_id();
-    if (!s_asked_thread.compare_exchange_strong(self, 0)) return; // too late: nobody waits any more
+    if (!s_asked_thread.compare_exchange_strong(self, 0)) return; // too late: the caller has given up
     const int saved_errno = errno;
     int count = own_stack(s_answer_frames, most_frames);
 
-    // What lies above the interrupted instruction is this handler.
+    // Drops this handler's own frames, which come before the interrupted instruction.
 #if defined(__x86_64__)
     const u64 interrupted = static_cast<ucontext_t*>(context)->uc_mcontext.gregs[REG_RIP];
     const u64* first = std::find(s_answer_frames, s_answer_frames + count, interrupted);

@@ -11,7 +11,7 @@
 size_t read_own_memory(u64 address, void* to, size_t count);
 
 struct LoadedModule {
-    u64 base;             // where the file's first byte lies in memory
+    u64 base;             // where the file's first byte is in memory
     u64 end;              // after its last mapped byte
     u64 text_lo, text_hi; // its executable part
     char path[512];       // cut if longer
@@ -31,5 +31,5 @@ int own_stack(u64* out, int capacity);
 int thread_stack(int thread_id, u64* out, int capacity);
 int current_thread_id();
 
-// The function that `address` lies in: any of the program's, and those that libraries export. Empty when unknown.
+// Returns the function that contains `address`: any of the program's, or one that a library exports. Empty if unknown.
 std::string symbol_at(u64 address, u64* displacement);

@@ -16,13 +16,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// What the child needs, ready-made: between vfork and exec it may neither allocate nor lock.
+// Everything that the child needs, prepared in advance: between vfork and exec it may neither allocate nor lock.
 struct Launch {
     char** arguments;
     char** environment;
     const char* folder; // null: ours
     int output, errors; // descriptors; -1: ours
-    int failure;        // pipe for the reason when there is no start
+    int failure;        // pipe that says why the program couldn't start
     int nice;
     u64 largest_file; // 0: any
     bool has_group;
@@ -45,7 +45,7 @@ static void reset_signals(const sigset_t& mask) {
 [[noreturn]] static void run_child(const Launch& launch) {
     if (launch.has_group) setpgid(0, 0);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (getppid() != launch.parent) _exit(127); // gone before it could be tied to us
+    if (getppid() != launch.parent) _exit(127); // our process ended before prctl could tie the child to it
     if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
     const rlimit file_size = {launch.largest_file, launch.largest_file};
     if (launch.largest_file) setrlimit(RLIMIT_FSIZE, &file_size);
@@ -88,16 +88,16 @@ std::string find_program(const std::string& name) {
     return "";
 }
 
-// Returns only when that fails, with the reason.
+// Replaces this process. Returns only on failure, with the reason.
 static std::string become(const std::string& program, char** arguments) {
     fflush(nullptr);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
     sigset_t none;
     sigemptyset(&none);
     reset_signals(none);
-    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // whoever started the program sees it end when another takes its place
+    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // the fork below looks like the program's end to its parent: a last resort
     for (int waited_ms = 0; DriveWait::count && waited_ms < PATIENCE_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
-    if (DriveWait::count && fork() > 0) _exit(0); // only a thread that is alone becomes another program at once
+    if (DriveWait::count && fork() > 0) _exit(0); // exec waits for all other threads; a fork has none
     execv(program.c_str(), arguments);
     return strerror(errno);
 }
@@ -233,8 +233,7 @@ int Process::read(void* to, size_t capacity, int timeout_ms) {
     return got > 0 ? static_cast<int>(got) : 0;
 }
 
-// The ended program is left unburied until close(): so long, its number can't pass to a stranger whom kill()
-// would hit.
+// An ended program stays a zombie until close(): its pid can't be reused, so kill() never hits a stranger.
 bool Process::wait(int timeout_ms) {
     if (pid_ == 0 || exit_code_ >= 0) return true;
     const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;

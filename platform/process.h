@@ -14,9 +14,9 @@ struct ProcessStart {
     std::vector<std::string> environment;           // "NAME=value": added to ours, or replacing it
     ProcessOutput output = ProcessOutput::captured; // where standard output goes...
     ProcessOutput errors = ProcessOutput::captured; // ...and standard error; both captured: into one stream
-    u64 largest_file = 0;                           // in bytes, that it may write; whoever writes on is ended. 0: any
+    u64 largest_file = 0;                           // killed when it writes a file larger than this, in bytes. 0: no limit
     bool low_priority = false;
-    bool stays_with_us = false; // whoever kills us with all that we started ends it too, and what it started
+    bool stays_with_us = false; // in our process group, so that killing the group ends it, too
 };
 
 // One started program and everything that it starts itself. Standard input is empty.
@@ -31,8 +31,8 @@ public:
     bool start(const ProcessStart& what,
                std::string* error = nullptr); // false, with the reason, also if not found
 
-    // Captured output as it comes: the number of bytes, 0 at its end, -1 when nothing came in time. A time of
-    // -1 waits for ever. One thread may read while another waits or kills.
+    // Reads captured output as it arrives. Returns the number of bytes, 0 at the end, -1 if nothing came in time. A timeout of
+    // -1 waits forever. One thread may read while another waits or kills.
     int read(void* to, size_t capacity, int timeout_ms = -1);
 
     bool wait(int timeout_ms = -1);              // true once it has ended
@@ -48,17 +48,17 @@ private:
     int exit_code_ = -1;
 };
 
-// For a tool of ours that starts compilers: when whoever started it as a Process is gone, all that the tool has started ends
-// as well. The kernel itself ends only the tool.
+// For our own tool that starts compilers. If the program that started the tool as a Process ends, everything that the tool has
+// started ends as well. The kernel by itself would only end the tool.
 void process_end_all_with_starter();
 
 // The program's file, looked for in PATH when the name has no slash; empty when there is none.
 std::string find_program(const std::string& name);
 
-// Starts this program anew in its own place, with the same arguments but for those of `without`, and `with` as the last
-// one. Returns, with the reason, only if that fails.
+// Restarts this program in the same process, with the same arguments except those in `without`, and with `with` added at the
+// end. Returns only on failure, with the reason.
 std::string process_restart(const std::vector<std::string>& without = {}, const std::string& with = "");
-// The same with another program, in a folder of its own.
+// The same with another program, run in `folder`.
 std::string process_become(const std::vector<std::string>& arguments, const std::string& folder);
 
 struct ProcessResult {

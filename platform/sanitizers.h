@@ -1,4 +1,4 @@
-// Whether this build carries a sanitizer: code that moves stacks has to tell them.
+// Whether this build has a sanitizer, which has to be told when code switches stacks.
 #pragma once
 
 #ifndef __has_feature

@@ -32,9 +32,9 @@ static FolderId folder_around(const std::string& path) {
     return folder_id(folder.empty() ? "." : folder);
 }
 
-// To be called before the content is read: what is written meanwhile will show.
+// Call before reading the content: a write in the meantime will then be noticed.
 static void remember(SharedFile& file, const struct stat& info) {
-    constexpr i64 COARSEST = 3'000'000'000; // some file systems keep every second second
+    constexpr i64 COARSEST = 3'000'000'000; // some file systems round times to two seconds
     file.device = info.st_dev;
     file.inode = info.st_ino;
     file.size = S_ISREG(info.st_mode) ? info.st_size : -1;
@@ -51,7 +51,7 @@ FileRead read_shared_file(SharedFile& file, u64 limit, std::string* error) {
     return read_file(file.path, file.content, limit, error);
 }
 
-// Piece by piece: this is done for each frame of a card, and large buffers cost more than the reading.
+// Compares piece by piece: this runs for each frame of a memory card, and a large buffer would cost more than the reading.
 static bool has_content(int descriptor, const std::vector<u8>& content) {
     struct stat info;
     if (fstat(descriptor, &info) != 0 || !S_ISREG(info.st_mode) || info.st_size != i64(content.size())) return false;
@@ -69,7 +69,7 @@ bool is_shared_file_changed(SharedFile& file) {
     if (!is_as_known(file, info)) return true;
     if (file.settled) return false;
     const int descriptor = open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (descriptor < 0) return !file.content.empty(); // what can't be read has no content
+    if (descriptor < 0) return !file.content.empty(); // an unreadable file counts as empty
     const bool is_same = has_content(descriptor, file.content);
     close(descriptor);
     if (is_same) remember(file, info);
@@ -78,7 +78,7 @@ bool is_shared_file_changed(SharedFile& file) {
 
 // --- Writing ---
 
-// Somebody may hold a file for hours, and a game waits for us. Who has kept us waiting once isn't waited for again.
+// Another program may hold the lock for hours while the game waits for us. After one timeout, later calls try only once.
 static bool lock(SharedFile& file, int descriptor) {
     constexpr u64 PAUSE_NS = 1'000'000;
     int tries = file.was_held ? 1 : 100;
@@ -98,8 +98,8 @@ static bool is_replaced(const std::string& path, int descriptor) {
     return fstat(descriptor, &ours) == 0 && (there.st_dev != ours.st_dev || there.st_ino != ours.st_ino);
 }
 
-// Changes the file where it lies, if the change is so small that nobody ever finds half of it, and nobody keeps the old content
-// under another name.
+// Changes the file in place, if the change is so small that nobody ever reads half of it, and no hard link keeps the old
+// content.
 static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
     constexpr size_t PAGE = 4096; // is written in one piece
     struct stat info;
@@ -112,7 +112,7 @@ static bool patch(int descriptor, const std::vector<u8>& before, const std::vect
     return pwrite(descriptor, &after[begin], end - begin, off_t(begin)) == ssize_t(end - begin);
 }
 
-// With the file locked, if there is one: two of us would both find it as they left it.
+// Requires the lock, if there is a file: otherwise two of our programs could both find it unchanged, and both write.
 static SharedWrite write_locked(const SharedFile& file, int descriptor, const std::vector<u8>& content, std::string* error) {
     if (descriptor >= 0) {
         if (is_replaced(file.path, descriptor) || !has_content(descriptor, file.content)) return SharedWrite::changed;
@@ -130,8 +130,8 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
         if (error) *error = "another program holds " + file.path;
         return SharedWrite::failed;
     }
-    // A drive that was unmounted may leave an empty folder, and covers it when it is back. In place of one that was renamed there
-    // may be a new one. Nobody would look for the file in these.
+    // The folder may be another one by now: an unmounted drive leaves an empty folder behind, and a renamed folder may have
+    // been replaced by a new one. Nobody would look for the file there.
     if (descriptor < 0 && file.size >= 0 && folder_around(file.path) != file.folder) {
         if (error) *error = "the folder of " + file.path + " is gone";
         return SharedWrite::failed;

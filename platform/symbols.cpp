@@ -1,4 +1,4 @@
-// Names of functions in memory. The loader knows only those that a module exports; for all of the program's own its file is read.
+// Finds the names of functions. The loader only knows exported ones; the program's others are read from its own file.
 #include "platform/native_stack.h"
 
 #include <cstdlib>
@@ -12,7 +12,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-// Stays mapped, and empty if that fails.
+// Maps the program's file for the rest of the run. Empty on failure.
 static std::span<const char> own_file() {
     const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     struct stat about;
@@ -29,7 +29,7 @@ template <typename T> static std::span<const T> part(std::span<const char> file,
     return {reinterpret_cast<const T*>(file.data() + offset), bytes / sizeof(T)};
 }
 
-// `base`: where the file's first byte lies in memory. Null when the program was stripped.
+// `base`: where the file's first byte is in memory. Null if the program was stripped.
 static const char* own_symbol(u64 address, u64 base, u64* displacement) {
     static const std::span<const char> s_file = own_file();
     if (s_file.empty()) return nullptr;

@@ -1,4 +1,4 @@
-// New threads, though the machine may have none to give: for lack of memory, or because there are too many already.
+// Starting threads, which may fail: for lack of memory, or because there are too many already.
 #pragma once
 
 #include "common/types.h"
@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-// Lets `work` run on a thread of its own. False: there is none. Then the caller does the work itself, leaves it for later, or
-// says what can't be done; nobody else will.
+// Runs `work` on a new thread. False: no thread could be created. Then the caller has to do the work itself, postpone it, or
+// report what can't be done.
 template <typename Thread, typename Work> bool start_thread(Thread& thread, Work&& work) {
     try {
         thread = Thread(std::forward<Work>(work));
@@ -21,7 +21,7 @@ template <typename Thread, typename Work> bool start_thread(Thread& thread, Work
     }
 }
 
-// Calls work(0) to work(count - 1), some of them at a time: on this thread, and as many others as there are of `threads`.
+// Calls work(0) to work(count - 1) in parallel, on this thread and up to `threads` - 1 others.
 template <typename Work> void share_work(size_t count, u32 threads, const Work& work) {
     std::atomic<size_t> next = 0;
     const auto run = [&] {

@@ -22,13 +22,13 @@ import tempfile
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
-TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; the exit code of run_exe then
+TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; run_exe's exit code after that time
 FILES = {"game": "16", "bios": "8"}  # that functions are spread over
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
 SOURCES = (".c", ".cpp", ".h", ".S", ".ld", ".py", "CMakeLists.txt")
 NOT_SOURCES = ("generated", "toolchain")
 OWN_TITLE = "guest/title/game.toml"
-TITLE_FILE = "game.cfg"  # beside a program that plays another title, and beside its code: the path of its description
+TITLE_FILE = "game.cfg"  # beside a program that plays another title, and beside its code: the path of its game.toml
 WRONG_DISC = 3  # exit code
 
 
@@ -50,7 +50,7 @@ def phase(fraction, message):
 
 
 def run(*command, expected=0, **options):
-    """Its output is ours."""
+    """Runs a command. Its output appears as part of this program's."""
     command = [str(word) for word in command]
     if subprocess.run(command, **options).returncode != expected:
         raise Failure(f"{Path(command[0]).name} failed")
@@ -61,7 +61,7 @@ def jobs():
 
 
 def find_compilers():
-    """For C and C++: those that lie beside cmake belong to the same build tools, and come before the system's."""
+    """Returns those for C and C++. Compilers beside cmake belong to the same build tools, and are preferred to the system's."""
     cmake = shutil.which("cmake")
     for path in (str(Path(cmake).parent), None) if cmake else ():
         for names in COMPILERS:
@@ -81,7 +81,7 @@ def configure(build, *settings):
         raise Failure("cmake or a C++ compiler isn't installed")
     root = ARGUMENTS.project_root
     sources = root / "generated" if any(root.glob("generated/*_dispatch.c")) else ""
-    tools = {"CC": found[0], "CXX": found[1]}  # they and the generator are for a new build folder alone
+    tools = {"CC": found[0], "CXX": found[1]}  # like the generator, these only matter in a new build folder
     if shutil.which("ninja"):
         tools["CMAKE_GENERATOR"] = "Ninja"
     run("cmake", "-S", root, "-B", build, *fresh(build), "-DCMAKE_BUILD_TYPE=Release", f"-DGENERATED_SOURCES={sources}", *settings,
@@ -93,8 +93,8 @@ def make(build, *targets):
 
 
 def extract_program(build, disc, folder):
-    """The program that the disc boots, if it is the disc that the title's description is for; and the list of functions to begin
-    with, where there is one."""
+    """Extracts the program that the disc boots. Returns its path, and that of the title's list of functions if there is one.
+    Fails if the disc isn't the one that the title's game.toml describes."""
     result = subprocess.run([build / "bin/disc_program", disc, folder, ARGUMENTS.config], capture_output=True, text=True)
     if result.returncode:
         raise Failure(result.stderr.strip(), WRONG_DISC)
@@ -103,7 +103,7 @@ def extract_program(build, disc, folder):
 
 
 def replace_folder(made, place):
-    """Never a mixture of old and new sources."""
+    """Replaces the whole folder, so that it never has a mixture of old and new sources."""
     place.parent.mkdir(parents=True, exist_ok=True)
     if place.exists():
         shutil.rmtree(place)
@@ -111,7 +111,7 @@ def replace_folder(made, place):
 
 
 def check_config():
-    """Before a long build."""
+    """Called before a long build, so that a missing game.toml is noticed at once."""
     if not ARGUMENTS.config.is_file():
         raise Failure(f"game config not found: {ARGUMENTS.config}")
 
@@ -124,7 +124,7 @@ def generate():
     configure(build)
     make(build, "translate", "disc_program", "guest_kernel")
     if ARGUMENTS.bios:
-        ARGUMENTS.bios.read_bytes()  # the program translates other images than its own when they are used
+        ARGUMENTS.bios.read_bytes()  # only checks that it is readable: the program translates other images when they are used
     work = build / "generate"
     shutil.rmtree(work, ignore_errors=True)
     work.mkdir()
@@ -162,7 +162,7 @@ def rebuild():
     else:
         configure(build, "-DPROFILE=")
     make(build, target)
-    (build / "bin" / target).touch()  # for install, also when it was up to date
+    (build / "bin" / target).touch()  # for choose_build, even if it was up to date
     title = build / "bin" / TITLE_FILE
     title.unlink(missing_ok=True)
     if not is_own_title():
@@ -170,7 +170,7 @@ def rebuild():
 
 
 def players_folder():
-    """That of the program that asks. ./play's where that one can't be written, or is a build's: what lies there stays there."""
+    """The calling program's folder. ./play's if there is none, or if it isn't writable or is in a build folder."""
     asking = ARGUMENTS.old_program
     if asking and os.access(asking, os.W_OK) and not (asking.parent / "CMakeCache.txt").exists():
         return asking
@@ -178,22 +178,22 @@ def players_folder():
 
 
 def is_program(file):
-    """By what it holds: on some disks every file may be executed."""
+    """Checks the content, because on some disks every file is marked as executable."""
     with open(file, "rb") as start:
         return start.read(4) == b"\x7fELF" and not file.suffix
 
 
 def copy_players_files(old, new):
-    """Settings, memory cards, states and mods lie beside the program. Programs stay, and so does code that was made for them."""
+    """Copies settings, memory cards, states and mods, but neither programs nor the code that was compiled for them."""
     for file in old.rglob("*"):
         place = new / file.relative_to(old)
-        if file.is_symlink() and file.is_dir() and not place.exists():  # kept elsewhere, and rglob doesn't go there
+        if file.is_symlink() and file.is_dir() and not place.exists():  # a link to another place, which rglob doesn't follow
             place.parent.mkdir(parents=True, exist_ok=True)
             place.symlink_to(file.resolve())
         is_cached = any(folder.name.endswith("cache") for folder in file.relative_to(old).parents)
         if file.is_file() and not is_program(file) and not is_cached and not place.exists():
             place.parent.mkdir(parents=True, exist_ok=True)
-            shutil.copy2(file, f"{place}.part")  # half a memory card would stay for ever
+            shutil.copy2(file, f"{place}.part")  # a partial copy would never be replaced
             os.replace(f"{place}.part", place)
 
 
@@ -204,8 +204,8 @@ def project_sources():
 
 
 def choose_build():
-    """The one from the player's disc, until the sources change. When the other one was built doesn't matter: ./play does it
-    whenever there is something to do, also after a rebuild."""
+    """Returns the build for the player's disc, unless the sources have changed since. When the other one was built doesn't
+    matter: ./play builds that whenever there is something to do, even after a rebuild."""
     programs = [build / "bin" / ARGUMENTS.target for build in (ARGUMENTS.build_dir, ARGUMENTS.project_root / "build")]
     built = [program for program in programs if program.exists()]
     if not built:
@@ -217,13 +217,13 @@ def choose_build():
 
 
 def install():
-    """Each file is written elsewhere first: the old program may be running, and stays whole if this fails."""
+    """Writes each file elsewhere first, because the old program may be running, and has to stay intact if this fails."""
     target = ARGUMENTS.target
     build = choose_build()
     folder = players_folder()
     folder.mkdir(parents=True, exist_ok=True)
-    with contextlib.suppress(OSError):  # not every network disk can
-        fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)  # until we end: somebody may have started ./play twice
+    with contextlib.suppress(OSError):  # not every network disk supports this
+        fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)  # until this process ends, in case ./play was started twice
     if not (folder / target).exists():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
     for left in folder.glob(".new*"):  # by an installation that was killed
@@ -237,10 +237,10 @@ def install():
         if title.exists():
             shutil.copy2(title, new)
         files = [file for file in new.rglob("*") if not file.is_dir()]
-        for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):  # what decides comes last
+        for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):  # the program and its title last
             place = folder / file.relative_to(new)
             place.parent.mkdir(parents=True, exist_ok=True)
-            shutil.move(file, place)  # the player may keep mods on another disk
+            shutil.move(file, place)  # works even if the player keeps mods on another disk
         for mod in (folder / "mods/bundled").glob("*/"):
             if not (new / mod.relative_to(folder)).exists():  # the program no longer has it
                 shutil.rmtree(mod)
@@ -255,7 +255,7 @@ def ensure_toolchain():
 
 
 def end_all_with_starter():
-    """The launcher may be killed while it builds; the kernel then ends only this program, not the compilers."""
+    """If the launcher is killed during a build, the kernel only ends this program. This then ends the compilers, too."""
     get_signal, set_signal, number = 2, 1, ctypes.c_int()  # what prctl knows as PR_GET_PDEATHSIG and PR_SET_PDEATHSIG
     prctl = ctypes.CDLL(None).prctl
     if prctl(get_signal, ctypes.byref(number)) or not number.value or os.getpgrp() != os.getpid():

@@ -90,7 +90,7 @@ TEST(RateRing, keeps_pitch_and_level_while_the_clocks_drift_apart) {
             EXPECT_EQ(stats.overflows, 0u);
             EXPECT_NEAR(stats.correction, drift - 1, 0.0005);
             EXPECT_NEAR(stats.fill_ms, 180, 40);
-            // The consumed input per output frame is what the correction says, so the tone lies there.
+            // The correction sets how much input each output frame consumes, and so shifts the tone.
             const double hertz = 1000 * 44100 / out_rate * (1 + stats.correction);
             EXPECT_NEAR(spu_rig::amplitude_at(left, hertz), 20000, 400);
         }
@@ -160,7 +160,7 @@ TEST(RateRing, drops_the_oldest_when_full) {
     for (size_t i = 2 * 200; i < out.size(); ++i) ASSERT_EQ(out[i], 12345);
 }
 
-// Fast forward brings four times the sound that can be played, and afterwards it must not stay late.
+// Fast forward produces four times the sound that can be played; soon afterwards, the backlog has to be gone.
 TEST(RateRing, hurries_without_clicks_and_no_louder) {
     RateRing ring;
     ring.push_tone(9000);
@@ -170,7 +170,7 @@ TEST(RateRing, hurries_without_clicks_and_no_louder) {
         const std::vector<i16> out = ring.pull(735);
         heard.insert(heard.end(), out.begin(), out.end());
     }
-    // A tone of 1000 Hz rises by 2850 from frame to frame, and a leap fades by a few hundred.
+    // A 1000 Hz tone changes by at most 2850 from frame to frame, and the crossfade at a cut adds a few hundred.
     for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
     EXPECT_LE(*std::max_element(heard.begin(), heard.end()), 20100);
     EXPECT_LT(rab_fill_ms(&ring.state), 250);
@@ -192,7 +192,7 @@ TEST(RateRing, is_soon_on_time_again_after_the_guest_caught_up) {
 // --- the pump, with a file as the device
 
 namespace {
-// The chip's output is replaced by a count, so that each frame can be told from its neighbours.
+// The chip's output is replaced by a count, so that each frame can be told from its neighbors.
 i16 s_next;
 void count_frames(i16* frames, int count) {
     for (int i = 0; i < count; ++i, s_next = static_cast<i16>(s_next % 30000 + 1)) frames[2 * i] = frames[2 * i + 1] = s_next;
@@ -202,7 +202,7 @@ class AudioPump : public testing::Test {
 protected:
     void SetUp() override {
         file = std::filesystem::temp_directory_path() / ("audio_test." + std::to_string(getpid()));
-        // SDL 2 and SDL 3 listen to different names.
+        // SDL 2 and SDL 3 read different variables.
         for (const char* name : {"SDL_AUDIODRIVER", "SDL_AUDIO_DRIVER"}) setenv(name, "disk", 1);
         for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"}) setenv(name, file.c_str(), 1);
         setenv("SDL_DISKAUDIODELAY", "1", 1); // ms for each 23 ms of sound
@@ -221,14 +221,14 @@ protected:
         std::filesystem::remove(file);
     }
 
-    // One guest frame of sound and of pumping.
+    // Produces one guest frame of sound and pumps it.
     void frame(bool mute = false, bool hurry = false) {
         pass_frames(735);
         audio_frame(mute, hurry);
         while (psx_sdl_audio_queued_size() > 4 * 2048) usleep(500);
     }
 
-    // What was played on the left, without the silence around it.
+    // Returns the left channel as it was played, without zeros.
     std::vector<i16> played() {
         while (psx_sdl_audio_queued_size() > 0) usleep(500);
         audio_stop();
@@ -275,7 +275,7 @@ TEST_F(AudioPump, forgets_what_was_pending_before_a_resync) {
     EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
 }
 
-// The new device begins the file anew.
+// Opening the new device truncates the file.
 TEST_F(AudioPump, goes_on_once_its_device_was_removed) {
     for (int i = 0; i < 3; ++i) frame();
     audio_device_removed();
@@ -300,7 +300,8 @@ TEST_F(AudioPump, falls_silent_for_a_skipped_movie_and_fades_back) {
     for (int i = 0; i < 8; ++i) frame(); // still silent
     for (int i = 0; i < 4; ++i) frame();
     const std::vector<i16> heard = played();
-    // Full, dying away, and four frames that rise again for 40 ms. Zeros at the ends of the fades don't count.
+    // One frame at full volume, one that fades out, and four after the silence, which fade in for 40 ms. Zeros at the ends of
+    // the fades don't count.
     EXPECT_NEAR(static_cast<double>(heard.size()), 735 * 6, 3);
     EXPECT_EQ(heard[700], 10000);
     EXPECT_NEAR(heard[735 + 367], 5000, 30);

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What the guest shows, with the cycle count and a digest of the machine; and what was said about translated code.
+// What the guest printed, with the cycle count and a digest of the machine; and the line about the BIOS's translated code.
 struct Played {
     std::string shown, about_bios;
 };
@@ -34,7 +34,7 @@ Played play(const fs::path& bios, const std::vector<std::string>& options, const
     return played;
 }
 
-// Our own kernel, changed, becomes an image that the program knows.
+// Registers the file, a changed copy of our own kernel, as an image that the program knows.
 void make_known(const fs::path& file) {
     static PsxBiosImage s_image = *psx_bios_bundled()->image;
     static PsxBiosBackend s_backend = {};
@@ -47,7 +47,7 @@ void make_known(const fs::path& file) {
 TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     const TempFolder folder;
     const fs::path bios = folder.path / "other.bin", cache = "bin/cache"; // beside the program
-    // Another run of this test has the same place for it.
+    // Parallel runs of this test share the cache folder, so they take turns.
     const int program = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     ASSERT_EQ(flock(program, LOCK_EX), 0);
     fs::remove_all(cache);
@@ -72,7 +72,7 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     ASSERT_NE(expected.find("cycles="), std::string::npos) << expected;
     const std::vector<std::string> without_compiler = {"PATH=/nowhere"};
     const Played played = play(bios, {"--overlays", cache}, without_compiler);
-    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // after news of no compiler
+    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // after "no compiler"
     EXPECT_GE(played.about_bios, "bios: 1");
 
     for (auto& file : fs::recursive_directory_iterator(cache))

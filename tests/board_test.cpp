@@ -21,8 +21,8 @@ TEST(Board, EachDeviceHasItsOwnWidths) {
     constexpr u32 WRITTEN = 0x81828384;
     const struct {
         const char* what;
-        u32 address, word, half, byte; // read back from there, from 2 and from 1 byte behind it
-        u32 open;                      // of these four accesses
+        u32 address, word, half, byte; // read back from the address, from 2 and from 1 byte after it
+        u32 open;                      // how many of the four accesses hit open bus
     } cases[] = {
         {"memory control", CONTROL, WRITTEN, 0x8182, 0x83, 0},
         {"DMA", DMA_COUNT, WRITTEN, 0x8182, 0x83, 0},
@@ -55,7 +55,7 @@ TEST(Board, NarrowWritesChangeTheirPart) {
     EXPECT_EQ(psx_read_half(TARGET), 0x5634u);
 }
 
-// No event tells that a silent timer came to its target.
+// A timer that raises no interrupt has no event when it reaches its target.
 TEST(Board, WhatCountsIsReadAsItStandsNow) {
     constexpr u32 REACHED_TARGET = 1 << 11;
     power_on();

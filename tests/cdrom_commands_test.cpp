@@ -133,7 +133,7 @@ TEST_F(CdromCommands, TakeLongerForWaysAcrossTheDisc) {
         EXPECT_EQ(listen().cycles, way.cycles);
         EXPECT_EQ(ask(GET_TRACK_LOCATION), (Bytes{1, 1, 0, 0, way.to[2], 0, 2, way.to[2]}));
     }
-    // The position at which a read is broken off counts: here LBA 4500, behind the end of the disc.
+    // How long a pause takes depends on where the read stops: here at LBA 4500, past the end of the disc.
     for (u8 mode : {0x80, 0x00}) {
         power_on(image);
         ask(SET_MODE, {mode});
@@ -162,7 +162,7 @@ TEST_F(CdromInterrupts, ReachTheGuestLaterThanTheAnswer) {
     set(1, 2, 0x1F);
     psx_advance_cycles(1);
     EXPECT_TRUE(line());
-    // An interrupt that nobody acknowledges is raised once, and lets the machine run.
+    // An interrupt that isn't acknowledged is raised only once, and doesn't stall the machine.
     i_stat = 0;
     psx_advance_cycles(100000);
     EXPECT_FALSE(line());
@@ -175,10 +175,10 @@ TEST_F(CdromInterrupts, HoldBackTheNextCommand) {
     send(GET_STATUS);
     send(SET_FILTER, {5, 6});
     EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY), BUSY | PARAMETERS_EMPTY);
-    set(0, 2, 9); // already for the one after it
+    set(0, 2, 9); // for the command after that
     set(1, 3, 0x40);
     EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY),
-              BUSY | PARAMETERS_EMPTY); // that emptied the parameters, no more
+              BUSY | PARAMETERS_EMPTY); // this cleared the parameters, nothing else
     acknowledge();
     EXPECT_EQ(get(0) & BUSY, 0);
     EXPECT_EQ(listen().kind, ACKNOWLEDGED);
@@ -191,7 +191,7 @@ TEST_F(CdromInterrupts, OfASecondAnswerAreCalledOffByTheNextCommand) {
     ask(GET_STATUS);
     psx_advance_cycles(200000);
     EXPECT_EQ(flag(), NOTHING);
-    // Unless it was due already: then it comes first.
+    // A second answer that is already due comes first.
     send(RESET);
     psx_advance_cycles(200000);
     send(GET_STATUS);

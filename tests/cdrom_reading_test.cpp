@@ -1,4 +1,4 @@
-// Sectors from the disc to the guest: when they come, what is in them, and what becomes of a guest that is slow.
+// Sectors from the disc to the guest: when they arrive, what is in them, and what happens if the guest is slow.
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "tests/cdrom_rig.h"
 
@@ -25,7 +25,7 @@ struct CdromReading : testing::Test {
         return {{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }};
     }
     Bytes sector(u32 index) const { return {content.begin() + index * 2048, content.begin() + (index + 1) * 2048}; }
-    // Everything is acknowledged, the first sector is on its way.
+    // Afterwards everything is acknowledged, and the first sector is pending.
     void start(u8 mode, u32 lba = DATA_LBA) {
         ask(SET_MODE, {mode});
         ask(SET_LOCATION, disc_time(lba));
@@ -88,7 +88,7 @@ TEST_F(CdromReading, BringsWhatIsOnTheDisc) {
         EXPECT_EQ(ask(GET_DATA_LOCATION), (Bytes{0x00, 0x03, 0x25, 0x02, 0, 0, u8(raw ? 0x08 : 0), 0}));
     }
     power_on(image);
-    start(DOUBLE_SPEED, 400000); // behind the end
+    start(DOUBLE_SPEED, 400000); // past the end
     listen();
     EXPECT_EQ(take_sector(), Bytes(2048));
 }
@@ -119,13 +119,13 @@ TEST_F(CdromReading, TellsASlowGuestOfTheLatestSector) {
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
     psx_advance_cycles(3 * 225792 + 1000);
-    EXPECT_EQ(take_sector(), sector(0)); // the one it was told of
+    EXPECT_EQ(take_sector(), sector(0)); // the one that the interrupt announced
     acknowledge();
     EXPECT_EQ(wait_for(DATA_READY), 500u);
     EXPECT_EQ(take_sector(), sector(3));
     EXPECT_EQ(cdrom_debug_snapshot().int1_lost, 2u);
 
-    // A drive that is faster than the console's gives it a sector's time.
+    // If the drive is faster than the console's, a slow guest still gets the console's time for a sector.
     power_on(image);
     cdrom_set_speed(0);
     start(DOUBLE_SPEED);
@@ -148,7 +148,7 @@ TEST_F(CdromReading, GivesDataOnlyWhenAsked) {
     for (int i = 0; i < 2048; i++) ASSERT_EQ(get(2), content[i]) << i;
     EXPECT_EQ(get(0) & HAS_DATA, 0);
     EXPECT_EQ(get(2), 0);
-    // The request still stands, so the next sector is there at once; a guest that asks anew gets it all the same.
+    // The request bit is still set, so the next sector is ready at once. Clearing the bit and setting it again works, too.
     acknowledge();
     wait_for(DATA_READY);
     EXPECT_EQ(get(0) & HAS_DATA, HAS_DATA);
@@ -161,7 +161,7 @@ TEST_F(CdromReading, FillsATransferThatIsLongerThanASector) {
     power_on(image);
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
-    Bytes three = take_sector(3 * 2048); // unacknowledged: no interrupt comes between
+    Bytes three = take_sector(3 * 2048); // unacknowledged, so that no interrupt is raised in between
     EXPECT_TRUE(std::equal(three.begin(), three.end(), content.begin()));
     acknowledge();
     EXPECT_EQ(wait_for(DATA_READY), 225792u - 511);
@@ -185,7 +185,7 @@ void lose(const std::filesystem::path& file, const std::filesystem::path& to) {
     s_lost = file;
     s_safe = to;
     std::filesystem::copy_file(file, to);
-    std::filesystem::resize_file(file, 0); // who has it open finds nothing more
+    std::filesystem::resize_file(file, 0); // so that open handles read nothing more
     std::filesystem::remove(file);
 }
 
@@ -221,7 +221,7 @@ TEST_F(CdromReading, GoesOnWhenALostImageIsBack) {
     }
 
     lose(packed, folder.path / "safe");
-    g_cdrom_wait_for_file = nullptr; // nobody is there to help
+    g_cdrom_wait_for_file = nullptr; // nothing waits for the file to come back
     Said said;
     do said = listen();
     while (said.kind == DATA_READY); // what had been unpacked already
@@ -248,19 +248,19 @@ TEST_F(CdromReading, HurriesAlongTheTitlesOwnWays) {
     power_on(image);
     const i32 lbas[] = {60, 70};
     cdrom_register_warm_route(50, lbas, 2, 64);
-    cdrom_register_warm_route(-1, lbas, 2, 1); // none
+    cdrom_register_warm_route(-1, lbas, 2, 1); // invalid: ignored
     const auto first_sector = [&](u32 lba) {
         start(DOUBLE_SPEED, lba);
         const u64 cycles = wait_for(DATA_READY);
         acknowledge();
         return cycles;
     };
-    EXPECT_EQ(first_sector(60), 451584u); // not from its start
+    EXPECT_EQ(first_sector(60), 451584u); // no route yet: it starts at 50
     EXPECT_EQ(first_sector(50), 451584u);
     EXPECT_EQ(first_sector(60), 8820u);
     EXPECT_EQ(first_sector(70), 8820u);
     wait_for(DATA_READY);
-    psx_advance_cycles(3000000); // there it waits for the guest as long as that takes
+    psx_advance_cycles(3000000); // on a route the drive waits for the guest, however long that takes
     EXPECT_EQ(cdrom_get_delivered_lba(), 71);
     acknowledge();
     EXPECT_EQ(first_sector(80), 451584u);

@@ -70,7 +70,7 @@ template <typename Condition> u64 wait(Condition condition) {
     enum { PATIENCE = 200000000 };
     const u64 start = psx_cycle_count;
     while (!condition()) {
-        psx_advance_cycles(0); // a look at the registers makes the devices think anew
+        psx_advance_cycles(0); // after an access to their registers, the devices compute their next event again
         const u64 event = g_psx_next_device_event;
         psx_advance_cycles(event > psx_cycle_count ? u32(event - psx_cycle_count) : 1);
         if (psx_cycle_count - start > PATIENCE) return ~0ull;
@@ -81,7 +81,7 @@ inline u64 wait_for(Kind kind) {
     return wait([kind] { return flag() == kind; });
 }
 
-// What the drive says next, and how long it takes until the guest hears of it.
+// The drive's next answer, and the cycles until its interrupt.
 struct Said {
     int kind;
     Bytes answer;

@@ -1,4 +1,4 @@
-// What the drive plays: sound between the sectors that it reads, and audio tracks. Heard behind the sound chip.
+// What the drive plays: sound interleaved with data sectors, and audio tracks. Measured at the sound chip's output.
 #include "common/bytes.h"
 #include "tests/cdrom_rig.h"
 #include "tests/spu_rig.h"
@@ -120,7 +120,7 @@ TEST_F(CdromSound, IsChosenByFilterAndVolume) {
 }
 
 struct AudioTracks : CdromSound {
-    const Disc disc = small_disc(); // data, then 51 sectors of noise and 37 others, each behind 150 of silence
+    const Disc disc = small_disc(); // data, then audio tracks of 51 and 37 sectors of noise, each after 150 of silence
     const u32 second = disc.tracks[0].count + 150, third = second + 51 + 150, end = third + 37;
     AudioTracks() {
         write_cue(disc, image);
@@ -131,7 +131,7 @@ struct AudioTracks : CdromSound {
 TEST_F(AudioTracks, ArriveAsTheyAre) {
     ask(PLAY, {2});
     EXPECT_EQ(ask(GET_TRACK_LOCATION)[0], 2);
-    EXPECT_EQ(listen().kind, DATA_END); // of the disc: the third track followed
+    EXPECT_EQ(listen().kind, DATA_END); // of the disc: the third track was played, too
     psx_advance_cycles(1000000);
     spu_catch_up();
     u8 sector[2352];

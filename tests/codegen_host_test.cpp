@@ -1,4 +1,4 @@
-// The launcher's way to a program of the player's own, with a small project and a generator that only pretends.
+// How the launcher builds a program for the player's own disc, with a small project and a fake generator.
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
@@ -53,7 +53,7 @@ struct Project {
         psxtovel_codegen_host_apply(&info, &CONFIG);
         return info;
     }
-    // What was made, or why not.
+    // Returns the path of what was made, or the error message.
     std::string make(LauncherMakeFn what) {
         char out[512] = "", message[512] = "";
         auto tell = [](void* user, float, const char* text) { ((Project*)user)->told += std::string(text ? text : "") + "\n"; };
@@ -113,7 +113,7 @@ TEST(CodegenHost, RunsTheGenerator) {
     EXPECT_EQ(project.make(info.prepare_disc_with_progress).find("This game is running from a temporary folder"), 0u);
 }
 
-// The script says what it would run instead of the generator.
+// The fake generator writes down its arguments, and the fake game prints its own. Special characters in paths must survive.
 TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
     Project project;
     setenv("TEST_BUILD", (project.root / "it's $(touch owned) \"%").c_str(), 1);
@@ -138,7 +138,7 @@ TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
     EXPECT_EQ(process_run(start, 60000).exit_code, 1);
 }
 
-// With the real script, and a project that only knows how to install a text as the program.
+// Runs the real install command, on a project whose program is only a text file.
 struct Builds {
     Project project;
     fs::path home = project.root / "home/psxtovel";
@@ -169,7 +169,7 @@ struct Builds {
                       "${CMAKE_CURRENT_LIST_DIR}/bin/psxtovel)\n");
         fs::last_write_time(project.root / file, fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
     }
-    // Where the program is now; empty when that failed.
+    // Returns the installed program's path, or "" if that failed.
     fs::path install(const fs::path& asking) const {
         ProcessStart start;
         start.arguments = {"python3", PSXTOVEL_CLI, "install", "--project-root", project.root, "--old-program", asking};
@@ -182,7 +182,7 @@ struct Builds {
 TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     const Builds builds;
     const fs::path program = builds.home / "psxtovel";
-    // What a build has made stays the build's.
+    // The build's own files stay where they are.
     EXPECT_EQ(builds.install(builds.project.root / "build/bin"), program);
     EXPECT_EQ(read_all(program), "the player's");
     EXPECT_EQ(read_all(builds.home / "card1.mcd"), "first card");
@@ -211,7 +211,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     const auto files = fs::directory_iterator(builds.home);
     EXPECT_EQ(std::distance(begin(files), end(files)), 5);
 
-    // A build that was moved with the project's folder finds its files again.
+    // A build folder still works after the whole project was moved.
     builds.project.write("build-release/CMakeCache.txt", "CMAKE_CACHEFILE_DIR:INTERNAL=/elsewhere/build-release\n");
     builds.project.write("home/psxtovel/mods/bundled/old/1.0.0/manifest.toml", "of an earlier program");
     builds.project.write("home/psxtovel/mods/installed/mine/1.0.0/manifest.toml", "the player's");
@@ -219,7 +219,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_FALSE(fs::exists(builds.home / "mods/bundled/old"));
     EXPECT_TRUE(fs::exists(builds.home / "mods/installed/mine/1.0.0/manifest.toml"));
 
-    // Nor does the old program lose what it is for when a file can't take its place.
+    // If one file can't be installed, the old program stays, and so does its game.cfg.
     builds.project.write("runtime/main.cpp", "changed again");
     builds.build("build", "the built-in game once more", 0);
     builds.project.write("build/cmake_install.cmake",
@@ -232,7 +232,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
 }
 
-// A cache folder in which the player keeps things of their own, too: nothing but our packs may go.
+// A cache folder that also holds files of the player's own: only our packs may be deleted.
 struct ToolsCache {
     Project project;
     fs::path folder = project.root / "vantorr";
@@ -262,7 +262,7 @@ struct ToolsCache {
 TEST(BuildTools, ArePutAsideWhenTheyDoNotWork) {
     const ToolsCache cache;
     cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 1\n");
-    EXPECT_TRUE(host_toolchain_is_ready()); // with the system's
+    EXPECT_TRUE(host_toolchain_is_ready()); // the system's tools are used
     EXPECT_NE(host_toolchain_repair_note(), nullptr);
     EXPECT_TRUE(fs::exists(cache.folder / "1.0.20.broken"));
     cache.expect_own();
@@ -282,7 +282,7 @@ TEST(BuildTools, AreInstalledInPlaceOfOlderPacksOnly) {
                                                   nullptr, nullptr),
               1)
         << message;
-    EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // somebody else's folder has its name
+    EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // 1.0.21 is taken: the player has a folder of that name
     EXPECT_FALSE(fs::exists(cache.folder / "1.0.20"));
     cache.expect_own();
 }

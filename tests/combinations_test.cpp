@@ -1,5 +1,5 @@
-// What works alone works in company: one moment on the title's river, with every renderer, in both shapes of the picture,
-// and with what players add to it. Needs a display: without one it gets itself a virtual one.
+// Features that work alone must also work together: one moment on the title's river, with each renderer, in 4:3 and in
+// widescreen, and with enhancements that players turn on. Needs a display; without one, a virtual one is started.
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
@@ -21,7 +21,7 @@ namespace {
 
 enum Addition { NOTHING, STEADY_GEOMETRY, XBR, GENERATED };
 
-// Mean colours of squares of 16 pixels: edges may lie a little elsewhere.
+// Mean colors of 16-pixel squares, so that slightly shifted edges don't matter.
 using Mosaic = std::vector<int>;
 
 constexpr int SQUARE = 16, WINDOW_HEIGHT = 480;
@@ -41,7 +41,7 @@ Mosaic read_mosaic(const std::string& path) {
     return mosaic;
 }
 
-// How many of 1000 colours are further apart than that.
+// Returns how many values in 1000 differ by more than `apart`.
 int differing(const Mosaic& a, const Mosaic& b, int apart) {
     if (a.empty() || a.size() != b.size()) return 1000;
     int count = 0;
@@ -66,7 +66,7 @@ protected:
         describe_screen(start);
     }
 
-    // The window, some frames after the state was loaded.
+    // Captures the window some frames after the state was loaded.
     static Mosaic shoot(int renderer, Addition addition) {
         const bool wide = GetParam();
         g_video_aspect_num = wide ? 21 : 4;
@@ -119,16 +119,16 @@ protected:
 };
 
 TEST_P(River, LooksTheSameWhateverDrawsIt) {
-    // Layers of see-through water add up what one renderer rounds and another cuts off.
+    // One renderer rounds where another truncates, and layers of translucent water add that up.
     const Mosaic software = shoot(GR_SOFTWARE, NOTHING), opengl = shoot(GR_OPENGL, NOTHING);
     EXPECT_LE(differing(software, opengl, 48), 5);
     EXPECT_LE(differing(software, shoot(GR_VULKAN, NOTHING), 48), 5);
 
-    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // at this scale it has nothing to do
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // the filter does nothing at this scale
     const Mosaic steady = shoot(GR_OPENGL, STEADY_GEOMETRY);
     EXPECT_LE(differing(opengl, steady, 48), 1);
-    EXPECT_GE(differing(opengl, steady, 8), 24); // half of that without textures in perspective
-    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // of a moment before
+    EXPECT_GE(differing(opengl, steady, 8), 24);                       // only half as many without perspective-correct textures
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // it shows a slightly earlier moment
 }
 
 INSTANTIATE_TEST_SUITE_P(Wide, River, testing::Bool());

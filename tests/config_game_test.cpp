@@ -1,4 +1,4 @@
-// game.toml and its relatives: what is read, and the first fault in the words that authors of titles know.
+// game.toml and related files: what is read, and which message the first mistake gives, in terms that authors of titles know.
 #include "common/bytes.h"
 #include "config/bios_profile.h"
 #include "config/game_config.h"
@@ -13,7 +13,7 @@ using namespace PSXTovelV4;
 
 namespace {
 
-// A whole description; what follows begins inside [toveliler].
+// A complete description. Text appended to it is still in the table [toveliler].
 const std::string GAME = "[game]\nname = 'T'\nexe = 'GAME.EXE'\nload_address = '80010000'\ntext_size = '1000'\n";
 const std::string BASE = GAME + "[toveliler]\nseeds = 'seeds.txt'\n";
 
@@ -21,7 +21,7 @@ struct Project {
     TempFolder folder;
     Project() { folder.write(".gitignore", ""); }
     GameConfig read(const std::string& text) const { return load_game_config(folder.write("game.toml", text)); }
-    // The fault, with the file's path as FILE.
+    // Returns the error message, with the file's path replaced by FILE.
     std::string fault(const std::string& text) const {
         try {
             read(text);
@@ -225,7 +225,7 @@ direct_shortcut_button = 'back'
               (std::vector<std::string>{
                   "controller.p2_device isn't what it should be: \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
                   "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
-                  "localization.languages.label means nothing here; is it misspelt?", // of no language
+                  "localization.languages.label means nothing here; is it misspelt?", // of an entry without a code
                   "runtime.debug_port has no effect in this program",
                   "runtime.disc_speed isn't what it should be: \"1x\", \"2x\", \"4x\" or \"instant\"",
                   "video.scanline_strength isn't what it should be: a number from 0 to 1",
@@ -235,7 +235,7 @@ direct_shortcut_button = 'back'
 // --- Faults ---
 
 struct Fault {
-    const char* text; // behind BASE
+    const char* text; // appended to BASE
     const char* message;
 };
 
@@ -394,7 +394,7 @@ TEST(GameConfig, NeedsItsTables) {
     }
 }
 
-// --- Faces and cones: one good table each, spoilt in one place ---
+// --- Faces and cones: one valid table each, broken in one place ---
 
 struct Change {
     const char *from, *to, *message;
@@ -462,7 +462,7 @@ sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
           "FILE: [widescreen.cull.aspect_cone] requires at least one [[...sites]] entry"}});
 }
 
-// --- The number by which translated code is kept ---
+// --- The hash under which translated code is cached ---
 
 TEST(CodegenHash, CountsWhatChangesTheCode) {
     const Project project;
@@ -480,7 +480,7 @@ TEST(CodegenHash, CountsWhatChangesTheCode) {
     EXPECT_EQ(hash(edges), hash(edges + "clip_edge_width = 320"));
 }
 
-// Values of another implementation, with which cached code could be shared.
+// The values are fixed, so that cached code can be shared.
 TEST(CodegenHash, IsTheSameEverywhere) {
     const Project project;
     EXPECT_EQ(overlay_codegen_config_hash(project.read(BASE)), 0x4032A041u);
@@ -541,7 +541,7 @@ TEST(ControllerEdit, LeavesTheRestAlone) {
         EXPECT_TRUE(upsert_game_toml_controller_bool(file, "multitap_analog", true)) << before;
         EXPECT_EQ(read_all(file), after);
     }
-    // Where a line isn't what it seems, nothing is written.
+    // If a line only looks like a table's header, nothing is written.
     const std::string tricky = "[controller]\na = [\n[1],\n]\n";
     const fs::path file = folder.write("game.toml", tricky);
     EXPECT_FALSE(upsert_game_toml_controller_bool(file, "multitap_analog", true));

@@ -88,7 +88,7 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
     expect_lines(result, {"failed to load --game none.toml: game config not found: "});
 }
 
-// Descriptions are passed around, and downloads lie in one folder.
+// Players pass descriptions around, and downloads share one folder: only the program's own description may run commands.
 TEST(ProgramConfig, StrangersDescriptionsRunNothing) {
     const Installed program;
     const fs::path top = program.folder.path, own = top / "program";
@@ -115,7 +115,7 @@ TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
     const Installed program;
     program.describe("[video]\nrenderer = 'opengl'\n");
     const ProcessResult result = program.InstalledProgram::run(
-        {"--no-launcher"}, {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}); // this one knows no OpenGL
+        {"--no-launcher"}, {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}); // the dummy driver has no OpenGL
     EXPECT_EQ(result.exit_code, 0);
     expect_lines(result, {"renderer backend requested: opengl\n", "no window for this renderer; falling back to software\n"});
 }

@@ -21,7 +21,7 @@ struct Settings : testing::Test {
         EXPECT_TRUE(save_user_settings(file, settings));
         return read_all(file);
     }
-    // What a line means, as it is written again.
+    // Reads one line of a table, and returns how it is written back.
     std::string again(const std::string& table, const std::string& line) {
         std::string text = written(read('[' + table + "]\n" + line + '\n'));
         text.erase(0, HEAD.size());
@@ -41,7 +41,7 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
         EXPECT_TRUE(settings.syntax_error) << text;
         EXPECT_FALSE(settings.renderer.is_chosen);
     }
-    // What can't be read at all may be in order.
+    // A file that can't be read at all may still be valid.
     const UserSettings settings = load_user_settings(folder.path);
     EXPECT_FALSE(settings.syntax_error);
     EXPECT_TRUE(settings.is_locked());
@@ -92,7 +92,7 @@ TEST_F(Settings, EachKeyByItsRule) {
         {"controller", "p2_analog = false", "\n[controller]\np2_mode   = \"digital\"\n"},
         {"controller", "p2_analog = false\np2_mode = 'analog'", "\n[controller]\np2_mode   = \"analog\"\n"},
         {"controller", "p3_mode = 'HYBRID'", "\n[controller]\np3_mode   = \"analog\"\n"},
-        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // the others keep theirs
+        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // only this player's
         {"kadenzo_timing", "mode = 'Easy'\nextra_early = 61", "\n[kadenzo_timing]\nmode = \"easy\"\n"},
         {"kadenzo_timing", "mode = 'hard'", ""},
     };
@@ -131,7 +131,7 @@ TEST_F(Settings, WritesWhatItCanReadAgain) {
     settings.vsync.choose(-3);
     settings.renderer.choose(7);
     settings.bios_path.choose(folder.path / "bios/open\\bios.bin");
-    settings.disc_path.choose("/elsewhere/\xFF.cue"); // no text at all
+    settings.disc_path.choose("/elsewhere/\xFF.cue"); // not UTF-8
     settings.memcard_dir.choose(folder.path);
     const std::string text = written(settings);
     EXPECT_NE(text.find("\nrenderer          = \"software\"\nvsync             = \"adaptive\"\n"), std::string::npos);

@@ -17,7 +17,7 @@
 namespace {
 using namespace mips;
 
-// Code lies where it doesn't push each other out of the instruction cache.
+// Placed so that they don't evict each other from the instruction cache.
 enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011100, DATA = 0x80020000, STACK = 0x801FFF00 };
 
 constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | 33; }
@@ -145,7 +145,7 @@ TEST_F(KernelCalls, EventsWorkAsInTheGuestsKernel) {
     EXPECT_EQ(call(TEST, marks), 0u); // not enabled yet
     call(ENABLE, marks);
     call(ENABLE, calls);
-    call(DELIVER, 0xF2000003, 4); // another one
+    call(DELIVER, 0xF2000003, 4); // another event
     EXPECT_EQ(call(TEST, marks), 0u);
     call(DELIVER, 0xF2000003, 2);
     EXPECT_EQ(cpu->gpr[S0], 1u);
@@ -171,7 +171,7 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 
 TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
     const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
-    // stores the sum of four words behind them
+    // stores the sum of four words after them
     place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1), bne(A0, T0, -4),
                      NOP, sw(V0, 0, A0), jr(RA), NOP});
     place(MAIN, {lui(A0, DATA >> 16), jal(FUNCTION), NOP, jr(ZERO), NOP});
@@ -200,7 +200,7 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
     }
     EXPECT_EQ(cycles[4], cycles[2]);
 
-    // Files that were damaged are left aside.
+    // Damaged files are ignored.
     for (const auto& file : std::filesystem::recursive_directory_iterator(cache))
         if (file.is_regular_file()) std::filesystem::resize_file(file, file.file_size() - 1);
     ds_init(cache.c_str(), "TEST");
@@ -262,7 +262,7 @@ TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
     drive::acknowledge();
     EXPECT_LT(cycles_of_call(), 100u); // called from elsewhere
     psx_vsync_query_hle_add_event_horizon_site(FROM_MENU);
-    EXPECT_LT(cycles_of_call(), 100u); // not the routine it is taken for
+    EXPECT_LT(cycles_of_call(), 100u); // the pointers don't match: it may be another function
     place(DATA, {0x1F801814, 0xBF801110});
     i_stat = 0;
     EXPECT_GT(cycles_of_call(), 1000u);

@@ -157,7 +157,7 @@ TEST_F(CoreTime, TheInstructionCacheChargesItsMisses) {
         EXPECT_EQ(passed(), f.cycles) << f.what;
     }
 
-    // The way the kernel empties it: stores with the cache isolated, tag test on.
+    // Flushes a line as the kernel does: by a store with the cache isolated and the tag test on.
     psx_icache_isc_store(0x804, 0x00010000, 0);
     begin();
     psx_icache_fetch(cpu, 0x00010004);
@@ -199,7 +199,7 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
     psx_cyc_charge(3);
     EXPECT_EQ(passed(), 251u);
 
-    // A gate in guest RAM closes it until the next frame finds the value.
+    // A gate in guest RAM switches the scale off until a vertical blank finds the expected value there.
     EXPECT_TRUE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 2, 0xFFFF00FF, 0x1234));
     EXPECT_EQ(psx_guest_cycle_scale(), 1u);
     psx_host_write_half(0x80020000, 0x5634);
@@ -232,7 +232,7 @@ TEST_F(CoreTime, DeviceEventsComeAtTheirCycleHoweverFarTimeJumped) {
     EXPECT_EQ(psx_cycle_count, 3 * 564480 + 5u);
     EXPECT_EQ(i_stat & 1, 1u);
 
-    // Right up to the event nothing happens, with it everything.
+    // Nothing happens until the event's exact cycle.
     s_vblanks.clear();
     psx_cyc_charge(564480 - 6);
     psx_block_end(cpu, 0x80010000);
@@ -260,7 +260,7 @@ TEST_F(CoreTime, DevicesStandStillInAFrozenWindow) {
     psx_cycle_freeze_end(&save);
     EXPECT_EQ(psx_cycle_count, 1000u);
 
-    // A host call that takes too long is paid for after all.
+    // A host call that takes longer than allowed is charged after all.
     ASSERT_TRUE(psx_cycle_uncharged_begin(&save, 5000));
     psx_cyc_charge(4000);
     EXPECT_EQ(psx_cycle_uncharged_counted(), 4000u);

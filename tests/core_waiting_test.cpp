@@ -1,5 +1,5 @@
-// Guests that wait for a device, as most do most of the time: however the runtime shortens it, they end at
-// the same cycle with the same values.
+// Most guests spend most of their time waiting for a device. However the runtime shortens that, they end at the same cycle with
+// the same values.
 #include "runtime/core/cycles.h"
 #include "runtime/core/idle_skip.h"
 #include "tests/guest_rig.h"
@@ -28,14 +28,14 @@ struct End {
     bool operator==(const End& other) const { return cycle == other.cycle && seen == other.seen; }
 };
 
-// Runs the guest with registers at t0, and the count in s0 of how often it has to wait.
+// Runs the guest with the address of the device registers in t0, and the number of waits in s0.
 End run(const Way& way, const std::vector<u32>& code) {
     way.skip ? setenv("PSX_IDLE_SKIP", way.skip, 1) : unsetenv("PSX_IDLE_SKIP");
     setenv("PSX_EVENT_STEP_CONSERVATIVE", way.single_steps, 1);
     CPUState* cpu = power_on();
     u32 at = MAIN;
     for (u32 word : code) at = place(at, {word});
-    // what loops may call: keeps its return address on the stack, though it has nothing to do
+    // a function for the loops: reads the interrupt status, and saves its return address though it needn't
     place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
     psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
     psx_write_word(0x1F801124, 0x258);

@@ -1,4 +1,4 @@
-// The account that every run leaves of its end.
+// The report that every run leaves about how it ended.
 #include "platform/clock.h"
 #include "runtime/core/traps.h"
 #include "runtime/reports/crash_report.h"
@@ -13,7 +13,7 @@
 namespace {
 
 void hang() {
-    raise(SIGTERM); // nobody looks at psx_exit_requested
+    raise(SIGTERM); // nothing checks psx_exit_requested
     for (;;) sleep_ns(1000000);
 }
 
@@ -21,7 +21,7 @@ void interrupt_twice() {
     raise(SIGTERM);
     const bool heard = psx_exit_requested();
     raise(SIGINT);
-    exit(heard && alarm(0) == 0 ? 0 : 1); // the end may take as long as it needs
+    exit(heard && alarm(0) == 0 ? 0 : 1); // no alarm is set: shutting down may take as long as it needs
 }
 
 void end_slowly() { // the player closed the window, and now the desktop ends the session

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Writes what it was told, in one line, without stdio's buffers.
+// Writes the details in one line, without stdio's buffers.
 void print_crash(const CrashInfo& crash) {
     static const char* const access[] = {"none", "read", "write", "execute"};
     static LoadedModule modules[200];
@@ -95,7 +95,7 @@ TEST(NativeStack, BadMemoryIsReadAsFarAsItGoes) {
 std::atomic<int> s_worker;
 std::atomic<bool> s_done;
 
-// Runs on a fibre, as guest threads do.
+// Runs on a fiber, as guest threads do.
 void spin(void* home) {
     s_worker = current_thread_id();
     while (!s_done) {

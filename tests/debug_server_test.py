@@ -1,4 +1,4 @@
-"""A running guest, looked into and steered from outside. Runs in the build folder."""
+"""Inspects and controls a running guest through the debug server. Run this in the build folder."""
 import functools
 import json
 import os
@@ -21,7 +21,7 @@ from debug_client import Client, Refused  # noqa: E402
 RELEASED, CROSS, START = 0xFFFF, 0xBFFF, 0xFFF7
 PROGRAM = "guest/test_watched.exe"
 
-# All that tools may ask: what is answered as it stands, and what needs fields, a window or a disc.
+# All commands that tools may send: those that are answered without fields, and those that need fields, a window or a disc.
 ANSWERED = """
 a0_history accurate_blending audio_events audio_stats autocompile_run autocompile_status batch_sites bios_info
 bioscall_dump bloom c0_history call_focus_dump call_focus_reset call_focus_stats callret_watch capture_freeze
@@ -84,7 +84,7 @@ def free_port():
 
 
 class Program(Client):
-    """Started, and listening."""
+    """A started program, whose debug server is listening."""
 
     def __init__(self, *command, **start):
         super().__init__(free_port())
@@ -107,7 +107,7 @@ class Program(Client):
 
 
 class Guest(Program):
-    """test_watched, whose state begins with these words."""
+    """Runs guest/tests/watched.c, whose state begins with these words."""
 
     FRAMES, PAD, HANG, LEAVE = range(4)
 
@@ -299,7 +299,7 @@ class DebugServer(unittest.TestCase):
         guest.ask("dirty_insn_log", arm=0)
 
     def test_arrivals_are_caught(self):
-        """Of the guest in a stretch of code, and of a value in ra."""
+        """The guest arrives in a range of code, and a value in ra."""
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
         guest.step()
@@ -483,8 +483,8 @@ class DebugServer(unittest.TestCase):
             half_open = socket.create_connection(("127.0.0.1", self.guest.port))
             self.addCleanup(half_open.close)
         half_open.sendall(b'{"cmd":"fra')
-        self.assertIn(b"unknown command", self.guest.send(b'GET /?{"cmd":"quit"} HTTP/1.1\n'))  # by a web page
-        self.assertIn(b"unknown command", self.guest.send(b"quit / HTTP/1.1\n"))  # which may name its method as it likes
+        self.assertIn(b"unknown command", self.guest.send(b'GET /?{"cmd":"quit"} HTTP/1.1\n'))  # as a web page could send it
+        self.assertIn(b"unknown command", self.guest.send(b"quit / HTTP/1.1\n"))  # whose method may be any word
         names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries",
                  "wtrace_arm", "wtrace_dump", "wtrace_disarm", "fn_entry_dump", "thread_trace", "host_span_ring", "cyc_watch",
                  "overlay_native_block", "parity_dump", "latency", "evcb_snapshot", "rtrace_arm", "gpu_frame_dump",
@@ -613,7 +613,7 @@ class WholeProgram(unittest.TestCase):
         shutil.copy("bin/psxtovel_debug", program)
         for part in "bios", "disc":
             shutil.copytree(f"bin/{part}", f"{folder.name}/{part}")
-        # Graphics drivers keep memory for good.
+        # Graphics drivers never free some of their memory.
         game = Program(program, "--no-launcher", cwd=folder.name,
                        env=os.environ | {"SDL_VIDEODRIVER": "offscreen", "SDL_AUDIODRIVER": "dummy",
                                          "ASAN_OPTIONS": "detect_leaks=0"})

@@ -29,7 +29,7 @@ static std::string number(u64 value, int bytes) {
 static const char* const TRACK_1 = "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:1 PREGAP:0 PGTYPE:MODE1 PGSUB:RW POSTGAP:0";
 static const char* const TRACK_2 = "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:6 PREGAP:2 PGTYPE:VAUDIO PGSUB:RW POSTGAP:0";
 
-// An image of 12 frames, written down byte by byte from the format's description: no writer of ours was involved.
+// An image of 12 frames, put together byte by byte: none of our own writers was involved.
 static std::string known_image() {
     const std::string header =
         from_hex("4D436F6D707248440000007C0000000563647A6C00000000000000000000000000000000000072C000000000000001A9"
@@ -56,7 +56,7 @@ TEST(Chd, TheDescriptionsOwnExample) {
     EXPECT_TRUE(disc.TrackIsAudio(2));
 
     u8 sector[2352];
-    ASSERT_TRUE(disc.ReadRawSector(0, sector)); // its sync and parity were left out and come back
+    ASSERT_TRUE(disc.ReadRawSector(0, sector)); // its sync and parity aren't stored, but restored
     EXPECT_EQ(chd_crc16(sector, sizeof sector), 0xFBFB);
     ASSERT_TRUE(disc.ReadRawSector(3, sector));
     EXPECT_EQ(std::string(sector, sector + 4), "\x34\x12\xFE\xFF");
@@ -107,7 +107,7 @@ TEST(Chd, TrackTables) {
     const std::string data = "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:5", gaps = " PGTYPE:AUDIO PGSUB:RW";
     const struct {
         std::string second;
-        u32 count, pregap, start; // sectors in all, and where track 2 lies; count 0: doesn't open
+        u32 count, pregap, start; // sectors in all, and track 2's position; count 0: doesn't open
     } cases[] = {
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 9, 5, 5},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:3" + gaps + " POSTGAP:2", 14, 5, 8},
@@ -135,7 +135,7 @@ TEST(Chd, TrackTables) {
         EXPECT_EQ(sector[0], c.count == 9 ? 9 + c.start - c.pregap : 9) << c.second;
     }
 
-    // Addresses begin behind the first track's pregap.
+    // Addresses start after the first track's pregap.
     for (const bool is_stored : {false, true}) {
         const std::string pregap = " PREGAP:3 PGTYPE:" + std::string(is_stored ? "V" : "") + "MODE2_RAW PGSUB:RW POSTGAP:0";
         ISOReader disc;
@@ -225,7 +225,7 @@ TEST(Chd, ImagesThatCantBeOpened) {
     const std::string failed = "Could not open or decode the CHD disc image.";
     EXPECT_EQ(message(good.substr(0, 430)), failed);
     const std::string old = message(good.substr(0, 12) + number(4, 4) + good.substr(16));
-    EXPECT_TRUE(old.starts_with(failed)) << old; // our own reader, which knows only version 5, says more
+    EXPECT_TRUE(old.starts_with(failed)) << old; // our own reader only supports version 5, and adds a hint
 }
 
 TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {
@@ -238,7 +238,7 @@ TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {
     for (const char* codec : {"cdzl", "cdlz", "cdfl", "cdzs"}) {
         write_chd(source, folder.path / "a.chd", {{codec}, 8});
         std::string image = read_all(folder.path / "a.chd");
-        constexpr size_t first_hunk = 223; // behind header and track table
+        constexpr size_t first_hunk = 223; // after the header and the track table
         for (size_t i = 20; i < 30; i++) image[first_hunk + i] ^= 0x55;
         ISOReader disc;
         ASSERT_TRUE(disc.Open(folder.write("b.chd", image).string())) << codec;

@@ -17,14 +17,14 @@ TEST(CueSheet, TracksAsWritten) {
     const CueSheet sheet = parse("\xEF\xBB\xBFREM made by hand\r\n"
                                  "INDEX 01 00:00:00\r\n" // before any file: nothing
                                  "  file \"GAME (Disc 1).BIN\" binary\r\n"
-                                 "TITLE \"Profile\"\r\n" // has FILE in it, but is none
+                                 "TITLE \"Profile\"\r\n" // contains FILE, but isn't one
                                  "  TRACK 01 MODE2/2352\r\n"
                                  "    TITLE \"FILE of\"\r\n"
                                  "    INDEX 01 00:00:00\r\n"
                                  "    POSTGAP 00:00:10\r\n"
                                  "FILE sub\\two.bin BINARY\n"
                                  "  TRACK 02 AUDIO\n"
-                                 "    POSTGAP 00:09:00\n" // not yet: ignored
+                                 "    POSTGAP 00:09:00\n" // before INDEX 01: ignored
                                  "    PREGAP 00:02:00\n"
                                  "    INDEX 00 00:01:00\n"
                                  "    INDEX 01 03:10:05\n"
@@ -71,14 +71,14 @@ TEST(CueSheet, FromAnotherMachine) {
 
 TEST(CueSheet, RenamedWithItsFiles) {
     const struct {
-        const char *sheet, *files, *there; // names apart by /
+        const char *sheet, *files, *there; // names separated by /
         bool usable;
     } cases[] = {{"New.cue", "Old.bin", "new.BIN", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New (Track 2).bin", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/Old (Track 2).bin", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New.bin/Old (Track 2).bin", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New.bin", false},
-                 {"\u30bd.cue", "\x83\x5C (Track 1).bin/\x83\x5C (Track 2).bin", // in Shift-JIS, where a letter has a \ in it
+                 {"\u30bd.cue", "\x83\x5C (Track 1).bin/\x83\x5C (Track 2).bin", // in Shift-JIS, where this letter has a \ byte
                   "\u30bd (Track 1).bin/\u30bd (Track 2).bin", true}};
     for (const auto& c : cases) {
         const TempFolder folder;

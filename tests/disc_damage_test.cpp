@@ -1,5 +1,5 @@
-// Discs come from anywhere. Thousands of damaged ones, always the same: each is refused or read, nothing crashes. The
-// sanitizers see what a plain run wouldn't notice.
+// Thousands of damaged discs, the same in every run: each is rejected or read, and nothing crashes. With sanitizers this finds
+// what a plain run wouldn't notice.
 #include "runtime/disc/disc_identity.h"
 #include "tests/disc_rig.h"
 

@@ -125,7 +125,7 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     }
 }
 
-// Copies that broke off.
+// Incomplete copies.
 TEST(DiscIdentity, TellsHowMuchIsMissing) {
     const TempFolder folder;
     Disc disc = small_disc(3 << 20);

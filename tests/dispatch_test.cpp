@@ -133,7 +133,7 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
     place(FUNCTION, {jr(RA), NOP});
     place(MAIN, {addiu(V0, V0, 1), jal(FUNCTION), NOP, addiu(V0, V0, 100), jr(ZERO), NOP});
     cpu->gpr[V0] = 0;
-    // a host function calls the guest, and in there the host goes on somewhere else
+    // a host function calls the guest, and in there the host lets the guest continue elsewhere
     psx_set_stop_address(
         0, MAIN + 4, [](CPUState* ctx, void*) { psx_dispatch_call(ctx, FUNCTION, MAIN + 8); }, nullptr);
     psx_set_stop_address(
@@ -151,12 +151,12 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
 
 // --- Threads ---
 
-// Two threads count each other's turns. Whether they are switched by the run loop or on stacks of their own is decided
-// once in a process, so each way gets one.
+// Two threads count each other's turns. Whether the run loop switches them or each has its own host stack is decided once per
+// process, so each case gets a process of its own.
 struct Threads : Dispatch, testing::WithParamInterface<const char*> {
     enum : u32 { PROCESS = 0x8000A000, BLOCKS = 0x8000A100, SECOND = BLOCKS + TCB_BYTES, COUNTER = RESULT };
 
-    // Adds to the counter, then changes to the other thread; returns the address behind it.
+    // Places code that adds to the counter and switches to the other thread; returns the address after it.
     static u32 place_turn(u32 at, i32 add, u32 other) {
         return place(at, {lui(T1, RESULT >> 16), lw(T0, 0, T1), NOP, addiu(T0, T0, add), sw(T0, 0, T1),
                           lui(A1, (i32)(other >> 16)), ori(A1, A1, (i32)(other & 0xFFFF)), addiu(A0, ZERO, 3), SYSCALL});
@@ -195,7 +195,7 @@ TEST_P(Threads, ContinueWhereTheyWere) {
         take_turns();
         u32 sum = psx_guest_read_word(COUNTER), second_s0 = psx_guest_read_word(SECOND + 8 + 4 * S0);
         fprintf(stderr, "sum %u, turns of the second %u, sp %08X", sum, second_s0, cpu->gpr[SP]);
-        stop_at(FUNCTION); // the guest can be left from either thread, and taken up again
+        stop_at(FUNCTION); // the guest can be stopped in either thread, and resumed
         psx_scheduler_run(cpu);
         fprintf(stderr, ", then %08X", cpu->gpr[SP]);
         exit(0);
@@ -250,7 +250,7 @@ TEST_F(Ends, HostAndGuestCantCallEachOtherForEver) {
     expect_halt([&] { run_from(cpu, FUNCTION); }, "dispatch recursion guard tripped");
 }
 
-// --- What the dispatcher tells ---
+// --- What the dispatcher reports ---
 
 TEST_F(Dispatch, TheGameStartsAtItsEntry) {
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});

@@ -1,4 +1,4 @@
-// For tests that need a window: they get themselves a virtual display, whose size and letters are the same everywhere.
+// Gives tests that need a window a virtual display, whose size and fonts are the same everywhere.
 #pragma once
 
 #include "platform/environment.h"
@@ -8,14 +8,14 @@
 #include <unistd.h>
 #include <vector>
 
-// First thing in main; the program starts anew on that display. PSX_TEST_DISPLAY=1: it stays on the desktop's.
+// Call this first in main: it restarts the program on that display. With PSX_TEST_DISPLAY=1 the program stays on the desktop.
 inline void need_display(int argc, char** argv) {
     setenv("SDL_AUDIODRIVER", "dummy", 0);
     if (*env_text("PSX_TEST_DISPLAY")) return;
     setenv("PSX_TEST_DISPLAY", "1", 1);
     unsetenv("WAYLAND_DISPLAY");
     setenv("ASAN_OPTIONS", "detect_leaks=0", 0); // graphics drivers and the desktop's libraries keep memory for good
-    // With more fonts SDL 2 shows messages by itself, and nobody would press OK.
+    // With more fonts, SDL 2 shows message boxes itself, and nobody would press OK.
     static char program[] = "xvfb-run", number[] = "-a", options[] = "-s",
                 screen[] = "-screen 0 1280x960x24 -noreset -fp built-ins";
     std::vector<char*> command = {program, number, options, screen};

@@ -1,4 +1,4 @@
-// DMA controller on a whole machine: what moves, when it counts as done, and who is told.
+// The DMA controller in a whole machine: what it transfers, when a transfer counts as done, and which interrupts it raises.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
@@ -57,7 +57,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     const Step steps[] = {
         {0x007F0000, false, 0x407F0000}, // master off hides the flag
         {0x00FF0000, true, 0xC0FF0000},  // and on again shows it
-        {0x00FF8000, false, 0xC0FF8000}, // forcing changes nothing then
+        {0x00FF8000, false, 0xC0FF8000}, // forcing changes nothing while the flag is set
         {0x40FF0000, false, 0x00FF0000}, // a 1 clears the flag
         {0x00008000, true, 0x80008000},  // forced
         {0x0000003F, false, 0x0000003F},
@@ -75,7 +75,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     start(PIO, 0x100010, 4, FROM_RAM); // a second flag while one is up
     EXPECT_EQ(psx_read_word(DICR), 0xE0FF0000u);
     EXPECT_FALSE(i_stat & DMA_LINE);
-    psx_write_byte(DICR + 3, 0x20); // a byte clears only its own
+    psx_write_byte(DICR + 3, 0x20); // a byte write only clears flags in that byte
     EXPECT_EQ(psx_read_word(DICR), 0xC0FF0000u);
 }
 
@@ -92,7 +92,7 @@ TEST(DmaChannels, StartOnceTheyAreBothBegunAndEnabled) {
 
     psx_write_word(0x100010, 0x12345678);
     psx_write_word(DPCR, 0);
-    psx_write_word(DPCR, 0x08888888); // nothing waits
+    psx_write_word(DPCR, 0x08888888); // nothing is pending
     psx_write_byte(reg(OTC, 8), 2);   // doesn't touch the start bit
     EXPECT_EQ(psx_read_word(0x100010), 0x12345678u);
 }
@@ -104,13 +104,13 @@ TEST(DmaOrderingTable, IsLinkedDownwards) {
     for (int i = 0; i < 4; i++) EXPECT_EQ(psx_read_word(0x100004 + 4 * i), expected[i]) << i;
     EXPECT_EQ(psx_read_word(reg(OTC, 0)), 0x100010u);
 
-    start(OTC, 0x4, 3, 2); // over the lower end of RAM
+    start(OTC, 0x4, 3, 2); // past the lower end of RAM
     EXPECT_EQ(psx_read_word(0x4), 0x000000u);
     EXPECT_EQ(psx_read_word(0x0), 0xFFFFFCu);
     EXPECT_EQ(psx_read_word(0x1FFFFC), 0xFFFFFFu);
 }
 
-// Or the window of a guest that does nothing else would never be looked after.
+// Otherwise the window would never be serviced while a guest does nothing but start transfers.
 TEST(DmaTransfers, LetTheFrameEndHoweverManyThereAre) {
     for (const int channel : {GPU, SPU, PIO, OTC}) {
         power_up();
@@ -150,7 +150,7 @@ TEST(DmaTransfers, EndAfterTheirTime) {
     }
     power_up();
     start(SPU, 0x100000, 0x10, FROM_RAM | BLOCKS);
-    psx_write_word(reg(SPU, 8), 0); // called off
+    psx_write_word(reg(SPU, 8), 0); // canceled
     psx_advance_cycles(10000);
     EXPECT_EQ(psx_read_word(DICR), 0x00FF0000u);
 }

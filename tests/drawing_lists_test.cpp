@@ -1,8 +1,8 @@
-// Random lists of drawing, as no game would send them: whatever comes together, all renderers show the same picture and hand
-// the guest the same memory, at each scale, and wider than the console's. Of a list that fails only the steps that matter are
-// named, with their words for the picture chip.
+// Random drawing lists, stranger than any game's: all renderers must show the same picture and return the same memory to the
+// guest, at each scale, and also in widescreen. A list that fails is reduced to the steps that matter, which are printed with
+// their command words.
 //
-// A few dozen lists are always the same. After a change to a renderer, try some hundred others:
+// Every run draws the same few dozen lists. After a change to a renderer, try a few hundred others:
 //     bin/drawing_lists_test 1000 1500
 #include "runtime/frame/present.h"
 #include "runtime/gpu/precise.h"
@@ -29,7 +29,7 @@ struct Step {
 using List = std::vector<Step>;
 using Pixels = std::vector<u16>;
 
-// --- What is displayed: one of two buffers, with more columns on both sides where the picture is wide ---
+// --- What is displayed: one of two buffers, with more columns on both sides in widescreen ---
 
 constexpr int WIDTH = 320, HEIGHT = 240, SECOND_BUFFER = 256, MARGIN = 53, WIDE = WIDTH + 2 * MARGIN;
 enum Wideness { NARROW, MIDDLE_FROM_VRAM, MIDDLE_DRAWN_ANEW };
@@ -68,11 +68,11 @@ State g_state;
 struct Contents {
     // Slanting edges and texels that run along them may be a few pixels off; all else is exact.
     bool slants = false;
-    // Nothing that was drawn becomes a texture or is read. Where a texture is stretched, finer pixels than the console's show other
-    // texels than it does, and the guest only gets the first of them.
+    // What was drawn is neither read back nor used as a texture. If a texture is stretched, the finer pixels of a higher
+    // resolution may show other texels than the console's pixel, and the guest reads only the first of them.
     bool only_seen = false;
     bool stretches = true;
-    bool dithers = false; // Vulkan keeps finer shades instead, and finer pixels have patterns of their own
+    bool dithers = false; // Vulkan keeps finer shades instead, and higher resolutions have patterns of their own
 };
 
 class ListMaker {
@@ -107,7 +107,7 @@ private:
     int size(int most) { return 1 + below(std::min(most, 4 << below(9))); }
     int at_x() { return chance(30) ? one_of({0, 1, 15, 16, 63, 320, 960, 1008, 1022, 1023}) : below(VRAM_W); }
     int at_y() { return chance(30) ? one_of({0, 1, 239, 240, 255, 256, 257, 500, 511}) : below(VRAM_H); }
-    // The order in which arguments are computed is up to the compiler.
+    // Computes x first, because the compiler may evaluate a call's arguments in any order.
     u32 anywhere() {
         const int x = at_x();
         return xy(x, at_y());
@@ -154,7 +154,7 @@ private:
                                                    xy(left, y + h), xy(left + w, y + h)});
             return {quad.name, [=] {
                         const int first = left + g_gpu.draw_offset_x;
-                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // as the widescreen engine says it
+                        g_wide_rules.backdrop = first <= 0 && first + w >= WIDTH; // as the widescreen engine does
                         quad.take();
                         g_wide_rules.backdrop = 0;
                     }};
@@ -202,10 +202,10 @@ private:
         u32 page() const { return gpu_rig::page(page_x, page_y, colors, blend); }
         u32 clut() const { return gpu_rig::clut(clut_x, clut_y); }
     };
-    // One that isn't drawn over: how much of itself a primitive has drawn when it looks there differs.
+    // Picks one that isn't drawn over: renderers differ in how much of a primitive is drawn when it samples itself.
     Texture texture(int x, int y, int w, int h) {
         constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
-        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // nor over another one
+        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // nor anywhere in the drawing area
         const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
         const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
@@ -218,7 +218,7 @@ private:
         }
     }
 
-    // Tiles of backgrounds hang over the edges.
+    // May hang over VRAM's edges, as background tiles do.
     Step sprite(u32 semi) {
         const int w = one_of({8, 16, 24, 64, 256, size(256)}), h = one_of({8, 16, 24, 64, 240, size(256)});
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
@@ -229,13 +229,13 @@ private:
                                 uv(u, v, t.clut()), xy(w, h)});
     }
 
-    // Around a window, in one go.
+    // The outline of a window, as one polyline.
     Step frame(u32 semi, int x, int y, int w, int h) {
         return words("frame", {command(POLYLINE | semi, color()), xy(x, y), xy(x + w, y), xy(x + w, y + h), xy(x, y + h),
                                xy(x, y), 0x55555555});
     }
 
-    // Upright, but stretched, mirrored or turned. Those with shades go to renderers as triangles.
+    // Upright, but perhaps stretched, mirrored or turned. Shaded ones reach the renderers as triangles.
     Step quad(u32 semi) {
         const int most = m_contents.stretches ? 256 : 255; // there are no 256 texels between two corners
         const int w = size(most), h = size(most), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
@@ -275,7 +275,7 @@ private:
     Step setting() {
         if (m_wideness == MIDDLE_DRAWN_ANEW && chance(5)) {
             return {"middle from VRAM, and drawn anew after a fill", [] {
-                        gr_wide_disable_target(); // what is pending goes by the rules so far
+                        gr_wide_disable_target(); // flushes what is pending, with the old rules
                         g_wide_rules.shows_vram = true;
                         gr_wide_set_target(0);
                         fill(0, 0, WIDTH, HEIGHT / 2, 0x805030);
@@ -284,7 +284,7 @@ private:
                     }};
         }
         if (m_wideness == MIDDLE_DRAWN_ANEW && chance(40)) {
-            const int shift = one_of({-MARGIN, 0, MARGIN}); // of a game's display, in the wide picture alone
+            const int shift = one_of({-MARGIN, 0, MARGIN}); // how far widescreen moves a game's display aside
             return {fmt::format("shift {}", shift), [shift] { g_wide_rules.shift = i16(shift); }};
         }
         if (chance(50)) return words("mask bits", {0xE6000000 | (chance(50) ? 0 : u32(below(4)))});
@@ -328,7 +328,7 @@ private:
                         display(top, true);
                         frame.take();
                         show();
-                        if (wide) show_buffer(); // or margins would have drawings that only memory knows
+                        if (wide) show_buffer(); // ends the movie: until then, the card's margins lack what is drawn
                     }};
         }
     }
@@ -341,7 +341,7 @@ struct Pictures {
     std::vector<u32> seen; // VRAM, and both buffers in their wide pictures
 };
 
-// Every so many pixels and rows.
+// Appends every `every`th pixel of every `every`th row.
 void add_picture(std::vector<u32>& out, const std::vector<u32>& large, int width, int every) {
     const size_t row = size_t(width * gr_scale()), step = size_t(every);
     for (size_t y = 0; y < large.size() / row; y += step)
@@ -385,7 +385,7 @@ Pictures draw(int backend, int scale, const List& list, Wideness wideness, int e
     return p;
 }
 
-// Of more than so many shades.
+// Counts pixels that differ by more than `shades` of the console's 32 shades.
 int count_differences(const std::vector<u32>& a, const std::vector<u32>& b, int shades) {
     EXPECT_EQ(a.size(), b.size());
     int count = 0;
@@ -398,7 +398,7 @@ int count_differences(const std::vector<u32>& a, const std::vector<u32>& b, int 
     return count;
 }
 
-// Leaves out steps for as long as the list still fails.
+// Removes steps for as long as the list still fails.
 template <typename Fails> List shortened(List list, Fails fails) {
     for (size_t length = list.size() / 2; length > 0; length /= 2)
         for (size_t at = 0; at < list.size();) {
@@ -418,8 +418,8 @@ struct Renderer {
     const char* name;
     int backend, scale;
     bool has_thread = false;     // of its own, as in the program
-    bool moves_smoothly = false; // as if pictures between frames were wanted: all quads come as triangles
-    int filter = 0;              // 2: the one that leaves alone what has no precise corners, as all here
+    bool moves_smoothly = false; // as with frame generation: all quads arrive as triangles
+    int filter = 0;              // 2: the one that ignores shapes without precise corners, as all here are
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
 int g_first = 1, g_last = 0; // lists from the command line
@@ -461,7 +461,7 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
                                    .only_seen = is_fine && seed % 2 == 0,
                                    .stretches = !is_fine || seed % 2 == 0,
                                    .dithers = !is_fine && renderer.backend == GR_OPENGL};
-        const int every = contents.slants ? renderer.scale : 1; // finer lines are squares in software, and smooth on cards
+        const int every = contents.slants ? renderer.scale : 1; // fine lines: squares in software, smooth on cards
         const auto fails = [&](const List& list) {
             const Pictures expected = draw(GR_SOFTWARE, renderer.scale, list, wideness, every);
             gr_set_backend(renderer.backend);
@@ -470,11 +470,11 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
             const Pictures drawn = draw(renderer.backend, renderer.scale, list, wideness, every);
             send_quads_as_triangles(false);
             gr_set_texture_filter(0);
-            // Colours of narrow triangles change much within a pixel.
+            // Colors of narrow triangles change much within a pixel.
             const int shades = contents.slants;
             const int read = contents.only_seen ? 0 : count_differences(expected.read, drawn.read, shades);
             const int wrong = read + count_differences(expected.seen, drawn.seen, shades);
-            // Vulkan without a card rounds where triangles are cut off at VRAM's edge, and with that some texels.
+            // Without a card, Vulkan rounds triangles that are clipped at VRAM's edge, which also shifts some texels.
             const int rounded = is_fine && renderer.backend == GR_VULKAN ? 20 : 0;
             return wrong > (contents.slants ? 100 : rounded);
         };
@@ -486,8 +486,8 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
     }
 }
 
-// Filters mix neighbouring texels, but none from beside the texture, nor from its other end. Here all that's shown is red, and
-// all beside it green.
+// Filters blend neighboring texels, but none from outside the texture or from its opposite edge. Here the texture is red, and
+// everything around it is green.
 TEST_P(DrawingLists, FiltersKeepToTheTexture) {
     constexpr int PAGE_X = 512, SHOWN = 62;
     constexpr u32 RED = 0x0000F8, GREEN = 0x00F800;

@@ -1,9 +1,9 @@
-// A game on a drive that answers at once, late, not for a while, or for a while only with errors where the card lies. The game
-// loads, plays music and films, saves, and the player changes discs. It has to get the same as from a drive that always answers,
-// in the same order and at the same time of its own, and whoever presses a key is heard soon.
+// A game on a drive that answers at once, late, not at all for a while, or with errors for the memory card's folder. The game
+// loads, plays music and movies and saves, and the player changes discs. The game must get the same data as from a drive that
+// always answers, in the same order and at the same guest time, and the program must react to keys promptly.
 //
-// The host's time is made up: it passes while the program waits, and with each frame. A hundred stories are always the same. After
-// a change to discs, cards or drives, try some thousand others:
+// The host's time is simulated: it passes while the program waits, and with each frame. Every run plays the same hundred
+// stories. After a change to discs, cards or drives, try a few thousand others:
 //     bin/drives_test 1000 5000
 #include "common/text.h"
 #include "platform/drives.h"
@@ -41,20 +41,20 @@ constexpr u64 PATIENCE = 15 * SECOND; // with a card that has errors, or after t
 // --- Time, and the drive in it ---
 
 struct Nap {
-    u64 begin, end;  // the drive answers nobody meanwhile
-    bool has_errors; // or whoever asks for the card, with errors
+    u64 begin, end;  // the drive doesn't answer in this time
+    bool has_errors; // or it answers, but with errors for the card
 };
 std::vector<Nap> g_naps;
 std::string g_drive; // its folder
-u64 g_now;           // in ns; 0: it is the real time
+u64 g_now;           // in ns; 0: real time is used
 
 const Nap* current_nap() {
     const auto nap = std::ranges::find_if(g_naps, [](const Nap& n) { return n.begin <= g_now && g_now < n.end; });
     return nap == g_naps.end() ? nullptr : &*nap;
 }
 
-// A question to the drive, which goes on when that answers. In the program each has a thread of its own; here only one of all
-// runs at a time.
+// A request to the drive, which continues when the drive answers. In the program each has a thread of its own; here only one of
+// them runs at a time.
 struct Asker {
     int id;
     std::function<void()> work;
@@ -70,7 +70,7 @@ struct Asker {
 };
 std::vector<std::shared_ptr<Asker>> g_askers;
 Asker* g_asking;              // null: the program itself runs
-thread_local bool t_is_story; // else it is a thread that has nothing to do with it
+thread_local bool t_is_story; // false: this thread has nothing to do with the story
 
 std::shared_ptr<Asker> find_asker(int id) {
     const auto found = std::ranges::find(g_askers, id, [](const auto& asker) { return asker->id; });
@@ -100,7 +100,7 @@ void pass_time(u64 until) {
 
 void sleep_until(u64 time) { g_asking ? g_asking->sleep_until(time) : pass_time(time); }
 
-// Before every look at a file. False: it ends with an error.
+// Called before each file access. False: the access fails.
 bool wait_for_drive(const std::string& path) {
     if (!t_is_story || !current_nap()) return true;
     std::error_code ignored;
@@ -255,7 +255,7 @@ Disc make_disc(u32 number, bool has_film) {
     return disc;
 }
 
-// Some images keep only what a program reads of the data track.
+// Some images store only the user data of a data track's sectors.
 void write_user_chd(const Disc& disc, const fs::path& path) {
     Disc cut = disc;
     cut.read = [&](u32 lba, u8* sector) {
@@ -286,7 +286,7 @@ void write_images(const fs::path& folder) {
 // --- The player ---
 
 fs::path g_folder;
-char* g_fault; // shared with the program that tells the story
+char* g_fault; // shared with the process that plays the story
 const Event* g_event;
 u64 g_last_heard;
 
@@ -344,7 +344,7 @@ bool save(const Event& event) {
         const bool is_saved = answers.back() == 'G';
         is_whole &= is_saved;
         std::vector<u8> card;
-        t_is_story = false; // it is the test that looks
+        t_is_story = false; // this is the test's own access
         read_file(g_drive + "/card1.mcd", card, CARD_BYTES);
         t_is_story = true;
         const bool is_there = card.size() == CARD_BYTES && card[frame * CARD_FRAME_BYTES + 5] == u8(event.count);
@@ -354,7 +354,7 @@ bool save(const Event& event) {
     return is_whole;
 }
 
-// He tries it some times. What the drive doesn't give then may fail, but nothing else comes of it.
+// The player tries a few times. That may fail while the drive doesn't answer, but must have no other effect.
 void change_disc(Event& event) {
     const int disc = 3 - cdrom_disc_selected();
     if (!event.is_done) return;
@@ -386,10 +386,10 @@ void play(Event& event) {
     }
 }
 
-// What the game has heard in all, of the drive, its cards and the loudspeakers.
+// Returns all that the game got from the drive and its cards, and a digest of the sound.
 Heard play(Story& story, const std::vector<Nap>& naps) {
     g_naps.clear();
-    pass_time(g_now + 1000 * SECOND); // questions of the last time get their answers
+    pass_time(g_now + 1000 * SECOND); // requests of the previous run finish
     g_naps = naps;
     g_now = g_last_heard = SECOND;
     g_event = nullptr;
@@ -426,7 +426,8 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     return g_heard;
 }
 
-// While the game saves, and the drive sleeps. It has some time to wake up, then the program ends without it.
+// Closes the program while the game saves and the drive sleeps. The drive has some time to wake up, then the program ends
+// anyway.
 void close_program(const Story& story) {
     constexpr u64 REST = 2 * SECOND;
     constexpr Event SAVE = {SAVES, 10, 24, true};
@@ -442,7 +443,7 @@ void close_program(const Story& story) {
 }
 
 [[noreturn]] void tell_here(Story story) {
-    constexpr itimerval ENDLESS = {{}, {10, 0}}; // of the processor's time
+    constexpr itimerval ENDLESS = {{}, {10, 0}}; // of CPU time
     signal(SIGVTALRM, [](int) { fail("the program goes round in circles"); });
     setitimer(ITIMER_VIRTUAL, &ENDLESS, nullptr);
     t_is_story = true;

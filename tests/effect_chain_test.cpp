@@ -1,4 +1,4 @@
-// The texts that describe effects over the picture.
+// The text files that describe post-processing effects.
 #include "runtime/present/effect_chain.h"
 #include "tests/temp_folder.h"
 
@@ -111,7 +111,7 @@ TEST(EffectChain, ReadsAWholeChain) {
     EXPECT_EQ(two.scale, 1); // the last pass fills the window, and is drawn every time
     EXPECT_TRUE(two.reruns);
 
-    // The shader declares u_dir itself, u_all it doesn't know.
+    // The shader declares u_dir itself, but not u_all.
     const std::string program = pfx_pass_program(one);
     EXPECT_EQ(program.find("uniform vec2 u_dir;"), program.rfind("uniform vec2 u_dir;"));
     EXPECT_NE(program.find("uniform vec4 u_all;\n"), std::string::npos);
@@ -137,7 +137,7 @@ TEST(EffectChain, FindsShadersBesideItsFile) {
     namespace fs = std::filesystem;
     const TempFolder own;
     const fs::path& folder = own.path;
-    std::ofstream(folder / "mine.frag") << "\xEF\xBB\xBFvoid main() { o = vec4(1); }"; // as some editors begin files
+    std::ofstream(folder / "mine.frag") << "\xEF\xBB\xBFvoid main() { o = vec4(1); }"; // with a byte order mark
     std::ofstream(folder / "chain.pfx") << "\xEF\xBB\xBFpfx 1\npass a\nshader mine.frag\n";
     std::ofstream(folder / "lost.pfx") << "pfx 1\npass a\nshader lost.frag\n";
     std::ofstream(folder / "large.pfx") << std::string((1 << 20) + 1, '#');

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""docs/environment.md has every variable that the program reads: any other is told to whoever sets it as misspelt."""
+"""Checks that docs/environment.md lists exactly the variables that the program reads: it warns of any other as misspelled."""
 import re
 import sys
 from pathlib import Path

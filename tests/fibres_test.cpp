@@ -1,4 +1,4 @@
-// Changing host stacks: fibres that take turns, jumps that leave many frames.
+// Changing host stacks: fibers that take turns, jumps that leave many frames.
 #include "platform/fibres.h"
 #include "platform/jump.h"
 #include <cfenv>
@@ -81,18 +81,18 @@ TEST(Fibres, KeepTheirFloatingPointModes) {
 
 JumpPoint s_escape;
 
-// Frames with something in them, in every register that a function may keep.
+// Fills its stack frames, and uses every callee-saved register.
 __attribute__((noinline)) int dive(int depth, volatile int* sink) {
     volatile char frame[200];
     frame[depth % 200] = static_cast<char>(depth);
-    if (*sink < 0) return 0; // never; else the compiler takes this for endless
+    if (*sink < 0) return 0; // never true; without it, the compiler assumes endless recursion
     if (depth == 0) jump_to(s_escape, 1 + *sink % 2);
     const int a = *sink, b = a + depth, c = a ^ b, d = b * 3;
     const int below = dive(depth - 1, sink);
     return below + a + b + c + d + frame[depth % 200];
 }
 
-// What the function held before jump_set has to be there after each return of it.
+// What the function held before jump_set must still be there each time that jump_set returns.
 __attribute__((noinline)) int escape_many_times(int rounds, int seed) {
     volatile int sink = seed;
     const int a = sink * 3, b = sink * 5, c = sink * 7, d = sink * 11, e = sink * 13, f = sink * 17;

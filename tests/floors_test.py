@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""The house has floors (docs/design.md): what stands on one may know its own floor and those below.
-A folder's *_local.h is for its own files; tests may look inside."""
+"""Checks the layers of docs/design.md, called floors here: a folder may include headers from its own floor and those below.
+A folder's *_local.h is for its own files; only tests may include it, too."""
 import re
 import sys
 from pathlib import Path
@@ -18,7 +18,7 @@ FLOORS = [  # from the ground up
     "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",
     "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
 ]
-EXCEPTIONS = {  # who may know something above, and why
+EXCEPTIONS = {  # headers that may be included from below: by whom, and why
     "runtime/netplay/netplay.h": ("runtime", "whether others play along, and what that forbids: everybody may ask"),
     "runtime/netplay/session.h": ("runtime", "the same"),
     "runtime/mods/netplay_profile.h": ("runtime/state", "the same"),
@@ -44,7 +44,7 @@ EXCEPTIONS = {  # who may know something above, and why
     "runtime/devices/mdec/mdec.h": ("runtime/widescreen", "movies keep their shape"),
     "runtime/board/vblank.h": ("runtime/gpu", "a session's frame waits for a card's exchange"),
 }
-# Who may know a renderer by its name. For everybody else it is its table (runtime/render/features.h).
+# Code that may include a particular renderer. All other code uses its table (runtime/render/features.h).
 RENDERERS = ("runtime/opengl/", "runtime/vulkan/", "runtime/frame_generation/", "runtime/present/gl_")
 DRAWING = RENDERERS[:3] + ("runtime/present/", "runtime/render_pass/", "runtime/render/backend.cpp", "runtime/debug_server/")
 
@@ -52,7 +52,7 @@ FLOOR_OF = {folder: floor for floor, folders in enumerate(FLOORS) for folder in 
 
 
 def home(file):
-    """The nearest folder above a file that has a floor; none for tests and guest software."""
+    """The nearest folder above a file that is on a floor; None for tests and guest software."""
     return next((str(folder) for folder in Path(file).parents if str(folder) in FLOOR_OF), None)
 
 

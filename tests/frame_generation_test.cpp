@@ -1,4 +1,4 @@
-// Pictures between the guest's: how the camera is found, where corners go, and when there is room for them.
+// Generated pictures between the guest's: how the camera is found, where corners go, and when there is time for them.
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
 
@@ -82,7 +82,7 @@ TEST(Camera, LeavesWhatMovesByItself) {
     EXPECT_EQ(f.places[31].state, FG_OBJECT);
     EXPECT_EQ(f.places[31].seen[1], before[10].seen[1][1]);
 
-    // A corner that nobody knows, on a bird's wing
+    // A corner that can't be identified, on a bird's wing
     now[10].id[2] = 0;
     Fit g(before, now);
     EXPECT_EQ(g.places[32].state, FG_NEIGHBOUR);
@@ -216,7 +216,7 @@ TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
 }
 
 TEST(Flat, HalvesOfAQuadStayTogether) {
-    const auto fish = [](float left, float tail) { // which alone makes the second half look like another thing
+    const auto fish = [](float left, float tail) { // a changed tail alone makes the second half look like another shape
         FgPrimList halves(2);
         halves[1].match_key = 1;
         std::copy_n(std::array{left, left + 20, left}.begin(), 3, halves[0].x);
@@ -247,7 +247,8 @@ TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
     EXPECT_EQ(fg_clock_phase(5, 5, 10), 0);
 }
 
-// However few there is time for: what a display with that many beats a second shows, when it shows at most one at each.
+// On a display that refreshes `rate` times a second and shows at most one picture each time, pictures are spread evenly,
+// however few there is time for.
 TEST(Pacing, PicturesComeAtEvenTimes) {
     for (const double rate : {60., 144., 165.}) {
         for (const double guest : {20., 25., 30.}) {
@@ -255,7 +256,7 @@ TEST(Pacing, PicturesComeAtEvenTimes) {
             for (int n = 1; n < slots; n++) {
                 FgTimetable table;
                 std::vector<i64> beats; // at which a picture appeared
-                double shown = 0;       // of all frames
+                double shown = 0;       // generated ones, in all frames
                 const auto show = [&](u64 now) {
                     const i64 beat = i64(std::ceil(double(now) * 1e-9 * rate - 0.01));
                     beats.push_back(beats.empty() ? beat : std::max(beat, beats.back() + 1));
@@ -313,9 +314,9 @@ TEST(Pacing, TriesAgainWhatWasTooMuch) {
     EXPECT_EQ(fg_cost_estimate(&c, 0, 1), 0);
     fg_cost_add(&c, 3, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 1, 1), 3);
-    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // over for two seconds: a try
+    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // too expensive for two seconds: another try
     fg_cost_add(&c, 2, 1);
-    EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next after four
+    EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next try comes after four
     EXPECT_EQ(fg_cost_estimate(&c, 7.5, 1), 0);
     fg_cost_add(&c, 0.5, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 8, 1), 0.5);

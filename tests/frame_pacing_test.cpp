@@ -1,4 +1,4 @@
-// When frames are due: the guest's video standard against the display, and the clock that holds the beat.
+// When frames are due: the guest's refresh rate against the display's, and the clock that keeps the pace.
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame_pacer.h"
 #include "runtime/present/present_image_ring.h"
@@ -83,7 +83,7 @@ TEST(VideoTelemetry, TellsHowEvenlyPicturesCame) {
     EXPECT_EQ(stats.hitches, 1u);
     EXPECT_NEAR(stats.fps, 45, 0.01);
 
-    // The next picture starts afresh; of those that follow, only the last second counts.
+    // The next picture starts a new measurement, of which only the last second counts.
     for (u64 i = 0; i <= 5000; i++) psx_video_telemetry_present_at(1, 100000 + i * 16667);
     psx_video_telemetry_cadence(1000, 0, &stats);
     EXPECT_EQ(stats.swaps, 59u);
@@ -96,11 +96,11 @@ TEST(PresentImages, KeepTheLastSmall) {
     const struct { int w, h, width; } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
     for (const auto& s : sizes) EXPECT_EQ(present_image_ring_thumb_w(s.w, s.h), s.width) << s.w << "x" << s.h;
 
-    // The left half white, the right half in lines of red and blue that become one colour.
+    // The left half white, the right half in lines of red and blue that become one color.
     std::vector<u32> picture(320 * 240, 0xFFFFFF);
     for (size_t i = 0; i < picture.size(); i++)
         if (i % 320 >= 160) picture[i] = i / 320 % 2 ? 0xFF0000 : 0x0000FF;
-    present_image_ring_push_argb(1, picture.data(), 320, 240); // nobody has asked for it
+    present_image_ring_push_argb(1, picture.data(), 320, 240); // not armed yet
     EXPECT_EQ(present_image_ring_span().count, 0);
     ASSERT_TRUE(present_image_ring_arm());
     for (u32 frame = 10; frame <= 10 + PRESENT_IMAGE_CAPACITY; frame++)

@@ -1,4 +1,4 @@
-// What hangs is told, but only while there is a game to hang.
+// A hang is reported, but only while there is a game that can hang.
 #include "platform/clock.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"

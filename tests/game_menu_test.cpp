@@ -1,4 +1,4 @@
-// Our in-game menu as a host sees it: keys go in, wishes come out.
+// Our in-game menu as a host sees it: keys go in, requests come out.
 #include "config/host_keymap.h"
 #include "runtime/menu/provider.h"
 
@@ -140,7 +140,7 @@ TEST_F(GameMenu, IsAPictureForWhoCantDrawIt) {
     EXPECT_FALSE(psx_host_overlay_images(640, 480).menu.pixels);
     EXPECT_TRUE(press(SDLK_F10));
     EXPECT_TRUE(psx_host_overlay_images(640, 480).menu.pixels);
-    EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // would cover the one that is drawn
+    EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // without a size, the presenter draws the menu itself
 }
 
 TEST_F(GameMenu, StaysAwayFromHostsItDoesntKnow) {

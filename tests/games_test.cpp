@@ -1,4 +1,4 @@
-// Somebody has many games and one program: what belongs to one of them never reaches another.
+// One program plays many games: what belongs to one game never affects another.
 #include "common/text.h"
 #include "config/names.h"
 #include "runtime/host/disc_choice.h"
@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The test's folder is the program's.
+// The program takes the test's folder for its own.
 struct Games : testing::Test {
     TempFolder folder;
 
@@ -22,7 +22,7 @@ struct Games : testing::Test {
     }
     ~Games() { unsetenv("APPIMAGE"); }
 
-    // GAME/disc.iso boots `program`; two games with the same one differ in its bytes.
+    // GAME/disc.iso boots `program`; games whose programs have the same name differ in their bytes.
     fs::path add_disc(const std::string& game, const std::string& program, const char* image = "disc.iso") const {
         std::string bytes = read_all("guest/test_hello.exe");
         bytes.replace(bytes.size() - game.size(), game.size(), game);
@@ -110,7 +110,7 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     const std::string of_alpha = describe("alpha", "SLUS_111.11", "id = 'SLUS-11111'\n"),
                       of_bravo = describe("bravo", "MAIN.EXE");
     const std::string line = bravo.string() + "\n";
-    folder.write("disc.cfg", line); // of the title that the program starts by itself, as is this
+    folder.write("disc.cfg", line); // belongs to the built-in title, as does settings.toml
     folder.write("settings.toml", "[disc]\npath = '" + bravo.string() + "'\nselected = 2\n");
     EXPECT_EQ(disc_so_far(start(of_alpha)), alpha);
     const fs::path elsewhere = folder.path / "elsewhere.iso";
@@ -126,7 +126,7 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     }
 }
 
-// Descriptions are passed on, and everybody has called his own images as he likes.
+// Players share descriptions, but each names their own disc images differently.
 TEST_F(Games, KnowTheirDiscsUnderAnyName) {
     const fs::path two = add_disc("bravo", "SLUS_222.22", "mine.iso"), another = add_disc("alpha", "SLUS_111.11");
     const std::string discs = "discs = ['1.iso', '2.iso']\n";

@@ -17,10 +17,10 @@ namespace {
 
 constexpr int H = 256, DEPTH = 1024;
 
-// Of a frame whose buffer begins in this row.
+// The rules for a frame whose buffer starts at row `top`.
 GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, 320, 240)}; }
 
-// A triangle in the world, as the chip and the geometry engine would tell it.
+// Draws a triangle in the world, with all that the picture chip and the geometry engine would pass on.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
     GpuShape shape;
     shape.seen = true;
@@ -39,7 +39,7 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
     triangle({first_id, first_id + 1, first_id + 2}, at, camera, top, color);
 }
 
-// Swims half as fast as the camera flies. Its parts share corners: a large one, and a small one in another colour.
+// Moves half as fast as the camera. Its parts share corners: a large one, and a small one in another color.
 constexpr int BARGE_Y = 150, STERN = 15, LAMP = 10;
 void barge(i32 camera, int top) {
     const i32 left = camera / 2 - 400, ends[] = {left, left + 500, left + 500 + STERN * DEPTH / H};
@@ -50,14 +50,14 @@ void barge(i32 camera, int top) {
         triangle({id, id + 2, id + 1}, at[0], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
         triangle({id + 2, id + 1, id + 3}, at[1], camera, top, part ? 31 << 10 | 31 << 5 : 31 << 10);
     }
-    // A lamp with corners of its own. It swings, and just now it stands still.
+    // A lamp with corners of its own. It swings, but isn't moving right now.
     const i32 a = -120, b = a + LAMP * DEPTH / H,
               at[2][3][2] = {{{a, 100}, {b, 100}, {a, 140}}, {{b, 100}, {a, 140}, {b, 140}}};
     triangle({2100, 2101, 2102}, at[0], camera, top, 31);
     triangle({2101, 2102, 2103}, at[1], camera, top, 31);
 }
 
-// A letter that lets through, over the square's way: its blue is added to what lies under it.
+// A translucent letter in the square's path: its blue is added to what is below.
 constexpr int LETTER_X = 150, LETTER_Y = 75, LETTER = 20;
 void letter(int top) {
     const int x = LETTER_X, y = top + LETTER_Y, right = x + LETTER, bottom = y + LETTER;
@@ -74,7 +74,7 @@ void frame(i32 camera, int top, bool wide) {
         gr_wide_clear(0, top, 240, 0);
     }
     gr_fill_rect(0, top, 320, 240, 0);
-    // Ground of many small pieces, all in one colour, and a square that stands out.
+    // Ground of many small pieces, all in one color, and a square that stands out.
     for (int i = -16; i < 16; i++) {
         const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}}, {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
         for (int half = 0; half < 2; half++) triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
@@ -160,7 +160,7 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     EXPECT_GT(shot.ground, 200);
     EXPECT_EQ(shot.sky, 0);
     if (!wide) {
-        // The guest's own pictures have the square's edge at 32 pixels from one to the next.
+        // In the guest's own pictures, the square's edge is always at a multiple of 32 pixels.
         const int beside = shot.square % 32;
         EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
         if (glows)
@@ -183,7 +183,7 @@ void show(int top) {
     }
 }
 
-// Until there are more of them, or there won't be.
+// Waits until more pictures have been generated, but at most some 5 seconds.
 u64 wait_for_generated(u64 before) {
     u64 generated = before;
     for (int wait = 0; wait < 5000 && generated == before; wait++) {
@@ -193,7 +193,7 @@ u64 wait_for_generated(u64 before) {
     return generated;
 }
 
-// What a frame does after its drawing, with textures that are all over when the picture is complete.
+// Ways to end a frame. The last three read pixels that have changed by the time the frame would be drawn again.
 void show_texture(int x, int y, int colors, int clut_y, int top) {
     const u16 page = u16(x / 64 | y / 256 << 4 | colors << 7);
     gr_draw_textured_triangle(20, top + 20, 0, 0, 60, top + 20, 40, 0, 20, top + 60, 0, 40, 512, u16(clut_y), page, rules(top));
@@ -243,7 +243,7 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
     gl_renderer_render_thread_stop();
 }
 
-// Games do so by what they show of video memory, less and less. In the end a television hides the first lines.
+// Games shake the screen by moving the displayed part of VRAM, less and less each time. At the end, a television hides the first lines.
 TEST(Generation, GoesOnWhenTheScreenHasShaken) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     const Renderer renderer(1);
@@ -284,7 +284,7 @@ TEST(Generation, KeepsNearWallsWhole) {
             triangle({3000, 3001, 3002}, wall[0], camera, top, 31 << 10, DEPTH / 2);
             triangle({3001, 3002, 3003}, wall[1], camera, top, 31 << 10, DEPTH / 2);
             present_shot_request(path.c_str());
-        } else { // one of its corners is taken for another one's
+        } else { // its corner 3000 is taken for the wall's, which is elsewhere
             const i32 edge[3][2] = {{38, -150}, {278, -150}, {278, -140}};
             triangle({3000, 3001, 3004}, edge, camera, top, 31 << 10, DEPTH / 2);
         }
@@ -305,7 +305,8 @@ TEST(Generation, KeepsNearWallsWhole) {
     g_sdl_window = nullptr;
 }
 
-// Games begin their next frame as soon as the display has changed buffers, and that is presented a vertical blank later.
+// Games start to draw the next frame as soon as the display has switched buffers, but the switch is presented a vertical blank
+// later.
 TEST(Generation, ShowsPaintedPicturesThatAreDrawnOver) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);

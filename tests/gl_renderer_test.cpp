@@ -1,5 +1,5 @@
-// The OpenGL renderer draws what the software renderer draws. Copies, fills and flat rectangles agree to the last bit.
-// Where one rounds what the other cuts off, pixels may be a shade apart, and a few at slanting edges belong to the other
+// The OpenGL renderer draws what the software renderer draws. Copies, fills and flat rectangles agree to the last bit. If one
+// renderer rounds where the other truncates, pixels may be a shade apart, and a few at slanting edges may fall on the other
 // side. The tables say how many.
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
@@ -16,7 +16,7 @@ namespace {
 struct Scene {
     const char* name;
     void (*draw)();
-    int shades, wrong; // most pixels that may be
+    int shades, wrong; // how many pixels may be a shade apart, and how many wrong
     bool stretches = false;
 };
 const Scene SCENES[] = {
@@ -38,7 +38,8 @@ class GlScenes : public testing::TestWithParam<int> {};
 TEST_P(GlScenes, LookLikeTheSoftwareRenderers) {
     const Renderer renderer(GetParam());
     for (const Scene& scene : SCENES) {
-        // Of finer pixels the guest reads the first, which may show the texel before. drawing_lists_test compares all of them.
+        // At higher scales the guest reads the first pixel of each group, which may show the previous texel. drawing_lists_test
+        // compares all pixels.
         if (scene.stretches && GetParam() > 1) continue;
         const Difference d = compare(drawn_by(GR_SOFTWARE, scene.draw), drawn_by(GR_OPENGL, scene.draw));
         EXPECT_LE(d.pixels, scene.shades) << scene.name;
@@ -47,7 +48,7 @@ TEST_P(GlScenes, LookLikeTheSoftwareRenderers) {
 }
 INSTANTIATE_TEST_SUITE_P(Scale, GlScenes, testing::Values(1, 3));
 
-// What the guest reads is the software renderer's then, whatever is shown.
+// In this mode, the guest reads what the software renderer has drawn, whatever is shown.
 TEST(GlScenes, AreExactWhileMemoryIsInCharge) {
     const Renderer renderer(2);
     gr_set_texture_filter(1);
@@ -61,7 +62,7 @@ TEST(GlScenes, AreExactWhileMemoryIsInCharge) {
     gl_renderer_set_cpu_auth_dual(0);
 }
 
-// Solid texels of a later sprite cover an earlier one's see-through texels, and bits that protect do so at once.
+// A later sprite's opaque texels cover an earlier one's translucent texels, and mask bits protect pixels immediately.
 TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
     const Renderer renderer(2);
     const auto play = [] {
@@ -82,8 +83,7 @@ TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
     EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).wrong, 0);
 }
 
-// Coordinates of a wide sprite run on beyond 255 and begin again at the page's left. Unscaled, there is nothing for this
-// filter to do.
+// The texture coordinates of a wide sprite wrap from 255 to the page's left edge. At scale 1, this filter has nothing to do.
 TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
     const Renderer renderer(1);
     const auto play = [] {
@@ -100,7 +100,7 @@ TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
     gr_set_texture_filter(0);
 }
 
-// Projected just before the camera, corners lie farther away than any screen reaches.
+// Corners just in front of the camera are projected far outside any screen.
 TEST(GlScenes, HaveTrianglesThatReachTheCamera) {
     constexpr double AWAY = 2e9;
     const Renderer renderer(1);
@@ -126,13 +126,13 @@ struct Stream {
     int at_y() { return below(512); }
     u32 color() { return random() & 0xF8F8F8; }
 
-    // Nothing here has a slanting edge or a shade in between.
+    // A command without slanting edges or intermediate shades: the result has to match exactly.
     void exact_command() {
         const int w = 1 + below(1 << below(11)), h = 1 + below(1 << below(10));
         switch (below(8)) {
         case 0: fill(at_x() & ~15, at_y(), (w + 15) & ~15, h, color()); break;
         case 1: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
-        case 2: { // onto itself, aside and down or up
+        case 2: { // onto itself, shifted by up to 16 pixels
             const int x = at_x(), y = at_y();
             copy(x, y, x + below(33) - 16, y + below(33) - 16, below(4) ? w : VRAM_W, h);
             break;

@@ -45,7 +45,7 @@ template <typename Draw> Vram drawn_by(int backend, Draw draw) {
 
 struct Difference {
     int pixels = 0; // that aren't the same
-    int wrong = 0;  // and not for rounding either
+    int wrong = 0;  // by more than rounding explains
 };
 
 inline Difference compare(const Vram& a, const Vram& b) {

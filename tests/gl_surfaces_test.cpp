@@ -1,5 +1,5 @@
-// What the OpenGL renderer draws beside VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
-// draws on a thread of its own, by depth, or with other textures.
+// What the OpenGL renderer draws besides VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
+// draws on its own thread, by depth, or with other textures.
 #include "runtime/core/traps.h"
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
@@ -22,7 +22,7 @@ void (*const SCENES[])() = {shading, blending, masks, texture_windows, palettes,
 
 using Picture = std::vector<u32>;
 
-// A part of the display, as large as it was drawn.
+// Returns a part of the display at the internal resolution.
 Picture shown(int x, int y, int w, int h) {
     const int scale = gr_scale();
     Picture picture(size_t(w * scale) * size_t(h * scale));
@@ -67,7 +67,7 @@ TEST(GlScale, ChangesWhileTheGameRuns) {
 
 // --- Tiles ---
 
-// Where the card can't hold all of VRAM so large, what is displayed looks the same.
+// If the card can't hold all of VRAM at this scale, the displayed part still looks the same.
 TEST(GlTiles, ShowWhatAllOfVramWould) {
     std::vector<Picture> expected;
     {
@@ -82,7 +82,7 @@ TEST(GlTiles, ShowWhatAllOfVramWould) {
     EXPECT_TRUE(info.windowed && info.out_scale == 4 && info.hr_scale == 1);
     shown(0, 0, 320, 240); // from now on there is a tile
     for (size_t i = 0; i < std::size(SCENES); i++) {
-        if (SCENES[i] == copies) continue; // by way of a place that isn't displayed, and is small
+        if (SCENES[i] == copies) continue; // copies go through VRAM that isn't displayed, and so has a lower resolution
         EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
     }
     gl_renderer_scale_info(&info);
@@ -142,7 +142,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
         });
         Picture wide(expected.size());
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), wide.size());
-        EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that other columns round elsewhere
+        EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that are rounded differently in other columns
         gr_wide_disable_target();
         gr_wide_configure(0, 0);
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), 0u);
@@ -151,7 +151,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
 
 // --- A thread of its own ---
 
-// Without and with a texture pack, for which memory keeps VRAM exact.
+// Without and with texture packs, which need an exact copy of VRAM in memory.
 class GlThread : public testing::TestWithParam<int> {};
 
 TEST_P(GlThread, DrawsTheSameAndGoesOnAfterReads) {
@@ -216,7 +216,7 @@ TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
     EXPECT_NE(flat[0], flat[1]); // dithered
     const Difference d = compare(flat, seen(true));
     EXPECT_EQ(d.wrong, 0);
-    EXPECT_LE(d.pixels, VRAM_PIXELS / 8); // where the pattern adds nothing, a colour may be rounded down
+    EXPECT_LE(d.pixels, VRAM_PIXELS / 8); // where the pattern adds nothing, a color may be rounded down
     gl_renderer_set_pgxp_color_perspective(0);
     gl_renderer_set_dithering(GL_DITHER_OFF);
 }
@@ -265,7 +265,7 @@ const GpuTextureSource SOURCE = {match<1>, pixels<g_replacement, 4>,
                                  [](u32 number, int, u32) { return g_batches && number == 7; }};
 
 void textured_square() {
-    gl_renderer_set_texture_source(&SOURCE); // the chip's start has brought the usual one
+    gl_renderer_set_texture_source(&SOURCE); // gpu_init() has set the default one
     upload_textures();
     draw_mode(texture_page(2));
     gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
@@ -282,7 +282,7 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
     EXPECT_EQ(g_cached, 1);
     int w = 0, h = 0;
     EXPECT_TRUE(gl_renderer_hd_texture_cached(1, 2, &w, &h) && w == 4 && h == 4);
-    EXPECT_FALSE(gl_renderer_select_texture_bank(7)); // one or the other
+    EXPECT_FALSE(gl_renderer_select_texture_bank(7)); // banks and replacements exclude each other
     gl_renderer_set_hd_texture_mode(0);
     gl_renderer_clear_hd_texture_cache();
     EXPECT_FALSE(gl_renderer_hd_texture_cached(1, 2, &w, &h));
@@ -348,7 +348,7 @@ TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
     EXPECT_EQ(ended(1), 0u);
 }
 
-// The card keeps far more of them than the cache in memory.
+// The card keeps far more pictures than the cache in memory.
 TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
     const Renderer renderer(1);
     const TempFolder pack;
@@ -361,7 +361,7 @@ TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
     ASSERT_TRUE(png_write((folder / fmt::format("{:08X}-0.png", hash)).c_str(), 128, 128, 4, pixels.data()));
     std::string error;
     ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
-    g_textures->replacements = true; // after the start, so that nothing was loaded to stay
+    g_textures->replacements = true; // set after the start, so that nothing was preloaded
     drawn_by(GR_OPENGL, [] {
         upload_textures();
         draw_mode(texture_page(2));

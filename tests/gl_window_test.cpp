@@ -1,5 +1,5 @@
-// The window looks the same whichever renderer shows it, and the player's effects do what they say. Needs a display:
-// without one it gets itself a virtual one.
+// The window looks the same whichever renderer draws it, and the player's effects do what they say. Needs a display; without
+// one, a virtual one is started.
 #include "platform/clock.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
@@ -35,7 +35,7 @@ struct Shot {
     const u8* at(int x, int y) const { return &rgb[size_t(y * w + x) * 3]; }
 };
 
-// Differences above `tolerance`, in any of a pixel's colours.
+// Counts pixels in which any color differs by more than `tolerance`.
 int count_differences(const Shot& a, const Shot& b, int tolerance) {
     EXPECT_TRUE(a.w == b.w && a.h == b.h && a.w > 0) << a.w << "x" << a.h << " " << b.w << "x" << b.h;
     int count = 0;
@@ -66,7 +66,7 @@ template <typename Present> Shot shoot(Present present) {
 
 Shot shoot() { return shoot(sdl_vblank_present); }
 
-// The display takes a while to give a window another size, and then some pictures to show it.
+// The display takes a while to resize a window, and then a few pictures to show it.
 void resize_window(int w, int h) {
     SDL_SetWindowSize(g_sdl_window, w, h);
     int width = 0, height = 0;
@@ -83,7 +83,7 @@ struct Look {
     int screen = GPU_SCREEN_RAW;
 };
 
-// Steps in all colours, and a slanting edge.
+// Steps in all colors, and a slanting edge.
 void draw_picture() {
     std::vector<u16> pixels;
     for (u32 y = 0; y < 512; y++)
@@ -136,10 +136,10 @@ TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
         const Shot software = show(GR_SOFTWARE, look), opengl = show(GR_OPENGL, look);
         EXPECT_EQ(opengl.w, look.window_w);
         EXPECT_EQ(opengl.h, look.window_h);
-        // Squares of other than whole sizes may end a pixel earlier.
+        // At fractional scales, a pixel's square may end a pixel earlier.
         const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
-        const int shades = look.smooth ? 6 : look.movie && look.screen ? 3 : 1; // between two of the table's colours
+        const int shades = look.smooth ? 6 : look.movie && look.screen ? 3 : 1; // between two of the table's colors
         EXPECT_LE(count_differences(software, opengl, shades), allowed)
             << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie << " text "
             << look.text << " screen " << look.screen;
@@ -182,7 +182,7 @@ TEST_F(Effects, GammaLightens) {
     EXPECT_NEAR(after, std::sqrt(before / 255.0) * 255, 2);
 }
 
-// A chain that the player wrote: it turns the picture's colours around, in two passes.
+// A chain that the player wrote: it turns the picture's colors around, in two passes.
 TEST_F(Effects, APlayersChainRunsOverThePicture) {
     namespace fs = std::filesystem;
     const TempFolder own;
@@ -220,7 +220,7 @@ TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
 TEST_F(Effects, ABezelFillsTheBars) {
     resize_window(800, 480);
     constexpr u32 RED = 0xFF0000FF, BLUE = 0xFFFF0000, GREEN = 0xFF00FF00;
-    const u32 broad[] = {GREEN, RED, RED, RED, BLUE, BLUE, BLUE, GREEN}; // loses its ends
+    const u32 broad[] = {GREEN, RED, RED, RED, BLUE, BLUE, BLUE, GREEN}; // its ends are cut off
     EXPECT_TRUE(gl_renderer_set_bezel(broad, 8, 1));
     const Shot shot = shoot();
     EXPECT_EQ(shot.at(10, 240)[0], 255);
@@ -228,7 +228,7 @@ TEST_F(Effects, ABezelFillsTheBars) {
     EXPECT_EQ(shot.at(10, 240)[1], 0);
     EXPECT_LT(shot.at(700, 10)[0], 200); // the picture
 
-    gpu_write_gp1(0x07000000 | 16 | 176 << 10); // a low one that stands high leaves the rest of the screen black
+    gpu_write_gp1(0x07000000 | 16 | 176 << 10); // a picture of few lines near the top leaves the rest of the screen black
     const Shot low = shoot();
     EXPECT_EQ(low.at(10, 470)[0], 255);
     EXPECT_EQ(low.at(400, 470)[0] + low.at(400, 470)[1] + low.at(400, 470)[2], 0);

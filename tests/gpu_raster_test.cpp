@@ -167,7 +167,7 @@ protected:
         s.clut_y = between(0, 511);
     }
 
-    // Puts the texture elsewhere. Now and then it stays under the picture, and changes while it is read.
+    // Moves the texture out of the drawing area. Now and then it isn't moved, and may change while it is read.
     void separate_texture() {
         if (chance(20)) return;
         Settings& s = slow.s;

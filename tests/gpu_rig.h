@@ -34,7 +34,7 @@ inline void gp0(std::initializer_list<u32> words) {
     for (u32 word : words) gp0_word(word);
 }
 
-// For whoever draws many frames without a vertical blank: there is a limit to what one of them may ask for.
+// Call this between frames if there is no vertical blank, because the drawing per frame is limited.
 inline void new_frame() { g_gpu.frame_pixels = 0; }
 
 inline void draw_mode(u32 texpage) { gp0({0xE1000000 | texpage}); }
@@ -67,7 +67,7 @@ inline void start() {
 inline u16 pixel(int x, int y) { return gpu_get_vram()[y * VRAM_W + x]; }
 inline u32 picture_crc() { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); }
 
-// The mask bit is shown by nothing: colours alone.
+// Writes the colors only, without the mask bit.
 inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_W, int h = VRAM_H) {
     std::vector<u8> rgb_bytes;
     for (int row = y; row < y + h; row++)

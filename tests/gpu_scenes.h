@@ -15,7 +15,7 @@ constexpr u32 RED = 0x0000F8, GREEN = 0x00F800, BLUE = 0xF80000, WHITE = 0xF8F8F
 
 constexpr int TEXTURE_X = 640, CLUT_Y = 480;
 
-// A 64 x 64 picture with an outline, a diagonal and a transparent disc; colour 0 is the transparent one.
+// A 64 x 64 picture with an outline, a diagonal and a transparent disc; color 0 is the transparent one.
 inline int texture_color(int u, int v, int colors) {
     if (u == 0 || v == 0 || u == 63 || v == 63) return 1;
     if (u == v) return 2;
@@ -43,7 +43,7 @@ inline void upload_textures() {
 
 inline u32 texture_page(int colors, int blend = 0) { return page(TEXTURE_X + 64 * colors, 0, colors, blend); }
 
-// Grey steps from black to white, so that blending shows on all of them.
+// Gray steps from black to white, so that blending shows on all of them.
 inline void background(int x, int y, int w, int h) {
     for (int i = 0; i < w / 16; i++)
         fill(x + i * 16, y, 16, h, rgb(u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16)));
@@ -115,12 +115,12 @@ inline void masks() {
     gp0({command(POLYGON | SHADED | SEMI, WHITE), xy(0, 0), 0, xy(160, 0), WHITE, xy(0, 100)});
     gp0({command(LINE, WHITE), xy(10, 90), xy(170, 10)});
     upload(130, 30, 24, 24, std::vector<u16>(24 * 24, 0x03FF));
-    copy(0, 0, 0, 120, 160, 120);  // takes the mask bits along
+    copy(0, 0, 0, 120, 160, 120);  // copies the mask bits, too
     copy(200, 0, 40, 130, 60, 60); // stops at them
     mask_bits(true, true);
     copy(200, 0, 200, 130, 60, 60);
     mask_bits(false, true);
-    fill(208, 140, 32, 32, GREEN); // knows no mask
+    fill(208, 140, 32, 32, GREEN); // fills ignore the mask
     gp0({command(RECTANGLE, BLUE), xy(190, 150), xy(90, 20)});
 }
 
@@ -159,7 +159,7 @@ inline void palettes() {
     }
 }
 
-// What was drawn a moment ago is a texture, and a palette.
+// Uses what was just drawn as a texture, and as a palette.
 inline void drawn_textures() {
     constexpr int X = 768, SIZE = 32;
     fill(0, 0, 320, 240, 0x402000);

@@ -1,4 +1,4 @@
-// Whatever a guest sends, the picture chip stays inside its memory and comes to an end.
+// Whatever a guest sends, the picture chip stays within its memory, and always finishes.
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/state.h"
 #include "runtime/render/soft_thread.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int WORDS = 1'000'000;
 
-// Words that end the machine on purpose when they stand where a command is expected.
+// Words that halt the machine on purpose if they arrive where a command is expected.
 bool refused(u32 word) { return g_gpu.gp0_state == GP0_COMMAND && !gpu_gp0_command_word_count(u8(word >> 24)); }
 
 struct Noise {
@@ -32,7 +32,7 @@ struct Noise {
         const u32 command = u32(random()) % 9;
         return command << 24 | (word() & 0xFFFFFF);
     }
-    // The rest of the machine, now and then.
+    // Now and then, does what the rest of the machine would.
     void neighbours() {
         if (random() % 64 == 0) gpu_write_gp1(control());
         if (random() % 64 == 0) gpu_write_gp1(0x01000000); // or one upload would swallow everything
@@ -63,7 +63,7 @@ TEST(GpuStream, LeavesTheSamePictureWithAndWithoutTheThread) {
             const u32 word = noise.word();
             if (!refused(word)) gpu_write_gp0(word);
             if (i % 64 == 0) gpu_write_gp1(0x01000000);
-            if (i % 8192) continue; // whoever looks has to wait: the thread is to get some way behind
+            if (i % 8192) continue; // looking waits for the thread, which should be some way behind
             gpu_write_gp1(noise.control());
             noise.look();
         }

@@ -147,7 +147,7 @@ TEST_F(Gpu, SizeZeroIsTheWholeMemory) {
     EXPECT_EQ(pixel(1023, 511), 1);
 }
 
-// The renderer has a picture of its own here: the enlarged one.
+// At this scale, the renderer has an enlarged picture of its own.
 TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     gr_set_scale(2);
     gp0({0xA0000000, xy(0, 0), xy(4, 4), 0x7FFF7FFF, 0x7FFF7FFF, 0x7FFF7FFF});
@@ -192,14 +192,14 @@ TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
     gpu_snapshot_write(chip.data());
     draw_mode(0);
     ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
-    for (int first_texel : {1, 0}) { // the chip begins with the odd one of two either way
+    for (int first_texel : {1, 0}) { // either way, the chip starts with the odd texel of a pair
         gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(first_texel, 1), xy(2, 2)});
         for (int i = 0; i < 4; i++) EXPECT_EQ(pixel(i % 2, i / 2), 4 - i) << first_texel;
     }
 }
 
 TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
-    constexpr u32 BETWEEN = 0x0F0F0F; // two shades
+    constexpr u32 BETWEEN = 0x0F0F0F; // between two shades
     const u32 texpage = page(640, 0, 2), u0 = uv(0, 0), u1 = uv(0, 0, texpage);
     upload(640, 0, 8, 1, std::vector<u16>(8, 1));
     draw_mode(texpage | 1 << 9);
@@ -279,7 +279,7 @@ TEST_F(Gpu, PolylinesEndFromTheThirdVertexOn) {
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
     EXPECT_EQ(drawn_pixels(0x7FFF), 8);
 
-    gp0({command(POLYLINE | SHADED, WHITE), xy(0, 1), 0x50005000, xy(7, 1)}); // the second is a colour
+    gp0({command(POLYLINE | SHADED, WHITE), xy(0, 1), 0x50005000, xy(7, 1)}); // the second is a color
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_SHADED_POLYLINE));
     gp0({0x50005000});
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
@@ -407,7 +407,7 @@ TEST_F(Gpu, VerticalBlankTurnsTheField) {
     gpu_set_vblank_callback(nullptr);
 }
 
-// Else the player's window would wait for a guest that draws without pause.
+// Otherwise the player's window would hang while a guest draws without pause.
 TEST_F(Gpu, AFrameHasRoomForSoMuchAndNoMore) {
     const auto draw = [](u32 color) { gp0({command(RECTANGLE, color), xy(0, 0), xy(1023, 511)}); };
     for (int i = 0; i < 100; i++) draw(WHITE);
@@ -510,7 +510,7 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
     EXPECT_EQ(gr_texture_filter(), 1);
 }
 
-// A green one lies on both sides of the red one that is drawn.
+// The red texture that is drawn has green ones on both sides.
 TEST_F(Gpu, FinerPixelsShowNoNeighbourOfAStretchedTexture) {
     gr_set_scale(4);
     fill(640, 0, 48, 1, 0x00F800);
@@ -544,7 +544,7 @@ TEST_F(Gpu, LimitsOfATexture) {
 // --- records ---
 
 TEST_F(Gpu, DirtyRows) {
-    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // nobody tracks: all of them
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // nothing is tracked, so all of them
     gpu_vram_dirty_set_tracking(1);
     gpu_vram_dirty_clear();
     EXPECT_FALSE(gpu_vram_dirty_any());
@@ -562,7 +562,7 @@ TEST_F(Gpu, DirtyRows) {
 
 TEST_F(Gpu, TimelineKeepsTheLatest) {
     gpu_timeline_note(GPU_TIMELINE_FILL, 1, 2);
-    EXPECT_EQ(gpu_timeline_total(), 0u); // nobody armed it
+    EXPECT_EQ(gpu_timeline_total(), 0u); // not armed yet
     ASSERT_TRUE(gpu_timeline_arm());
     for (int i = 0; i < 40000; i++) gpu_timeline_note(GPU_TIMELINE_PRESENT, i, 0);
     GpuTimelineEvent event;
@@ -576,7 +576,7 @@ TEST_F(Gpu, TimelineKeepsTheLatest) {
 // --- drawing lists ---
 
 struct List {
-    std::vector<u32> memory;  // word addresses times four
+    std::vector<u32> memory;  // indexed by address / 4
     std::vector<u32> words{}; // what was handed on
     int done = -1;
     bool skip = false;
@@ -585,7 +585,7 @@ struct List {
     explicit List(std::vector<u32> m) : memory(std::move(m)) {}
     static const DmaGpuLlOps OPS;
 
-    // Cycles until it ended, in steps of so many.
+    // Runs the list in steps of `step` cycles, and returns how many it took.
     u32 run(u32 step, u32 cap = 100) {
         words.clear();
         done = -1;

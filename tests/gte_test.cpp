@@ -1,4 +1,4 @@
-// Geometry engine: what the captured console commands don't show.
+// Geometry engine: what the commands recorded from a console (gte_vectors_test) don't cover.
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
 #include "tests/temp_folder.h"
@@ -17,7 +17,7 @@ TEST(GteRegisters, ReadBackAsTheChipShowsThem) {
         {9, 0x00018000, 9, 0xFFFF8000}, // 16 bits, signed
         {9, 0x00018000, 28, 0},         // negative light is black
         {7, 0xFFFF8000, 7, 0x8000},     // 16 bits, unsigned
-        {28, 0x7FFF, 11, 0xF80},        // a colour spreads over IR1..IR3
+        {28, 0x7FFF, 11, 0xF80},        // a color spreads over IR1..IR3
         {28, 0xFFFF7FFF, 29, 0x7FFF},
         {29, 0x1234, 29, 0}, // read only
         {30, 0xFFFFFFFF, 31, 32},
@@ -101,13 +101,13 @@ TEST(GteFieldOfView, ScalesTheDistanceToTheScreen) {
     gte_set_fov_scale(1, 1);
 }
 
-// A triangle that isn't known for one of its corners would stay behind in a picture between two frames.
+// If one corner of a triangle is unknown, the triangle is left behind in generated pictures.
 TEST(GteSources, AreKnownWhereSeveralThingsMeet) {
     gte_fg_source_set(1);
     CPUState cpu{};
     gte_write_ctrl(&cpu, 26, 200);
     int depth = 0;
-    for (int things : {1, 2, 3, 4, 0}) { // then it's a crowd
+    for (int things : {1, 2, 3, 4, 0}) { // more than four: none is returned
         gte_write_ctrl(&cpu, 7, u32(depth += 1000));
         psx_hle_gte_execute(&cpu, 0x0180001);
         GteSourceRecord found[GTE_SOURCES_AT_PLACE];

@@ -39,7 +39,7 @@ TEST(Boot, IsTheSameFromEveryKindOfImage) {
 
 Sound tone(double hertz, u32 rate) {
     Sound sound = {rate, 2, {}};
-    for (u32 i = 0; i < rate * 3; i++) // both sides of one and a half seconds
+    for (u32 i = 0; i < rate * 3; i++) // two channels of 1.5 seconds
         sound.samples.push_back(i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * (i / 2) / rate))));
     return sound;
 }

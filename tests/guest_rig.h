@@ -42,7 +42,7 @@ constexpr u32 mfc0(u32 rt, u32 rd) { return 0x40000000 | rt << 16 | rd << 11; }
 constexpr u32 mtc0(u32 rt, u32 rd) { return 0x40800000 | rt << 16 | rd << 11; }
 } // namespace mips
 
-// Puts code into guest RAM; returns the address behind it.
+// Puts code into guest RAM; returns the address after it.
 inline u32 place(u32 address, std::initializer_list<u32> words) {
     for (u32 word : words) {
         psx_host_write_word(address, word);

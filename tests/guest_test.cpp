@@ -34,7 +34,7 @@ struct GuestProgram {
 const TempFolder CARD_FOLDER;
 const std::string FRESH_CARD = CARD_FOLDER.path / "fresh.mcd";
 void take_fresh_card() {
-    for (const auto& file : std::filesystem::directory_iterator(CARD_FOLDER.path)) // with what killed programs left there
+    for (const auto& file : std::filesystem::directory_iterator(CARD_FOLDER.path)) // including leftovers of killed programs
         std::filesystem::remove(file);
 }
 
@@ -130,7 +130,7 @@ void expect_both_saves(const char* when) {
     EXPECT_EQ(found, "AB") << when;
 }
 
-// The game of the state knows a card without the other's save.
+// The game in the state remembers a card without the other game's save.
 TEST(TwoGames, KeepTheirSavesWhenAStateIsLoaded) {
     const std::string state = CARD_FOLDER.path / "state.pst";
     take_fresh_card();

@@ -1,4 +1,4 @@
-// Where the program looks for its BIOS and disc, and what it takes.
+// Where the program looks for its BIOS and disc, and which ones it chooses.
 #include "common/crc32.h"
 #include "config/game_config.h"
 #include "config/host_paths.h"
@@ -32,7 +32,7 @@ TEST(HostPaths, InsideAFolderBecomeRelative) {
     for (const auto& c : cases) EXPECT_EQ(PSXTovelV4::relative_to_folder(c.path, f), c.relative) << c.path;
 }
 
-// A cache file beside the executable, as it was before when the test is over.
+// A cache file beside the executable, removed after the test.
 struct Cache {
     const char* name;
     fs::path path = program_folder() / fs::path(name);
@@ -77,7 +77,7 @@ TEST(FileHash, IsThatOfTheWholeFile) {
 
 // --- BIOS images ---
 
-// Random bytes with the wanted CRC: going backwards from it, the last four are what is missing.
+// Random bytes with the wanted CRC: the last four are computed backwards from it.
 std::vector<u8> image_with_crc(u32 wanted, size_t size) {
     std::vector<u8> image = noise(size, wanted);
     const u32 before = crc32_update(0xFFFFFFFF, image.data(), size - 4);
@@ -134,7 +134,7 @@ TEST(Bios, IsFoundByItsModel) {
     for (const auto& c : cases) EXPECT_EQ(resolve_bios_rom(f / c.asked), f / c.found) << c.asked;
 }
 
-// The player's image is taken when it fits; otherwise a title that allows it runs on our own.
+// The player's image is used if it fits; otherwise titles that allow it run on our own BIOS.
 TEST(Bios, IsChosen) {
     host_messages_unattended(true);
     register_known_bios_images();
@@ -164,7 +164,7 @@ TEST(Disc, IsTheOneAskedForOrNone) {
     const struct {
         fs::path configured, named, chosen;
     } cases[] = {
-        {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
+        {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // one track: the cue sheet is used
         {own, missing, ""},                                                           // what was asked for, or nothing
         {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // after a warning
     for (const auto& c : cases)

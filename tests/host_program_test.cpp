@@ -1,4 +1,4 @@
-// The program as a player starts it: what it takes, and how it ends when a guest goes wrong.
+// The program as a player starts it: what it accepts, and how it ends when a guest goes wrong.
 #include "common/bytes.h"
 #include "platform/clock.h"
 #include "tests/guest_rig.h"
@@ -50,7 +50,7 @@ void write_program_disc(const fs::path& image, std::vector<u8> exe, std::vector<
 // A disc that boots a few instructions.
 void write_disc(const fs::path& image, const Code& code) { write_program_disc(image, make_program(code)); }
 
-// The program in a folder of its own, started without anything to look at.
+// Runs the program in a folder of its own, without a window.
 struct Player {
     TempFolder folder;
     fs::path program = fs::absolute("bin/psxtovel");
@@ -146,14 +146,14 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
         const std::string output = output_until(process, moment);
         ASSERT_NE(output, "");
         EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
-        sleep_ns(20'000'000); // to the midst of the next
+        sleep_ns(20'000'000); // into the middle of the next save
         kill(process.id(), SIGTERM);
         ASSERT_TRUE(process.wait(60000));
         EXPECT_EQ(process.exit_code(), 0);
     }
 }
 
-// It goes with the player's session.
+// The X server ends with the player's session.
 TEST(SavingGuest, OutlivesTheXServer) {
     const std::string game = read_all("guest/test_save.exe");
     Player player;
@@ -176,7 +176,7 @@ TEST(SavingGuest, OutlivesTheXServer) {
     EXPECT_TRUE(process.wait(60000));
 }
 
-// --- What lies beside the program ---
+// --- Files beside the program ---
 
 TEST(Program, PlaysItsGameWhereItIsInstalled) {
     const Player player;
@@ -219,7 +219,7 @@ TEST(Program, TakesTheBiosBesideIt) {
     EXPECT_EQ(result.exit_code, 0) << result.output;
 }
 
-// The disc boots a loader, which brings the title's program to the loader's own place.
+// The disc boots a loader, which loads the title's program over itself.
 TEST(Program, KnowsTheTitlesProgramBehindALoader) {
     constexpr u32 NAME = PROGRAM + 8 * 4, LOAD_EXEC = 0x51;
     Player player;
@@ -241,7 +241,7 @@ TEST(Program, KnowsTheTitlesProgramBehindALoader) {
         << result.output;
 }
 
-// Beside those of the title that the program comes with, and in the same place with a description and without.
+// States are kept beside those of the built-in title, and in the same folder with and without a description.
 TEST(Program, GivesEachGameItsOwnSavestates) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});

@@ -1,4 +1,4 @@
-// The host's own keys: which they are, and what the menu of savestates makes of them.
+// The host's own keys: which ones they are, and what they do in the savestate menu.
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/files.h"

@@ -224,7 +224,7 @@ TEST_F(Input, AnyGamepadIsHisWhoPlaysAlone) {
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL)) << "the game hasn't noticed anything";
 
     first.reset();
-    first = std::make_unique<VirtualGamepad>("One"); // to charge it
+    first = std::make_unique<VirtualGamepad>("One"); // plugged in again after charging
     drain_host_events();
     EXPECT_EQ(g_players[0].instance, second.id);
     second.unplug();
@@ -264,7 +264,7 @@ TEST_F(Input, APadIsPlainUntilTheGameSwitchesItsSticksOn) {
     }
 }
 
-// Hardly any game knows a JogCon.
+// Hardly any game supports a JogCon.
 TEST_F(Input, AWheelIsAJogconForThoseWhoWantItsForce) {
     VirtualGamepad wheel("Some G29 Racing");
     start("auto", "", PLAYER_ANALOG);
@@ -386,7 +386,7 @@ TEST_F(Input, KeyBindingsComeFromTheFile) {
 }
 
 TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
-    write("keybinds.ini", "\xEF\xBB\xBF[player3]\ncross = G\n"); // as some editors begin files
+    write("keybinds.ini", "\xEF\xBB\xBF[player3]\ncross = G\n"); // with a byte order mark
     psx_keybinds_init(folder);
     const Keys held = {"G"}, none = {};
     psx_keybinds_suppress_control(3, SDL_GetScancodeFromName("G"));

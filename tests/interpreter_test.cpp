@@ -169,13 +169,13 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
         EXPECT_EQ(cpu->gpr[A0], DATA + 1) << c.name;
         EXPECT_EQ(cpu->cop0[SR], 0x404u) << c.name;
     }
-    // in a delay slot the branch is named, and said to be one
+    // in a delay slot, EPC is the branch's address, and CAUSE says so
     run_code({beq(ZERO, ZERO, 2), lw(T0, 0, S0), NOP});
     EXPECT_EQ(cpu->gpr[V0], u32(CODE));
     EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);
 }
 
-// Programs without a handler are better off when these are reported or do what they always did: see Calculates.
+// Without a handler, such a fault is reported, or ignored as in Calculates.
 TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
     place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), NOP, jr(ZERO), NOP});
     enum : u32 { FETCH_ERROR = 6 << 2, BREAK = 9 << 2, UNKNOWN = 10 << 2, NO_COPROCESSOR = 11 << 2, OVERFLOWED = 12 << 2 };
@@ -348,7 +348,7 @@ public:
         for (u32& word : m_data) word = m_random();
     }
 
-    // Puts all that the program can see into its first state, runs it, and returns what it has become.
+    // Resets all that the program can see, runs it, and returns the resulting state.
     std::vector<u32> run(CPUState* cpu, Way way) {
         psx_host_write_block(m_start, m_words.data(), 4 * (u32)m_words.size());
         place(VECTOR, {m_handles_faults ? mfc0(K0, EPC) : 0, NOP, addiu(K0, K0, 4), jr(K0), RFE});
@@ -395,7 +395,7 @@ private:
         if (m_handles_faults && below(16) == 0) offset |= 1;
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
-    // Into the program itself, but not into what comes next: how soon that is seen isn't defined.
+    // Into the program itself, but not into the next few instructions: when they would see the change isn't defined.
     u32 code_change(u32 n) { return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP; }
     u32 branch(u32 n) {
         i32 ahead = 1 + (i32)below(std::min(m_length - n - 1, 40u));

@@ -63,7 +63,7 @@ TEST_F(Interrupts, EachVerticalBlankCallsTheHandlerOnce) {
 
 TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
     place_plain_handler();
-    // counts down for longer than a frame, notes the calls so far, then opens up
+    // counts down for longer than a frame, notes the calls so far, then enables interrupts
     place(MAIN, {lui(T0, 10), bne(T0, ZERO, -1), addiu(T0, T0, -1), lw(S0, CALLS, ZERO), ori(T1, ZERO, ALLOW), mtc0(T1, SR),
                  beq(ZERO, ZERO, 1), NOP, lw(S0 + 1, CALLS, ZERO), NOP, jr(ZERO), NOP});
     psx_write_word(I_MASK, 1);
@@ -100,12 +100,12 @@ TEST_F(Interrupts, TheEventsTellWhatOneWaitsFor) {
             if (g_event_ring.get(n)->kind == EVENT_IRQ_GATE) gates.push_back(g_event_ring.get(n)->detail);
         ASSERT_FALSE(gates.empty()) << c.gate;
         EXPECT_EQ(gates[0], c.gate);
-        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // though each block end looked
+        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // though every block end has checked
     }
 }
 
 TEST_F(Interrupts, ASoftwareInterruptComesBeforeTheNextInstruction) {
-    // the handler takes the request back and notes where it was called
+    // the handler clears the request and notes where it was called
     place(VECTOR, {mtc0(ZERO, CAUSE), mfc0(K0, EPC), NOP, sw(K0, CALLS, ZERO), jr(K0), RFE});
     place(MAIN,
           {ori(T0, ZERO, 0x301), mtc0(T0, SR), ori(T0, ZERO, 0x100), mtc0(T0, CAUSE), lw(S0, CALLS, ZERO), NOP, jr(ZERO), NOP});
@@ -156,7 +156,7 @@ TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
 
 TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
     enum : u32 { DEPTH = 0x520, DEEPEST = 6 };
-    // saves EPC and SR, lets interrupts in again and waits for five more handlers on top of itself
+    // saves EPC and SR, enables interrupts again and waits for five more handlers on top of itself
     place(VECTOR, {addiu(SP, SP, -16),
                    sw(T0, 0, SP),
                    mfc0(K0, EPC),

@@ -38,7 +38,7 @@ protected:
     }
     bool holds(const char* name, const std::string& lines) const { return read(name).find(lines) != std::string::npos; }
 
-    // Each test has files of its own: stores that are read stay.
+    // Each test has its own files, because the stores keep what they have read.
     const TempFolder folder;
     const std::string config = path("config.ini");
     TovelLauncherCGameInfo info = {};
@@ -57,7 +57,7 @@ TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
     EXPECT_EQ(model.key_labels[1][CROSS], "(unbound)");
     launcher_binds_reset_player(&model, 2);
     EXPECT_EQ(model.key_labels[1][CROSS], "X");
-    launcher_binds_set_button(&model, 7, CROSS, X_KEY); // keyboards serve five
+    launcher_binds_set_button(&model, 7, CROSS, X_KEY); // keyboards support five players
     EXPECT_EQ(model.key_labels[6][CROSS], "(unbound)");
 }
 
@@ -86,7 +86,7 @@ TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
     EXPECT_EQ(read("config.ini"), "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
                                   "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
 
-    for (const char key : {',', '#'}) { // signs that the file uses itself
+    for (const char key : {',', '#'}) { // characters that have a meaning in the file
         launcher_binds_set_hotkey(&model, 4, u32(key), 0x40);
         launcher_binds_set_hotkey(&model, 14, u32(key), 0);
         launcher_binds_load(&model, config.c_str(), path("keybinds.ini").c_str());
@@ -116,7 +116,7 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     launcher_binds_rename_psx_gamepad(&model, 1, "Mine");
     launcher_binds_sync_psx_pad_sources(&model, pads, 2);
     EXPECT_STREQ(model.settings.pad_name[0], "Mine");
-    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0); // pulled out
+    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0); // unplugged
     EXPECT_EQ(model.settings.pad_id[0], 0);
     EXPECT_STREQ(model.settings.guid[0], "cd34");
 
@@ -227,7 +227,7 @@ TEST_F(Bindings, GamepadsOfOneModelStayApart) {
 }
 
 TEST_F(Bindings, OtherConsolesHaveFilesOfTheirOwn) {
-    start("GAME BOY"); // where a key means one thing
+    start("GAME BOY"); // where a key has only one function
     launcher_binds_set_button_slot(&model, 1, 0, 0, 81);
     EXPECT_EQ(model.key_labels[0][1], "(unbound)");
     EXPECT_TRUE(holds("keybinds.ini", "keyboard.up.0=key:81\n"));

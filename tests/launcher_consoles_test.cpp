@@ -28,10 +28,10 @@ TEST(RomPatch, WritesIpsRecordsAndRuns) {
     } cases[] = {
         {"PATCH\0\0\1\0\2XYEOF"sv, "aXYdef"sv, true},
         {"PATCH\0\0\4\0\0\0\3zEOF"sv, "abcdzzz"sv, true},
-        {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // nothing tells the end
+        {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // without an end marker
         {"IPS32\0\0\0\2\0\1-EEOF"sv, "ab-def"sv, true},
         {"PATCH\0\0\1\0\5XY"sv, ""sv, false}, // cut short
-        {"PATCHEEOF"sv, ""sv, false},         // the mark of large files is no end here
+        {"PATCHEEOF"sv, ""sv, false},         // the end marker of large files doesn't count here
         {"OTHER\0\0\1\0\1X"sv, ""sv, false},
         {"PATCH"sv, ""sv, false},
     };
@@ -58,14 +58,14 @@ std::vector<u8> bps(std::string_view source, std::string_view target, std::strin
 }
 
 TEST(RomPatch, CopiesAsBpsSays) {
-    // "ab" from where it stands, "X" from the patch, "de" from the source, then "X" and what follows from the result.
+    // "ab" from the same position, "X" from the patch, "de" from the source, then "X" and what follows from the result.
     constexpr std::string_view source = "abcdef", target = "abXdeXde", actions = "\x84\x81X\x86\x86\x8B\x84";
     std::vector<u8> out, patch = bps(source, target, actions);
     EXPECT_TRUE(rom_patch_apply(bytes(source), patch, out));
     EXPECT_EQ(out, bytes(target));
     EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // another file
     EXPECT_TRUE(out.empty());
-    EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // goes on
+    EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // one too many
     for (size_t i = 0; i < patch.size(); i++) {
         std::vector<u8> damaged = patch;
         damaged[i] ^= 0x10;

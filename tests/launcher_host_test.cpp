@@ -1,4 +1,4 @@
-// What the launcher is told and answered by the host, without its window.
+// What the host tells the launcher, and how it answers, without the launcher's window.
 #include "common/bytes.h"
 #include "common/sha1.h"
 #include "common/text.h"
@@ -177,7 +177,7 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
         EXPECT_TRUE(c.message ? disc.message == std::string(c.message) : *disc.message != 0) << disc.message;
     }
     title.id = "";
-    title.discs = {"1.iso", "2.iso"}; // whoever has them calls them otherwise
+    title.discs = {"1.iso", "2.iso"}; // the player's own files have other names
     TovelLauncherCDiscVerify disc;
     for (const std::string second : {"SLUS-12345", "SLUS-12346"}) {
         title.disc_serials = {"SLUS-12344", second};
@@ -218,7 +218,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
-    title.has_disc_crc = true; // which is another's
+    title.has_disc_crc = true; // of another disc
     TovelLauncherCDiscVerify disc;
     ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);

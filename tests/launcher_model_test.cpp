@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A folder of its own, which is the working folder: the launcher remembers paths there.
+// Each test works in a folder of its own, because the launcher remembers paths in the working folder.
 class Launcher : public testing::Test {
 protected:
     void SetUp() override {
@@ -185,7 +185,7 @@ TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
     launcher_model_set_rom(&model, good.c_str());
     EXPECT_TRUE(launcher_model_can_launch(&model));
     launcher_model_finish_setup(&model);
-    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // the host knows whose it is
+    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // for the host, which knows the title it belongs to
     start();
     EXPECT_EQ(model.game.path, "");
 }
@@ -269,7 +269,7 @@ TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
     EXPECT_EQ(model.relaunch_path, "new_program");
     EXPECT_EQ(model.action, ACTION_RELAUNCH);
 
-    start(file("other.cue").c_str()); // for which nothing is made
+    start(file("other.cue").c_str()); // build() refuses this disc
     launcher_model_start_rebuild(&model);
     wait_for_job(model);
     EXPECT_EQ(model.error, "It can't be built.");
@@ -277,7 +277,7 @@ TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
 }
 
 TEST_F(Launcher, ConvertsADumpWithoutBuildingAnything) {
-    info.prepare_disc_with_progress = info.rebuild = build; // both are for the game's sources
+    info.prepare_disc_with_progress = info.rebuild = build; // one writes the game's sources, the other builds them
     info.generates_before_build = 1;
     info.prepare_disc = [](const char* in, char* out, size_t size, char*, size_t) {
         return int(snprintf(out, size, "%s", strstr(in, "dump") ? "converted.cue" : "") > 0);
@@ -353,7 +353,7 @@ TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
     launcher_model_new_memcard(&model, 0, (folder / "new.mcd").c_str());
     EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
     launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
-    launcher_model_set_memcard_path(&model, 0, (folder / std::string(600, 'x')).c_str()); // more than can be kept
+    launcher_model_set_memcard_path(&model, 0, (folder / std::string(600, 'x')).c_str()); // too long to be stored
     EXPECT_EQ(model.cards[0].error.substr(0, 22), "That path is too long:");
     EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
 }

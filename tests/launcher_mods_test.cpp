@@ -1,5 +1,5 @@
-// The launcher's mod pages over the real mod runtime, as a player uses them: a script clicks, a stand-in for the desktop's
-// file dialog chooses.
+// The launcher's mod pages with the real mod runtime, used as a player does: a script clicks, and a fake of the desktop's file
+// dialog chooses files.
 #include "launcher/mods/mods_local.h"
 #include "platform/environment.h"
 #include "runtime/mods/launcher_provider.h"
@@ -84,7 +84,7 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
-    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // it was asked for
+    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // the player was asked for it
 
     play("press:Disable all; wait:4");
     EXPECT_EQ(enabled(), "");

@@ -1,5 +1,5 @@
-// Playing over the net as a player does it, against a session layer without a net; and what these pages know of people
-// and their emoji.
+// The online pages as a player uses them, with a session layer that has no network; also the list of ignored and blocked
+// people, and emoji.
 #include "common/png.h"
 #include "launcher/mod_provider.h"
 #include "launcher/online/moderation.h"
@@ -228,7 +228,7 @@ TEST(OnlinePages, RefuseAMatchWithoutTheGame) {
     window.layer.enter_room(false);
     window.layer.launches = true;
     EXPECT_EQ(window.play("wait:6"), LAUNCHER_CLOSED);
-    EXPECT_FALSE(window.layer.launches); // it was told
+    EXPECT_FALSE(window.layer.launches); // the layer was told
     EXPECT_EQ(window.settings.netplay_launch.session, 0u);
 }
 
@@ -245,7 +245,7 @@ TEST(OnlinePages, ApplyModsAgainOnlyWhenTheyChange) {
 }
 
 TEST(OnlinePages, SayWhyTheServerRefuses) {
-    static const char* s_reason; // there is none before
+    static const char* s_reason; // empty until the server refuses
     s_reason = "";
     Window window;
     auto& layer = window.layer.table;
@@ -258,7 +258,7 @@ TEST(OnlinePages, SayWhyTheServerRefuses) {
                 "wait:3; press:Cancel; wait:3; view:netplay; wait:6; press:Automatch; wait:5; press:Queues sleep; wait:3");
 }
 
-// The layer tells of the room while its match still waits.
+// The layer reports the room while its match is still pending.
 TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
     Window window;
     window.layer.match_state = 2;

@@ -1,4 +1,4 @@
-// The program with its launcher, as a player meets them, and packages with a program for each region.
+// The program with its launcher, as a player sees it, and packages with a program for each region.
 #include "common/text.h"
 #include "tests/display_rig.h"
 #include "tests/program_rig.h"
@@ -41,7 +41,7 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
 
 TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
     const Installed game;
-    fs::create_directory(game.folder.path / "disc"); // the program's own title, which other discs leave out
+    fs::create_directory(game.folder.path / "disc"); // the built-in title's folder, which doesn't count for other discs
     fs::rename(game.folder.path / "game.toml", game.folder.path / "disc/game.toml");
     const ProcessResult result = game.run({"--disc", "game.iso"}, PLAY);
     EXPECT_TOLD(result.output, RUNS);
@@ -83,7 +83,7 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
 TEST(Launcher, AsksForADiscThatIsGone) {
     const Installed game;
     game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
-    fs::remove(game.folder.path / "HELLO.EXE"); // as for most: it lies on the disc
+    fs::remove(game.folder.path / "HELLO.EXE"); // as with most titles, it is only on the disc
     fs::rename(game.folder.path / "game.iso", game.folder.path / "moved.iso");
     for (const char* left : {"nothing", "the sheet"}) {
         const ProcessResult result = game.run({}, "wait:1; quit");
@@ -113,7 +113,7 @@ TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
         EXPECT_EQ(result.exit_code, 0);
         EXPECT_EQ(result.output.find(RUNS) == std::string::npos, c.opens) << result.output;
     }
-    setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL finds where there is no screen
+    setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL chooses without a screen
     EXPECT_TOLD(game.run({}, "wait:1; quit").output, RUNS);
     unsetenv("SDL_VIDEODRIVER");
 }
@@ -123,7 +123,7 @@ TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
 TEST(Match, LeadsFromTheLobbyIntoTheGameAndBack) {
     const Installed game("bin/online_program");
     fs::remove(game.folder.path / "game.toml");
-    fs::copy("bin/disc", game.folder.path / "disc"); // the program's own title goes on for long enough
+    fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title, which runs long enough
     game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
     const ProcessResult match = game.run({}, "wait:100000");
     EXPECT_EQ(match.exit_code, 0);

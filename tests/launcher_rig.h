@@ -1,4 +1,4 @@
-// Plays the launcher by script, and presses what stands in its window by the text on it: no test knows where that is.
+// Runs the launcher by script, and clicks things by the text on them, so that no test has to know where they are.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -18,7 +18,8 @@ struct Text {
     ImVec2 from, to;
 };
 
-// What the last picture says, from what lies lowest. A letter is four corners that show its place in the font's picture.
+// The texts in the last picture, from the lowest layer up. A letter is recognized by where its upper left corner is in the
+// font's texture.
 inline std::vector<Text> texts() {
     std::map<std::pair<float, float>, const ImFontGlyph*> glyphs;
     for (const ImFont* font : ImGui::GetIO().Fonts->Fonts)
@@ -69,10 +70,10 @@ inline void press(const std::string& wanted, float left) {
     }
 }
 
-// Takes the presses from what the script types, before the launcher sees it.
+// Handles the presses among what the script types, before the launcher sees them.
 inline int take_presses() {
     constexpr std::string_view PRESS = "press ", TICK = "tick ";
-    constexpr float BOX = 22; // so far left of its text
+    constexpr float BOX = 22; // distance to the left of its text
     std::vector<SDL_Event> others;
     for (SDL_Event event; SDL_PollEvent(&event);) {
         const std::string text = event.type == SDL_EVENT_TEXT_INPUT ? event.text.text : "";
@@ -89,8 +90,8 @@ inline int take_presses() {
 
 } // namespace launcher_rig
 
-// In a window of 1100 by 880. The script has RAZ_SCRIPT's commands, "press:TEXT", and "tick:TEXT" for the box before a text.
-// `path` becomes the disc that was chosen.
+// Runs the launcher in a window of 1100 by 880. The script has RAZ_SCRIPT's commands, "press:TEXT", and "tick:TEXT" for the box
+// before a text. `path` receives the chosen disc.
 inline int play_launcher(std::string script, TovelLauncherCGameInfo& info, TovelLauncherCSettings& settings, const char* disc,
                          std::string* path = nullptr) {
     script = std::regex_replace(script, std::regex("(press|tick):"), "text:$1 ");

@@ -1,4 +1,4 @@
-// The launcher's window as a player sees it: a script clicks and types, and what is on the screen is looked at.
+// The launcher's window as a player sees it: a script clicks and types, and screenshots are checked.
 #include "launcher/model/input.h"
 #include "launcher/pages/front_end.h"
 #include "launcher/pages/pick.h"
@@ -65,7 +65,7 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     const std::string picture = folder() / "dashboard.png";
     Window window;
     const std::string game = disc("game.cue");
-    // PLAY stands in the corner.
+    // PLAY is in the corner.
     EXPECT_EQ(window.play("size:900x700; wait:3; shot:" + picture + "; press:PLAY; wait:20; quit", game.c_str()),
               LAUNCHER_PLAY);
     EXPECT_EQ(window.path, game);
@@ -93,7 +93,7 @@ TEST(LauncherWindow, PlaysWithoutAMouse) {
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
-TEST(LauncherWindow, IsLeftWithAGamepad) { // left of PLAY
+TEST(LauncherWindow, IsLeftWithAGamepad) { // with the button left of PLAY
     Window window;
     EXPECT_EQ(window.play("wait:5; gamepad:13; gamepad:0; wait:20; press:PLAY; wait:20", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
@@ -102,7 +102,8 @@ TEST(LauncherWindow, IsLeftWithAGamepad) { // left of PLAY
 TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
     Window window;
     window.settings.source[0] = SOURCE_GAMEPAD;
-    // Down to the row of Down and right to Circle, which gets A, and nothing later. Square below gets B, which then leaves.
+    // Goes down to the row of Down, and right to Circle, which gets A and nothing later. Square below gets B; the next B leaves
+    // the page.
     const std::string down = "gamepad:12; ", right = "gamepad:14; ", a = "gamepad:0; ", b = "gamepad:1; ",
                       stick = "gamepad:7; ";
     const std::string script =
@@ -181,7 +182,7 @@ TEST(LauncherWindow, WaitsForAGamepadNotForever) {
     EXPECT_EQ(capture.step, 1u);
     capture_held_buttons(model.get(), 7);
     EXPECT_FALSE(capture.wait_for_release);
-    model->capture.wait_for_release = true; // the last button is held on to
+    model->capture.wait_for_release = true; // the last button is still held
     capture_held_buttons(model.get(), 9.1);
     EXPECT_FALSE(capture.active);
 }

@@ -1,4 +1,4 @@
-// One line a connection, one answer: also when answers come late, and clients don't behave.
+// One line per connection, one answer, even if answers are late or clients misbehave.
 #include "platform/line_server.h"
 
 #include <arpa/inet.h>
@@ -67,7 +67,7 @@ TEST_F(LineServerTest, EachClientGetsItsOwnAnswer) {
     Connection first(port_, "one\r\n");
     EXPECT_EQ(take(), "one");
     Connection second(port_, "two\n");
-    EXPECT_EQ(Connection(port_, "hello\n").hear(), "hello yourself\n"); // needs nobody
+    EXPECT_EQ(Connection(port_, "hello\n").hear(), "hello yourself\n"); // answered by the server itself
     answer("1");
     EXPECT_EQ(take(), "two");
     answer(std::string(10 << 20, '2'));
@@ -79,7 +79,7 @@ TEST_F(LineServerTest, ALateAnswerReachesNobody) {
     start(200);
     char line[LINE_BYTES];
     std::unique_ptr<Connection> first;
-    for (int tries = 0; !line_server_take(server_, line); tries++) { // on a slow machine it may be forgotten before
+    for (int tries = 0; !line_server_take(server_, line); tries++) { // on a slow machine, the connection may expire before
         if (tries % 100 == 0) first = std::make_unique<Connection>(port_, "one\n");
         usleep(1000);
     }

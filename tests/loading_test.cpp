@@ -69,7 +69,7 @@ TEST_F(Loading, EndsMoviesAsTheTitleWants) {
     };
     loading_reset();
     draw();
-    EXPECT_FALSE(movie_is_skipped()); // nobody asked for it
+    EXPECT_FALSE(movie_is_skipped()); // not asked for yet
     g_auto_skip_fmv = true;
     draw();
     EXPECT_FALSE(movie_is_skipped()); // a picture without sound is no movie

@@ -1,4 +1,4 @@
-// The mouse in a mod's hands: who has it when. SDL's functions for it are replaced, so that no window is needed.
+// When a mod has the mouse, and when it doesn't. SDL's mouse functions are replaced, so that no window is needed.
 #include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/local_mouse.h"
@@ -47,7 +47,7 @@ struct LocalMouse : testing::Test {
     }
     void TearDown() override { psx_local_mouse_clear(); }
 
-    u8 frame(int type = PAD_ANALOG, u16 buttons = PAD_NO_BUTTONS) { // gives the right stick
+    u8 frame(int type = PAD_ANALOG, u16 buttons = PAD_NO_BUTTONS) { // returns the right stick
         u8 axis[4] = {0x80, 0x80, 0x80, 0x80};
         psx_local_mouse_begin(WINDOW, true);
         psx_local_mouse_pad(type, buttons, axis);

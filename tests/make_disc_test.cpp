@@ -27,7 +27,7 @@ static std::string tone_wav(double seconds, u32 rate = 44100) {
     return {wav.begin(), wav.end()};
 }
 
-// A picture that any reader takes: PPM, one colour running into another.
+// A color gradient as PPM, which every reader accepts.
 static std::string picture(int width, int height) {
     std::string text = "P6 " + std::to_string(width) + " " + std::to_string(height) + " 255\n";
     for (int i = 0; i < width * height; i++)

@@ -53,7 +53,7 @@ inline void set_up() {
     for (int i = 0; i < 64; i += 2) mdec_write(DATA, factor(i) | factor(i + 1) << 16);
 }
 
-// One colour throughout. The DC is eight times the sample, quantised by 2.
+// One color throughout. The DC is eight times the sample, quantized by 2.
 inline std::vector<u16> flat_macroblock(int y, int cr, int cb) {
     std::vector<u16> codes;
     for (int level : {cr, cb, y, y, y, y}) {
@@ -68,7 +68,7 @@ struct Picture {
     std::vector<u8> rgb;
 };
 
-// Smooth shades, coloured discs with edges, and fine texture.
+// Smooth shades, colored discs with edges, and fine texture.
 inline Picture test_picture(int width, int height) {
     Picture picture{width, height, {}};
     for (int y = 0; y < height; y++) {

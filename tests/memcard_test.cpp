@@ -15,7 +15,7 @@
 #include <thread>
 #include <unistd.h>
 
-// Files that would be whole after a power cut, by their inodes.
+// Inodes of files that were synced, and so would survive a power cut.
 static std::mutex s_on_disk_lock;
 static std::set<ino_t> s_on_disk;
 extern "C" int fsync(int file) {
@@ -81,7 +81,7 @@ TEST_F(CardFiles, AreMadeFormattedWhenTheyAreMissing) {
     EXPECT_EQ(summary.used_blocks, 1);
     EXPECT_TRUE(summary.block_used[2]);
 
-    fs::resize_file(file, 2 * CARD_BYTES + 1); // so much behind a card isn't understood, and never written
+    fs::resize_file(file, 2 * CARD_BYTES + 1); // too much data after the card: an unknown format, which is never written
     memcard_summary_path(file.c_str(), &summary);
     EXPECT_TRUE(summary.valid && summary.problem);
 }
@@ -131,7 +131,7 @@ TEST_F(CardFiles, KeepWhatLiesBehindTheCard) {
     std::fill_n(before.begin(), CARD_FRAME_BYTES, 1);
     EXPECT_EQ(content(), before);
 
-    put(std::vector<u8>(2 * CARD_BYTES + 1, 7)); // more than anyone may keep there
+    put(std::vector<u8>(2 * CARD_BYTES + 1, 7)); // more than is accepted after a card
     insert();
     EXPECT_TRUE(memcard_is_present(0));
     EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
@@ -145,7 +145,7 @@ TEST_F(CardFiles, AreWrittenLaterWhenItFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
-    fs::create_directory(folder); // by whoever keeps something else there
+    fs::create_directory(folder); // created for something else
     EXPECT_EQ(save(100, 2), CARD_FLUSH_FAILED);
     EXPECT_TRUE(fs::is_empty(folder));
     fs::rename(folder + "_away", folder);
@@ -192,9 +192,9 @@ TEST_F(CardFiles, MoveOnlyWhereNothingIs) {
     EXPECT_EQ(content()[100 * 128], 1);
 }
 
-// --- Cards that others write too ---
+// --- Cards that other programs write, too ---
 
-// Somebody changes one frame of the file, in place or by putting a new file there.
+// Changes one frame of the file as another program would, in place or by replacing the file.
 void change(const std::string& file, u32 frame, bool in_place) {
     std::vector<u8> bytes;
     ASSERT_EQ(read_file(file, bytes, 1 << 20), FileRead::ok);
@@ -217,7 +217,7 @@ TEST_F(CardFiles, AreNeverWrittenOver) {
         EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_take_exchanged(0));
 
-        change(file, UNKNOWN, in_place); // which doesn't matter to a guest that never saw that frame
+        change(file, UNKNOWN, in_place); // doesn't matter to a guest that never saw that frame
         EXPECT_EQ(save(OWN, 2), CARD_FLUSH_OK);
         EXPECT_FALSE(memcard_take_exchanged(0));
         EXPECT_EQ(content()[UNKNOWN * 128], 0x77);
@@ -234,7 +234,7 @@ TEST_F(CardFiles, AreNeverWrittenOver) {
     }
 }
 
-// On some file systems times stand still for seconds.
+// On some file systems, timestamps don't change for seconds.
 TEST_F(CardFiles, AreComparedWithoutTheirTimes) {
     insert();
     SharedFile old = {file, {}}, now = {file, {}};
@@ -284,7 +284,7 @@ TEST_F(CardFiles, AreTheOnesThatAStateKnows) {
     save(100, 1);
     EXPECT_FALSE(is_exchanged());
     memcard_snapshot_missing();
-    memcard_snapshot_write(state.data()); // the guest hasn't heard of it yet
+    memcard_snapshot_write(state.data()); // the guest hasn't noticed yet
     EXPECT_TRUE(is_exchanged());
 }
 

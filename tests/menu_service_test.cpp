@@ -1,4 +1,4 @@
-// The host's side of the in-game menu: what a provider is told, and what becomes of its wishes.
+// The host's side of the in-game menu: what it tells the menu's provider, and how it handles the provider's requests.
 #include "launcher/launcher.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/session.h"

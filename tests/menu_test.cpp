@@ -14,7 +14,7 @@
 
 namespace {
 
-// A menu whose values lie in a map.
+// A menu whose values are kept in a map.
 struct Menu {
     std::vector<TovelRuntimeUiItem> items;
     std::map<std::string, i32> values;
@@ -89,7 +89,7 @@ TEST(MenuModel, DerivesSectionsAndFoldersFromPaths) {
     EXPECT_EQ(menu.rows(), (Rows{"> item=Off", "More", "item=Off"}));
     EXPECT_EQ(tovel_runtime_ui_page_title(menu.ui), "Display > Advanced");
     menu.press(UI_BACK);
-    EXPECT_EQ(menu.rows(), (Rows{"item=Off", "> Advanced"})); // where it was entered
+    EXPECT_EQ(menu.rows(), (Rows{"item=Off", "> Advanced"})); // back on the row that led there
     menu.press(UI_BACK);
     EXPECT_EQ(menu.rows(), (Rows{"> Display", "Displayx", "Settings"}));
     menu.press(UI_BACK);
@@ -103,7 +103,7 @@ TEST(MenuModel, ClosedItTakesOnlyTheKeyThatOpensIt) {
     for (const u32 command : {UI_BACK, UI_UP, UI_ACCEPT}) EXPECT_FALSE(menu.press(command));
     EXPECT_FALSE(menu.press(UI_MENU, true));
     EXPECT_TRUE(menu.press(UI_MENU));
-    EXPECT_TRUE(menu.press(99)); // open, everything is for it
+    EXPECT_TRUE(menu.press(99)); // while it is open, it takes every command
     EXPECT_EQ(tovel_runtime_ui_create(nullptr), nullptr);
 }
 
@@ -175,7 +175,7 @@ TEST(MenuPages, AskBeforeTheyCloseTheGame) {
     menu.ui = tovel_runtime_ui_create_standard(&desc);
     menu.press_all({UI_MENU, UI_ACCEPT, UI_ACCEPT});
     EXPECT_EQ(menu.ui->status, "Press again for the launcher");
-    menu.press_all({UI_DOWN, UI_ACCEPT}); // another one asks anew
+    menu.press_all({UI_DOWN, UI_ACCEPT}); // another one asks again
     EXPECT_EQ(menu.ui->status, "Press again to quit");
     EXPECT_TRUE(menu.actions.empty());
     menu.press(UI_ACCEPT);

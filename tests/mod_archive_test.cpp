@@ -1,4 +1,4 @@
-// Installing from archives, good and hostile ones: what is refused leaves nothing behind.
+// Installing from archives, valid and hostile ones: a refused one leaves nothing behind.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 
@@ -50,7 +50,7 @@ TEST_F(ModArchiveTest, GoodOnesAreInstalledOnce) {
 TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
     const std::string good = zip({{"manifest.toml", MANIFEST}, {"data/big", std::string(100000, 'x')}});
     const size_t end = good.size() - 22, directory = load_le32(&good[end + 16]);
-    const size_t second = directory + 46 + 13; // behind the manifest's entry
+    const size_t second = directory + 46 + 13; // after the manifest's entry
     const auto with = [&](size_t at, const std::string& bytes) { return std::string(good).replace(at, bytes.size(), bytes); };
     const auto named = [&](const std::string& name) { return zip({{"manifest.toml", MANIFEST}, {name, "x"}}); };
     const struct {
@@ -98,12 +98,12 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
     EXPECT_FALSE(std::filesystem::exists(folder.path / "up"));
 }
 
-// Installing again mends it.
+// Installing again repairs it.
 TEST_F(ModArchiveTest, NothingThatIsDamagedIsInTheWay) {
     const std::string archive = zip(good_files());
     const auto leftover =
         manager.root / ".staging" / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
-    std::filesystem::create_directories(leftover / "data/big"); // of a program that was killed, and no file
+    std::filesystem::create_directories(leftover / "data/big"); // left by a killed program, and a folder instead of a file
     ASSERT_TRUE(install(archive)) << error;
     const auto [id, versions] = *manager.packages.begin();
     const std::string version = versions.begin()->first;

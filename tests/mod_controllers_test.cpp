@@ -1,4 +1,4 @@
-// Controllers that mods bring, and what they make of the player's.
+// Controllers that mods provide, and how they change the player's input.
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"
@@ -94,7 +94,7 @@ TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
     EXPECT_EQ(pad.buttons, PAD_NO_BUTTONS);
 }
 
-// --- The mouse on its way into a game's view ---
+// --- Mouse look ---
 
 TEST(MouseLook, KeepsFractionsButNotWhatIsTooMuch) {
     HlvLook look;

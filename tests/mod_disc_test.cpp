@@ -139,7 +139,7 @@ TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
     start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11") +
           patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[5], 1}), "22"));
     std::fstream bin(folder.path / "disc.bin", std::ios::in | std::ios::out | std::ios::binary);
-    bin.seekp(sector * 2352 + 24 + 5).put(char(++stock[5])); // since it was looked at
+    bin.seekp(sector * 2352 + 24 + 5).put(char(++stock[5])); // changed since it was checked
     bin.close();
     EXPECT_EQ(read_changed(), std::vector<u8>());
     const IsoHandle disc = iso_open(image.c_str());
@@ -196,7 +196,7 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
 // --- A disc made from the player's ---
 
 struct DerivedDiscTest : ModDiscTest {
-    DerivedDiscTest() { // what stands for the decoder copies the patch and counts
+    DerivedDiscTest() { // the fake decoder copies the patch and counts its runs
         const std::filesystem::path decoder =
             folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " + (folder.path / "runs").string() + "\n");
         std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
@@ -241,7 +241,7 @@ TEST_F(DerivedDiscTest, AreBuiltOnceForEachDiscAndDontFillTheFolder) {
 }
 
 TEST_F(DerivedDiscTest, KeepTheMusic) {
-    enum { OF_THE_DATA, OF_ALL, OF_ITS_OWN }; // what the delta makes anew, and where the music is: in the same file, or not
+    enum { OF_THE_DATA, OF_ALL, OF_ITS_OWN }; // the delta rebuilds a file's data part, all of it, or a file without music
     for (const int file : {OF_THE_DATA, OF_ALL, OF_ITS_OWN}) {
         const bool one_file = file != OF_ITS_OWN;
         const std::filesystem::path stock = folder.path / (one_file ? "one/disc.cue" : "more/disc.cue");
@@ -297,7 +297,7 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
         ASSERT_NE(copy, nullptr);
         EXPECT_TRUE(std::equal(copy, copy + size, psx_resident_file(pack.get(), 0, nullptr, nullptr)));
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
-            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // a damaged one is built anew
+            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // a damaged one is rebuilt
                 std::string bytes = read_all(entry.path());
                 bytes.back()++;
                 std::ofstream(entry.path(), std::ios::binary) << bytes;

@@ -1,4 +1,4 @@
-// Reading manifest.toml: what a good one gives, and that each broken rule is named.
+// Reading manifest.toml: what a valid one gives, and that each broken rule is reported.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 
@@ -234,7 +234,7 @@ TEST(ModTexts, VersionsAreOrderedAndMatched) {
     EXPECT_LT(compare_semver("1.0.0-beta", "1.0.0"), 0);
     EXPECT_LT(compare_semver("1.9.0", "1.10.0"), 0);
     EXPECT_EQ(compare_semver("01.0.0", "1.0.0"), 0);
-    EXPECT_GT(compare_semver("1.2", "1.1.9"), 0); // no version, so as text
+    EXPECT_GT(compare_semver("1.2", "1.1.9"), 0); // not a version, so compared as text
     for (const char* text : {"1.2", "1.2.3.4", "1..3", "+1.0.0", "1.0.0.", "9223372036854775808.0.0", ""})
         EXPECT_FALSE(parse_semver(text).valid) << text;
     const struct {

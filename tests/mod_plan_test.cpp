@@ -11,7 +11,7 @@ static std::string overlay(const std::string& feature, int offset, const std::st
     return "[[overlay]]\nfeature = \"" + feature + "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) +
            "\nfile = \"" + data + "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
 }
-// Overlays want to know the disc.
+// Overlays require the disc's digest.
 static std::string disc_head(const std::string& id) {
     return manifest_head(id) + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n";
 }
@@ -60,7 +60,7 @@ TEST_F(ModPlanTest, TextIsExact) {
                         sha256_text("data") + "::b:f\nresource:b:f:r=" + (folder_b / "data").string() + "\n");
 }
 
-// Savestates of a mod that keeps them apart stay where they are, whatever else the player has.
+// A mod's isolated savestates keep their place, whatever other mods the player has.
 TEST_F(ModPlanTest, IsolatedStatesDependOnTheirModAlone) {
     add("m", manifest_head("m", "1.0.0", "save_compatibility = \"isolated\"\n") + feature("f", true) + feature("g") +
                  integer_option("f", "n", 0, 9, 1) + integer_option("g", "n", 0, 9, 1));
@@ -80,7 +80,7 @@ TEST_F(ModPlanTest, IsolatedStatesDependOnTheirModAlone) {
 }
 
 TEST_F(ModPlanTest, ValuesAreEncoded) {
-    // Each row: encoding, what stands there, the value, what is written. Empty: nothing.
+    // Each row: encoding, expected bytes, the value, the bytes written. Empty: none.
     const struct {
         const char *how, *expected;
         int value;
@@ -150,7 +150,7 @@ TEST_F(ModPlanTest, APlayerOfSeveralGamesMayHaveModsForEach) {
 TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
     const std::string mine = feature("f", true) + patch("f", "0x100", "00000000", "replace = \"01020304\"");
     const struct {
-        std::string theirs, message; // empty: they get on
+        std::string theirs, message; // empty: no conflict
     } rows[] = {
         {patch("f", "0x100", "00000000", "replace = \"01020304\""), ""},
         {patch("f", "0x104", "00", "replace = \"09\""), ""},
@@ -201,7 +201,7 @@ TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
         EXPECT_EQ(found.errors, row.message.empty() ? Errors() : Errors{row.message});
         EXPECT_EQ(found.overlays.size(), row.overlays);
     }
-    const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // since the scan
+    const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // changed after the scan
     std::filesystem::last_write_time(changed, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(manager.resolve("GAME", "", std::string(64, 'd'), false).errors,
               (Errors{"a/f: overlay payload changed after installation"}));

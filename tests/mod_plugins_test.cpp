@@ -1,4 +1,4 @@
-// Plugins in a running machine: where the guest meets them, and what they may do to it.
+// Plugins in a running machine: when the guest calls them, and what they may do to it.
 #include "config/game_config.h"
 #include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
@@ -81,7 +81,7 @@ TEST_F(ModPluginsTest, SeeFunctionsAndMayLeaveThemOut) {
     EXPECT_EQ(run(), 99u);
 }
 
-// In a session, with a plan that the other players don't have.
+// In a netplay session whose other players don't have these plugins.
 TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
     mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
         log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
@@ -109,7 +109,7 @@ TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
 
-    // What the player sets meanwhile belongs to his own selection.
+    // What the player changes meanwhile goes into their own selection.
     EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));
     EXPECT_TRUE(psx_mod_feature_enable("looks", "f", 0));
     EXPECT_TRUE(psx_mod_save_selection());
@@ -204,7 +204,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
     activate({"a"}, PATCHES);
-    mod_runtime_set_apply_address(MAIN); // only the disc tells
+    mod_runtime_set_apply_address(MAIN); // normally known from the disc
     game_start_restore(true);
     run();
     EXPECT_EQ(psx_read_word(DATA), 9u);
@@ -222,7 +222,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     game_start_restore(false);
 }
 
-// Whatever the run had in which a state was saved, and the one before.
+// Whichever mods were active when the state was saved, and in the run before.
 TEST_F(ModPluginsTest, LoadedStatesHaveThePresentMods) {
     const auto adds = [](const std::string& number) {
         return patch("f", std::to_string(FUNCTION), "01008224", "replace = \"" + number + "008224\"");

@@ -1,4 +1,4 @@
-// What the launcher is told of the mods, and what it changes.
+// What the launcher sees of the mods, and what it changes.
 #include "config/game_config.h"
 #include "launcher/mod_provider.h"
 #include "runtime/mods/enhancements.h"
@@ -88,7 +88,7 @@ static GameConfig described_game(const std::string& id) {
 TEST_F(ModProviderTest, EachGameHasAChoiceOfItsOwn) {
     add("a", manifest_head("a") + feature("f"));
     const std::string common = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
-    folder.write("mods/state.toml", common); // of the game that comes along
+    folder.write("mods/state.toml", common); // of the built-in game
     start();
     const auto is_on = [&](const char* game) {
         EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", &error)) << error;
@@ -207,7 +207,7 @@ TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
     add("a", manifest_head("a") + feature("f"), "1.0.0", "bundled");
     start();
     const auto disc = folder.write("disc.iso", "disc");
-    for (const char* version : {"1.0.0", "2.0.0"}) { // the first hides ours
+    for (const char* version : {"1.0.0", "2.0.0"}) { // the first hides the bundled one
         const auto archive = folder.write("a.psxmod", zip({{"manifest.toml", manifest_head("a", version) + feature("f")}}));
         ASSERT_TRUE(table.install(nullptr, archive.c_str())) << last_error();
     }
@@ -298,7 +298,7 @@ TEST_F(ModProviderTest, LongNamesCanBeChangedToo) {
     EXPECT_TRUE(feature_at(0).enabled);
 }
 
-// --- The program's own ---
+// --- The program's own mods ---
 
 TEST(BundledMods, NameThePluginsThatThereAre) {
     register_builtin_plugins();
@@ -308,7 +308,7 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"}))
         << "only a title's own package can offer these";
     for (const std::string& id : audit.declared)
-        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx.")) << id; // a title's are in the program alone
+        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx.")) << id; // titles register theirs in the program only
 }
 
 // --- Over the net ---
@@ -324,7 +324,7 @@ TEST_F(ModProviderTest, PlayersWithoutLobbyAgreeByFingerprint) {
     add("b",
         "format_version = 11\nid = \"b\"\nversion = \"1.0.0\"\nname = \"b\"\n[[target]]\ngame_id = \"*\"\ndisc_sha256 = \"" +
             std::string(64, '0') + "\"\n" + feature("f"));
-    start(); // with a mod more, for another disc, and off
+    start(); // with one more mod, which is off and for another disc
     ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
     EXPECT_EQ(mod_runtime_fingerprint(), agreed);
     EXPECT_TRUE(mod_runtime_verify_session_plan_fp(&error));

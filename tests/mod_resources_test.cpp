@@ -1,4 +1,4 @@
-// Files that features need: where they lie, who prepares them, and media checked by size and digest.
+// Files that features need: their paths, the preparers that make them, and media checked by size and digest.
 #include "mods/mods_local.h"
 #include "tests/mod_rig.h"
 
@@ -65,7 +65,7 @@ TEST_F(ModResourcesTest, PreparersMakeWhatIsDeclared) {
                                 {});
     EXPECT_FALSE(prepare());
     EXPECT_EQ(error, "p: select The in");
-    // One file for everybody who names the source.
+    // A selected file serves all packages that name the same source.
     ASSERT_TRUE(manager.set_feature_resource_path("q", "f", "in", folder.write("donor", "d"), &error)) << error;
     s_output = "in";
     EXPECT_FALSE(prepare());
@@ -75,7 +75,7 @@ TEST_F(ModResourcesTest, PreparersMakeWhatIsDeclared) {
     EXPECT_EQ(error, "Preparation canceled.");
     EXPECT_EQ(manager.feature_resource_path("p", "f", "out"), "");
     EXPECT_EQ(manager.resolve("GAME", "", "", false).errors, (Errors{"p/f: required resource not selected: out"}));
-    EXPECT_TRUE(manager.resolve("GAME", "", "", true).ok); // only a look
+    EXPECT_TRUE(manager.resolve("GAME", "", "", true).ok); // only a preview
 
     EXPECT_TRUE(prepare()) << error;
     EXPECT_EQ(manager.feature_resource_path("p", "f", "out"), s_made);

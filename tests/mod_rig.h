@@ -1,4 +1,4 @@
-// What the mod tests share: a mods folder that goes away, manifests made of a few lines, and ZIP archives.
+// What the mod tests share: a temporary mods folder, manifests made of a few lines, and ZIP archives.
 #pragma once
 
 #include "common/bytes.h"
@@ -24,14 +24,14 @@ inline std::string integer_option(const std::string& feature, const std::string&
            "\"\ntype = \"integer\"\nmin = " + std::to_string(low) + "\nmax = " + std::to_string(high) +
            "\ndefault = " + std::to_string(value) + "\n";
 }
-// Of the program in memory. `what` says what comes in place of the expected bytes.
+// Patches the program in memory. `what` is the line that says what replaces the expected bytes.
 inline std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
                          const std::string& what) {
     return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address + "\nexpected = \"" +
            expected + "\"\n" + what + "\n";
 }
 
-inline const std::string OVERLAY_BYTES = "payload of an overlay"; // to lie in data/over.bin
+inline const std::string OVERLAY_BYTES = "payload of an overlay"; // content of data/over.bin
 
 // One of everything that a manifest may hold.
 inline std::string full_manifest() {

@@ -1,5 +1,5 @@
-// A mod's whole way, as a player takes it: an archive is installed and its features chosen, the built-in title runs with
-// it, and when it is removed everything is as before.
+// The whole life of a mod: an archive is installed and its features are chosen, the built-in title runs with it, and after it
+// is removed everything is as before.
 #include "common/text.h"
 #include "launcher/mod_provider.h"
 #include "platform/process.h"
@@ -75,7 +75,7 @@ TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
     }
 }
 
-// What a mod asks of the program is granted by one of its steps of start-up.
+// One of the start-up steps grants what a mod requests from the program.
 TEST(ModRoad, EnhancedSoundSoundsDifferent) {
     const TempFolder folder;
     const auto listen = [&] {
@@ -136,7 +136,7 @@ TEST(ModRoad, InstallsRunsAndLeavesNothing) {
     EXPECT_LT(stock.star.g, 150);
 }
 
-// Packed, installed and played by whoever reads it.
+// This is what readers of the manual will pack, install and play.
 TEST(ModRoad, TheManualsExampleBrightensTheStars) {
     using namespace PSXTovelV4;
     const TempFolder folder;

@@ -1,4 +1,4 @@
-// The catalog and the player's choices: what a scan finds, edits and what they pull along, the state file.
+// The catalog and the player's choices: what a scan finds, edits and what else they change, the state file.
 #include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
@@ -162,7 +162,7 @@ TEST_F(ModSelectionTest, PackagesSwitchOnWhatTheyNeed) {
     EXPECT_EQ(errors, (Errors{"b/g requires c/i, but package c is not in this build's mod catalog"}));
 }
 
-// The only way to ask for a range.
+// A range of versions takes two rows.
 TEST_F(ModSelectionTest, EachRowOfRequirementsCounts) {
     add("a", manifest_head("a") + feature("f", true) + requirement("f", "b", "g", "version = \">=1.0.0\"\n") +
                  requirement("f", "b", "g", "version = \"<2.0.0\"\n"));

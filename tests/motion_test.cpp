@@ -16,7 +16,7 @@ using Values = std::vector<i32>;
 const Values AHEAD = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096}, LEFT = {0, -4096, 0, 4096, 0, 0, 0, 0, 4096},
              MIRRORED = {4096, 0, 0, 0, 4096, 0, 0, 0, -4096};
 
-// Halfwords for as many as the type has, words behind them; those of a matrix at its end.
+// Writes halfwords as far as the type has them, then words; a matrix's words start at offset 20.
 void write(u32 type, Values values) {
     const size_t halves = type == MOTION_VECTOR || type == MOTION_WORD ? 0 : std::min<size_t>(values.size(), 9);
     for (size_t i = 0; i < values.size(); i++)
@@ -126,7 +126,7 @@ TEST_F(MotionTest, AnswersForOneObject) {
 
 // --- Projections ---
 
-// A guest that projects three points, and sees them from `x`. Returns where the last one lies on the screen.
+// Projects points as a guest would that sees them from `x`. Returns the last one's screen column.
 int draw(CPUState& cpu, i32 x) {
     enum { RTPS = 0x180001, RTPT = 0x280030, PLANE = 26 };
     cpu.gpr[31] = 0x80012340;

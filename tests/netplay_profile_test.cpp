@@ -1,4 +1,4 @@
-// A title that has its own way to be played over the net.
+// A title with a netplay profile of its own.
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/netplay_profile.h"

@@ -1,5 +1,5 @@
-// A session without a net. Two machines take turns in this process, and each gets the other's input late: it goes on with
-// what it guesses, and runs frames again when the guess was wrong.
+// A session without a network. Two machines take turns in this process, and each gets the other's input late: it continues with
+// a guess, and reruns frames if the guess was wrong.
 #include "tests/state_rig.h"
 
 #include "runtime/frame/frame.h"
@@ -24,7 +24,7 @@ struct Machine {
     StateBytes state; // while the other has its turn
     u32 tick = 0, newest = 0, turn_ends = 0;
     std::map<u32, PsxNetPad> own,
-        others;                      // by the tick in which they count; `others` as far as they have come
+        others;                      // by the tick in which they apply; `others` as far as received
     std::map<u32, PsxNetPad> used;   // for the other player
     std::map<u32, StateBytes> saved; // at the beginning of each tick
     int went_back = 0;
@@ -32,7 +32,7 @@ struct Machine {
 
     PsxNetPad others_pad(u32 at) const {
         const auto after = others.upper_bound(at);
-        return after == others.begin() ? PsxNetPad() : std::prev(after)->second; // he holds what he held
+        return after == others.begin() ? PsxNetPad() : std::prev(after)->second; // buttons stay as they were
     }
     void put_pads() {
         const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(), his = used[tick] = others_pad(tick);
@@ -43,7 +43,7 @@ struct Machine {
 Machine s_machines[2];
 Machine* s_now;
 
-// The busy guest doesn't read pads. This does it in its place, and lets it hear them.
+// The busy guest doesn't read pads, so this does it instead, and lets them change its memory and its sound.
 void read_pads() {
     constexpr u32 SEEN = 0x80000200;
     for (int port = 0; port < 2; port++) {
@@ -119,7 +119,7 @@ protected:
     void take_turn(Machine& m) {
         s_now = &m;
         ASSERT_TRUE(busy::load(cpu, m.state));
-        m.others = s_machines[!m.slot].own; // what he has sent until now
+        m.others = s_machines[!m.slot].own; // what the other has sent so far
         m.turn_ends = std::min(m.tick + TURN, LAST_TICK);
         if (m.tick) {
             m.put_pads();
@@ -143,7 +143,7 @@ TEST_F(Session, BothMachinesEndAlike) {
     EXPECT_EQ(digest_of(s_machines[0]), digest_of(s_machines[1]));
 }
 
-// The others' input doesn't come. Meanwhile the window shows the last picture and takes the player's keys.
+// While the others' input is missing, the window shows the last picture and still reacts to keys.
 TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);

@@ -1,5 +1,4 @@
-// Playing over the net, as far as it goes without a session: what one is asked for, pads made alike, and the trace of
-// the Start button.
+// Netplay as far as it goes without a session: the configuration, identical pads, the lobby, and the trace of the Start button.
 #include "runtime/host/session.h"
 #include "runtime/netplay/for_layers/lobby.h"
 #include "runtime/netplay/for_layers/rollback.h"
@@ -137,7 +136,7 @@ TEST(NetplayLobby, IsWhereTheEnvironmentSays) {
 
 // --- The Start button ---
 
-// Switches are read once a process, so each of these has its own.
+// The switches are read once per process, so each of these tests has its own.
 using StartTraceDeathTest = testing::Test;
 
 TEST(StartTraceDeathTest, IsOffUnlessTheVariableIsOne) {

@@ -1,5 +1,5 @@
-// The program with a session layer that knows nobody: the other player is part of it. He agrees to everything, and his
-// machine is lost after a hundred ticks. The launcher finds the two in a room, and the match begins.
+// The program with a fake session layer that includes the other player, who agrees to everything and is disconnected after a
+// hundred ticks. The launcher finds both players in a room, and the match begins.
 #include "platform/environment.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/netplay/netplay.h"
@@ -27,7 +27,7 @@ static void attach_session() {
 
 int main(int argc, char** argv) {
     attach_session();
-    if (const char* end = env_text("PSX_MATCH_END"); *end) { // started anew
+    if (const char* end = env_text("PSX_MATCH_END"); *end) { // restarted after the match
         printf("back from the match: %s\n", end);
         setenv("RAZ_SCRIPT", "wait:5; quit", 1);
     } else {

@@ -109,7 +109,7 @@ TEST(Osd, BreaksLinesToFitThePicture) {
 }
 
 TEST(Osd, ShowsWarningsOneAfterTheOther) {
-    const auto widths = [] { // of what is shown until nothing is
+    const auto widths = [] { // of all that is shown, in order
         std::vector<int> all;
         while (host_osd_image(s_text, 640))
             if (all.empty() || all.back() != s_text.width) all.push_back(s_text.width);

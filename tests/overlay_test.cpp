@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// --- The whole road ---
+// --- From capture to use ---
 
 struct Played {
     std::string shown, overlays;
@@ -69,7 +69,8 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     EXPECT_EQ(second.shown, expected) << second.overlays;
     EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
 
-    // The next one finds them damaged or gone, goes without, and makes them anew. What a slow one doesn't get to, another one makes.
+    // The next run finds the libraries damaged or missing, goes on without them, and builds them again. A slow machine needs
+    // several runs for all.
     int number = 0;
     for (const fs::path& library : files_below(cache.path, ".so")) {
         const fs::path manifest = manifest_path(library);
@@ -214,7 +215,7 @@ void func_80040000(char* ctx) {
 #endif
 )";
 
-// One made by hand, in the form that every library may have.
+// Builds a small library in the form that every library may have.
 std::string build_library(const TempFolder& cache, const char* name, std::vector<std::string> defines) {
     char manifest[100];
     snprintf(manifest, sizeof manifest, "P 7\nF %08X %08X\nR %08X %zX\n", (u32)CODE,
@@ -296,7 +297,7 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
     overlay_loader_native_block_clear();
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
 
-    // It does something else than the guest's code, so that the checker finds it out, and it never runs again.
+    // The library differs from the guest's code on purpose: the checker notices that, and the library never runs again.
     overlay_loader_set_diff_mode(1);
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);

@@ -136,7 +136,7 @@ ProcessStart shell(const std::string& script) {
     return start;
 }
 
-// Also when it was started without.
+// Even if it was started without them.
 TEST(Program, HasItsStandardStreams) {
     for (const int stream : {0, 1, 2}) ASSERT_NE(fcntl(stream, F_GETFD), -1) << stream;
     if (env_is_there("PLATFORM_TEST_CLOSED")) return;
@@ -184,7 +184,7 @@ TEST(Process, ArgumentsFolderAndEnvironmentArrive) {
 TEST(Process, EndsAreToldApart) {
     EXPECT_EQ(process_run(shell("kill -TERM $$"), 10000).exit_code, 128 + SIGTERM);
 
-    // What a program leaves behind may hold its output open; that doesn't hold us up.
+    // What a program leaves running may keep the output open, but we don't wait for that.
     const ProcessResult leaving = process_run(shell("sleep 1000 & echo done"), 500000);
     EXPECT_EQ(leaving.output, "done\n");
     EXPECT_EQ(leaving.exit_code, 0);
@@ -210,7 +210,7 @@ TEST(Process, WhatCantStartSaysWhy) {
     }
 }
 
-// Ended, though perhaps not yet buried by whoever inherited it.
+// True if the process has ended, even if its new parent hasn't reaped it yet.
 bool is_gone(const std::string& pid) {
     const std::string state = process_run(shell("cut -d' ' -f3 /proc/" + pid + "/stat 2>&1"), 10000).output;
     return state.size() != 2 || state[0] == 'Z' || state[0] == 'X';
@@ -264,7 +264,7 @@ TEST(TiedForks, EndWithUsAndAtSignals) {
         EXPECT_EQ(read(ends[0], &id, sizeof id), ssize_t(sizeof id));
         return id;
     };
-    const auto fork_box = [&] { // it tells its number once it waits
+    const auto fork_box = [&] { // the child reports its process id, then waits
         const TiedForks tied;
         if (fork()) return;
         const pid_t id = getpid();
@@ -337,7 +337,7 @@ TEST(Drives, AnswerInTheirTime) {
     EXPECT_FALSE(question.is_open());
 }
 
-// As a cue sheet to its tracks. Nobody waits for ever, and nobody else in that folder is concerned.
+// For example a cue sheet whose tracks are on such a drive. The wait ends, and other files in its folder aren't affected.
 TEST(Drives, AreGivenUpWhereAFileLeadsToASilentOne) {
     std::promise<void> wakes_up;
     drives_must_answer();
@@ -371,8 +371,8 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
     const struct {
         const char* text; // null: not set
         bool is_on, is_on_usually, is_1;
-        int number;  // usually 7, from 2 to 9
-        double real; // usually 0.5
+        int number;  // default 7, from 2 to 9
+        double real; // default 0.5
     } cases[] = {{nullptr, false, true, false, 7, 0.5},
                  {"", false, true, false, 7, 0.5},
                  {"0", false, false, false, 2, 0},

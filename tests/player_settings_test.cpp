@@ -29,10 +29,10 @@ using Names = std::set<std::string>;
 
 namespace {
 
-// Looks at one row of all, and can choose something else there.
+// Finds one of all the rows, and can change its value.
 class Row {
 public:
-    std::string name, value; // no name: there are fewer
+    std::string name, value; // no name: there is no such row
     Row(size_t number, UserSettings& settings, bool changes) : m_left(number), m_changes(changes) {
         PSXTovelV4::settings_file::every_setting(*this, settings);
     }
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    // To the first that can stand in the file.
+    // Changes the setting to the first other value that the file can hold.
     template <typename T> static bool change(T& setting, const Form<T>& form) {
         const T before = setting;
         for (const T& other : others_than(before)) {
@@ -70,7 +70,7 @@ private:
     std::string m_table;
 };
 
-// Each row alone is chosen and comes through, but for those that are `lost`.
+// Changes each row alone, and checks that it comes through, except for those in `lost`.
 template <typename Test> void try_rows(const Names& lost, Test comes_through) {
     for (size_t number = 0;; number++) {
         UserSettings settings;
@@ -82,7 +82,7 @@ template <typename Test> void try_rows(const Names& lost, Test comes_through) {
     }
 }
 
-// Where the geometry engine draws what lies 100 units to the right.
+// Returns the screen column of a point 100 units to the right.
 u32 screen_column() {
     CPUState cpu{};
     gte_write_ctrl(&cpu, 5, 100);
@@ -94,7 +94,7 @@ u32 screen_column() {
     return gte_read_data(&cpu, 14);
 }
 
-// The test's folder is the program's.
+// The program takes the test's folder for its own.
 struct PlayerSettings : testing::Test {
     TempFolder folder;
     std::string file = folder.path / "settings.toml";
@@ -110,7 +110,7 @@ struct PlayerSettings : testing::Test {
     }
     ~PlayerSettings() { unsetenv("APPIMAGE"); }
 
-    // What the game meets after start-up.
+    // Runs the start-up steps with these settings, and returns as text what the game gets.
     std::string start_with(const UserSettings& settings) const {
         EXPECT_TRUE(save_user_settings(file, settings));
         wheel_force_configure({});
@@ -125,7 +125,7 @@ struct PlayerSettings : testing::Test {
         const std::string bios = start.args.bios;
         start.bios = "guest/openbios.bin";
         run({choose_renderer, power_on, apply_title, plug_in_pads_and_cards, choose_resolution});
-        psx_bios_image.deliver_event_ret = 4; // ours does without
+        psx_bios_image.deliver_event_ret = 4; // our own BIOS has none
         run({plan_bios_calls});
 
         std::string met = fmt::format("{} {} {} {} {}", bios, start.choices.disc.string(), start.state_folder.string(),
@@ -149,7 +149,7 @@ struct PlayerSettings : testing::Test {
     }
 };
 
-// Titles for more players, or with a rhythm, have them.
+// Only titles for more players, or with a rhythm to keep, have these.
 const Names OF_OTHER_TITLES = {"controller.p3_device", "controller.p3_mode",         "controller.p3_deadzone",
                                "controller.p4_device", "controller.p4_mode",         "controller.p4_deadzone",
                                "controller.p5_device", "controller.p5_mode",         "controller.p5_deadzone",

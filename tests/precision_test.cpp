@@ -1,4 +1,4 @@
-// Precise positions from the geometry engine to the picture chip, and how they lose their worth.
+// Precise positions from the geometry engine to the picture chip, and when they become invalid.
 #include "runtime/precision/precision.h"
 
 #include "runtime/gpu/gpu.h"
@@ -62,7 +62,7 @@ TEST_F(Precision, FollowsAVertexIntoADrawingList) {
     EXPECT_EQ(vertex(AT + 8, word), "0 100 50 0");
 }
 
-// Some seconds of a busy scene use up all numbers that notes have.
+// A few seconds of a busy scene use up all notes, and old ones are overwritten.
 TEST_F(Precision, KeepsWhatIsDrawnAgainAndAgain) {
     const u32 word = vertex_in_register();
     psx_pgxp_store(&cpu, SW_T0, AT, word);
@@ -74,7 +74,7 @@ TEST_F(Precision, KeepsWhatIsDrawnAgainAndAgain) {
     EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
 }
 
-// The engine rounds down: wherever it lies in its pixel, a position is right. Corrected ones may lie outside.
+// The engine rounds down, so any position within the pixel is valid. Corrected ones may be up to half a pixel outside.
 TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     pgxp_set_preserve_projection(1);
     const struct {
@@ -90,7 +90,7 @@ TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     }
 }
 
-// Another thing may stand there in the next frame. A list is drawn some frames after it was made.
+// Something else may be there in the next frame, but a list may be drawn some frames after it was made.
 TEST_F(Precision, PlacesOnTheScreenAnswerForAFewFrames) {
     gte_geometry_correction_set(1);
     pgxp_set_position_fallback(1);
@@ -146,7 +146,7 @@ TEST_F(Precision, FollowsSumsInCpuMode) {
     psx_pgxp_alu(&cpu, immediate(OP_ADDIU, 8, 8, 7), moved, word, 0);
     psx_pgxp_store(&cpu, SW_T0, AT, moved);
     EXPECT_EQ(vertex(AT, moved, 107), "2 107.75 50.25 300");
-    // Halves apart: x alone, divided by two, stored as a half.
+    // Halfwords on their own: x alone, divided by two, stored as a halfword.
     psx_pgxp_load(&cpu, OP_LH << 26 | 8 << 16, AT, 107);
     psx_pgxp_alu(&cpu, registers(FN_SRA, 9, 0, 8) | 1 << 6, 53, 107, 1);
     psx_pgxp_store(&cpu, OP_SH << 26 | 9 << 16, AT, 53);

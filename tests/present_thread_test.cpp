@@ -12,7 +12,7 @@ struct Screen {
     bool works = true;
     std::vector<u64> shown, released;
     int bound = 0;
-    u64 marks = 100; // what showing a picture answers
+    u64 marks = 100; // what showing a picture returns
 
     static bool bind(void* self, bool on) {
         auto& s = *static_cast<Screen*>(self);

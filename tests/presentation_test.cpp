@@ -1,5 +1,5 @@
-// Where a picture stands in the window, when the display gets one between two of the guest's, and what resolution the host
-// can afford.
+// Where the picture goes in the window, when the display gets one between two of the guest's, and which resolution the host can
+// afford.
 #include "runtime/present/display_fit.h"
 #include "runtime/present/interpolation.h"
 #include "runtime/resolution/render_cost_control.h"
@@ -64,7 +64,7 @@ TEST(Interpolation, SpreadsPicturesOverTheGuestsFrame) {
     EXPECT_EQ(count, 4);
     EXPECT_EQ(frame_interpolation_schedule_end(s), 16667u);
 
-    // The next interval goes on where this one ended, though its frame came late; after a long pause there is a new beat.
+    // The next interval starts where this one ended, even though its frame came late. After a long pause, the timing restarts.
     ASSERT_TRUE(frame_interpolation_schedule_begin(s, 20000, SECOND, 60, 240, {0.5, 1}));
     ASSERT_TRUE(frame_interpolation_schedule_next(s, 20000, &due, &alpha));
     EXPECT_EQ(due, 20833u);
@@ -72,7 +72,7 @@ TEST(Interpolation, SpreadsPicturesOverTheGuestsFrame) {
     ASSERT_TRUE(frame_interpolation_schedule_begin(s, 200000, SECOND, 60, 240));
     EXPECT_EQ(frame_interpolation_schedule_end(s), 216667u);
 
-    // Looking before taking: what was missed is dropped.
+    // Checking before taking one: missed pictures are dropped.
     EXPECT_FALSE(frame_interpolation_schedule_due(s, 200001, 300000, &due));
     EXPECT_TRUE(frame_interpolation_schedule_due(s, 213000, 300000, &due));
     EXPECT_EQ(due, 212500u);
@@ -94,7 +94,7 @@ TEST(Interpolation, FollowsTheGuestsOwnRhythm) {
         EXPECT_DOUBLE_EQ(phase.hi, hi);
     };
     see(true, 0, 0, 1);
-    see(false, 1, 1, 1); // a new picture every second time, but nobody knows yet
+    see(false, 1, 1, 1); // every second picture is new, but that isn't known yet
     see(true, 0, 0, 0.5);
     see(false, 1, 0.5, 1);
     see(true, 0, 0, 0.5);
@@ -104,7 +104,7 @@ TEST(Interpolation, FollowsTheGuestsOwnRhythm) {
 
 // --- Resolution ---
 
-// A host for which a frame at a level costs so much of the guest's frame time.
+// Simulates a host on which a frame takes `fixed` + `per_pixel` * level² of the guest's frame time.
 template <typename Controller> struct Host {
     Controller c = {};
     double now = 100;

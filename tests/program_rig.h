@@ -8,7 +8,7 @@
 // Buttons for run_exe --pad: skips the film, opens the menu, sets sail.
 inline constexpr char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
-// What a program has said once that text was among it; "" if it ended before.
+// Returns a program's output up to that text, or "" if it ends first.
 inline std::string output_until(Process& program, const std::string& text) {
     std::string output;
     char piece[1000];
@@ -20,7 +20,7 @@ inline std::string output_until(Process& program, const std::string& text) {
     return output;
 }
 
-// In a folder of its own, with a game whose guest soon ends. Its messages find somebody who presses OK at once.
+// The program in a folder of its own, with a game whose guest soon ends. A fake zenity answers its messages at once.
 struct InstalledProgram {
     TempFolder folder;
     std::filesystem::path program = folder.path / "psxtovel";
@@ -36,7 +36,7 @@ struct InstalledProgram {
         std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\necho 4.0.1\n"), std::filesystem::perms::all);
         describe("");
     }
-    // game.toml: what it needs, and the rest.
+    // Writes game.toml: the required keys, then `rest`.
     void describe(const std::string& rest) const {
         folder.write("game.toml",
                      "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n" + rest);

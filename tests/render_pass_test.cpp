@@ -149,7 +149,7 @@ struct Passes : testing::Test {
         gl_renderer_set_interpolation_source(1);
         render_pass_reset_session();
         show();
-        // A piece of a game: it counts on in memory, and draws a rectangle in the colour that comes out.
+        // A piece of a game: it increments a value in memory, and draws a rectangle in the resulting color.
         place(DRAW, {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0), sw(T1, 0x20, S0),
                      lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0), sw(ZERO, 0x1810, S0), lui(T2, HEIGHT),
                      ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
@@ -192,7 +192,7 @@ i32 draw(CPUState* cpu, void*, u32) {
 TEST_F(Passes, LeaveNothingBehind) {
     const RenderPassCallback callbacks[] = {
         draw, [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
-        [](CPUState* c, void* test, u32) {                                     // in places where nobody expects it
+        [](CPUState* c, void* test, u32) {                                     // writes wherever it can
             c->write_word(((Passes*)test)->mod_memory, 5);
             c->write_word(DRAW, NOP);
             c->write_word(0x1F801100, 77);
@@ -280,7 +280,7 @@ TEST_F(Passes, AreRefusedForNonsense) {
     EXPECT_EQ(psx_mod_run_guest_span(cpu, DRAW, DRAW + 8), 0); // outside of a pass
 }
 
-// The camera is the pass's alone, and has to be one.
+// The camera applies only within the pass, and must be valid.
 TEST_F(Passes, SeeFromElsewhere) {
     GteRenderPose pose = {};
     pose.size = sizeof pose;
@@ -390,7 +390,7 @@ TEST_F(Passes, CanBeTraced) {
     EXPECT_EQ(refused.attempt, 3u);
     render_pass_reset_session();
     pass(draw);
-    EXPECT_EQ(g_frame_trace.total(), 3u); // nobody asked for it this time
+    EXPECT_EQ(g_frame_trace.total(), 3u); // not asked for this time
 }
 
 // They are shown once the guest shows the frame during which they were drawn.

@@ -1,4 +1,4 @@
-// The thread that carries out what another has written down, and who has the graphics context meanwhile.
+// The thread that executes recorded commands, and which thread has the graphics context meanwhile.
 #include "runtime/render/render_thread.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ namespace {
 
 constexpr u64 MIB = 1 << 20;
 
-// Stands for the renderer: adds up what it is told, and notices who has the context.
+// A fake renderer: records what it gets, and notices if two threads have the context.
 struct Renderer {
     std::vector<u32> seen; // first word of each payload; the size when there is none
     std::atomic<int> holders{0};
@@ -43,7 +43,7 @@ struct Renderer {
     RtConfig config(u64 ring = MIB, int ahead = 1) { return {ring, ahead, execute, bind, this, tick}; }
 };
 
-// Values written one after the other, each followed by its lowest byte.
+// Writes a command whose payload is the value, padded with its lowest byte.
 void write(u32 value, u32 bytes) {
     void* payload = rt_cmd_begin(1, 0, bytes);
     ASSERT_NE(payload, nullptr);
@@ -67,7 +67,7 @@ TEST(RenderThread, CarriesOutEverythingInOrderThroughARingManyTimesAsLong) {
     for (u32 i = 0; i < value; i++) ASSERT_EQ(renderer.seen[i], i);
     EXPECT_FALSE(renderer.wrong_bytes);
     EXPECT_FALSE(renderer.shared);
-    EXPECT_EQ(renderer.holders, 1); // whoever stops it has the context again
+    EXPECT_EQ(renderer.holders, 1); // the thread that stops it gets the context back
 
     RtStats stats;
     rt_get_stats(&stats);
@@ -77,7 +77,7 @@ TEST(RenderThread, CarriesOutEverythingInOrderThroughARingManyTimesAsLong) {
     EXPECT_FALSE(stats.active);
 }
 
-// A frame's end waits, and right after it somebody waits for all the rest.
+// The end of a frame waits, and right afterwards the test waits for everything else.
 TEST(RenderThread, WakesEmulationAfterEachOfManyWaits) {
     Renderer renderer;
     RtConfig config = renderer.config();
@@ -102,7 +102,7 @@ TEST(RenderThread, KnowsHowLargeARecordCanBe) {
     Renderer renderer;
     EXPECT_FALSE(rt_start(renderer.config(MIB - 16)));
     EXPECT_FALSE(rt_start(renderer.config(MIB + 16)));
-    EXPECT_EQ(rt_cmd_begin(1, 0, 4), nullptr); // nobody is there to carry it out
+    EXPECT_EQ(rt_cmd_begin(1, 0, 4), nullptr); // no thread is running
     ASSERT_TRUE(rt_start(renderer.config()));
     EXPECT_FALSE(rt_start(renderer.config()));
     EXPECT_EQ(rt_cmd_begin(0, 0, 4), nullptr);

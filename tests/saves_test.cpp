@@ -1,9 +1,8 @@
-// Saved games, whatever happens to them. A game saves in several ways, and meanwhile states are kept and loaded, the player goes
-// back in time, other games write on the same card, its drive is full or gone, and the program is closed or killed: all in random
-// order and at random times. A model knows what has to lie on the cards. Of a story that goes wrong only the events that matter
-// are told.
+// Saved games, whatever happens to them. A game saves in several ways. Meanwhile the player keeps and loads states and rewinds,
+// another game writes to the same card, its drive is full or gone, and the program is closed or killed: all in random order and
+// at random times. A model knows what must be on the cards. A story that fails is reduced to the events that matter.
 //
-// A hundred stories are always the same. After a change to cards or states, try some thousand others:
+// Every run plays the same hundred stories. After a change to cards or states, try a few thousand others:
 //     bin/saves_test 1000 5000
 #include "openbios_symbols.h"
 #include "platform/files.h"
@@ -47,7 +46,7 @@ namespace {
 
 // --- Stories ---
 
-// Those of guest/tests/many_saves.c. Each has a save of its own.
+// The ways of guest/tests/many_saves.c. Each has its own save.
 enum Way { BY_ANOTHER_GAME, AT_ONCE, SLOWLY, IN_TWO_BLOCKS, AS_A_NEW_FILE, ON_BOTH_CARDS, BY_FRAMES, WAYS, LOAD = 0x80 };
 constexpr struct {
     const char *name, *file;
@@ -101,10 +100,10 @@ constexpr struct {
 
 struct Event {
     Kind kind;
-    int number; // of a save: its own in the whole story
+    int number; // of a save: identifies it within the story
     Way way;
     int slot, steps;
-    int wait; // frames since the event before; 0: until the game and the program have nothing to do
+    int wait; // frames since the previous event; 0: until the game and the program are idle
 };
 using Story = std::vector<Event>;
 
@@ -115,7 +114,7 @@ std::string words(const Event& event) {
     return (event.wait ? fmt::format("{} frames later ", event.wait) : "then ") + what + "\n";
 }
 
-// The game of a story saves in two ways only, so that it comes back to the same saves.
+// The game of a story saves in two ways only, so that it returns to the same saves.
 Story make_story(int seed) {
     constexpr int LENGTH = 14;
     std::mt19937 random{u32(seed)};
@@ -135,9 +134,9 @@ Story make_story(int seed) {
     return story;
 }
 
-// --- What lies on a card ---
+// --- What is on a card ---
 
-// The numbers that the frames of a save are made of, four in each block. Zeros: there is none.
+// The number that fills each frame of a save, with four frames in each block. Zeros: no save.
 using Frames = std::array<u8, 8>;
 using Content = std::array<Frames, WAYS>;
 
@@ -188,8 +187,8 @@ struct Task {
     u32 buttons;
     bool has_begun;     // with its card
     bool was_disturbed; // so it may fail
-    bool was_exchanged; // the card: either may have it
-    bool may_be_done;   // it comes from a state, whose guest may have answered just before
+    bool was_exchanged; // the card: the save may be on either one
+    bool may_be_done;   // it comes from a state, whose guest may have finished just before
 
     int way() const { return int(buttons >> 8); }
     int number() const { return int(buttons & 0xFF); }
@@ -251,7 +250,7 @@ void mount(bool is_there) {
     _exit(0);
 }
 
-// Between two saves nothing changes, and during one only what it writes.
+// Between two saves nothing may change, and during one only what it writes.
 void look_at_cards() {
     const World& world = *g_world;
     for (int card = 0; card < CARDS; card++) {
@@ -277,7 +276,7 @@ void take_cards_as_they_are() {
     for (int card = 0; card < CARDS; card++) g_world->cards[card] = read_content(card_path(card));
 }
 
-// The save that is being written, or the one before.
+// A save that is being written must be whole, or as it was before.
 void expect_whole_save(const char* after) {
     const int way = task().way();
     for (int card = 0; card < CARDS && task().saves() && !task().was_disturbed; card++) {
@@ -303,7 +302,7 @@ void game_has_saved(int way, int number, bool well) {
         if (!is_there && g_world->who_writes(card, way) && !(task().was_exchanged && save == before))
             fail(fmt::format("{}: save {} was told to be there, but it's {}", CARD_FILES[card], number, text(save)));
     }
-    if (!task().saves() || number != task().number()) return; // the guest of a state went on with its own
+    if (!task().saves() || number != task().number()) return; // a loaded state's guest has finished its own save
     if (!well && !task().was_disturbed) fail(fmt::format("save {} failed without a reason", number));
     take_cards_as_they_are();
     task() = {};
@@ -311,7 +310,7 @@ void game_has_saved(int way, int number, bool well) {
 
 // --- The program ---
 
-enum : u32 { STAMP = 0x80180000, TASK = STAMP + 4 }; // where the game has nothing
+enum : u32 { STAMP = 0x80180000, TASK = STAMP + 4 }; // memory that the game doesn't use
 
 const Story* g_story;
 int g_frames; // since the last event
@@ -319,7 +318,7 @@ u32 g_stamp, g_moved_before, g_unanswered_before, g_writes_seen;
 bool g_is_rewinding, g_is_state_disturbed;
 
 u32 frames_moved() { return sio_debug_stats().card_reads_done + sio_debug_stats().card_writes; }
-// A card that comes in while the game saves may take its time.
+// A card that is inserted while the game saves may take a while to answer.
 u32 unanswered() { return sio_debug_stats().card_probes - sio_debug_stats().card_answers; }
 
 void begin_task(u32 buttons) {
@@ -399,7 +398,7 @@ void put_copy_back(bool in_place) {
     for (Task& task : g_world->tasks) task.was_exchanged = true;
 }
 
-// Some keep the file under a second name.
+// Some players keep the file under a second name.
 void copy_first_card(bool by_link) {
     const fs::path card = card_path(g_world->first_card), copy = g_drive / "copy";
     fs::remove(copy);
@@ -485,7 +484,7 @@ void each_frame() {
     if (g_program == OTHER) give_turn(PLAYER);
     g_is_state_disturbed |= !g_world->is_well();
     savestate_finish();   // so that it always takes the same time
-    sdl_vblank_present(); // doesn't come back when the program may end
+    sdl_vblank_present(); // doesn't return if the program may end
     Task& now = task();
     now.was_exchanged |= g_world->was_exchanged && unanswered() != g_unanswered_before;
     now.was_disturbed |= now.was_exchanged || !g_world->is_well();
@@ -495,14 +494,14 @@ void each_frame() {
     if (g_program == PLAYER && !session_quit_requested()) go_on_with_story();
     if (g_program == PLAYER && g_world->tasks[OTHER].buttons) give_turn(OTHER);
     psx_host_write_word(STAMP, ++g_stamp);
-    psx_host_write_word(TASK, now.has_begun ? 0 : now.buttons); // else a state goes on with what it has begun
+    psx_host_write_word(TASK, now.has_begun ? 0 : now.buttons); // 0: a loaded state's guest continues by itself
     sio_set_pad_state_slot(0, u16(~now.buttons));
 }
 
 CPUState* g_cpu;
 ExeHeader g_game;
 
-// Between two programs; the last one may have been killed.
+// Called between two runs of the program; the first may have been killed.
 void go_on_after_last_program() {
     World& world = *g_world;
     if (world.next) look_at_cards();
@@ -558,7 +557,7 @@ void start_program() {
 
 // --- Telling stories ---
 
-// The console with the game in its memory. Every program of a story begins as a copy of that.
+// Boots the console and puts the game into its memory. Every program of a story starts as a copy of that.
 void boot() {
     std::vector<u8> file;
     ASSERT_EQ(read_file("guest/test_many_saves.exe", file, 1 << 20), FileRead::ok);
@@ -609,7 +608,7 @@ std::string without_numbers(std::string fault) {
     return fault;
 }
 
-// Leaves out events for as long as the same goes wrong.
+// Removes events for as long as the story fails in the same way.
 Story shortened(Story story, const std::string& fault) {
     for (size_t length = story.size() / 2; length > 0; length /= 2)
         for (size_t at = 0; at < story.size();) {
@@ -629,7 +628,7 @@ TEST(Saves, SurviveWhateverHappens) {
     const TempFolder folder;
     g_folder = folder.path;
     g_mount_point = folder.path / "mount point";
-    g_drive = "/dev/shm" / folder.path.filename(); // another drive than that
+    g_drive = "/dev/shm" / folder.path.filename(); // on another drive
     g_world = static_cast<World*>(mmap(nullptr, sizeof(World), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     boot();
     std::set<std::string> known;

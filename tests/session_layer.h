@@ -1,4 +1,4 @@
-// A session layer without a net: a lobby server with two lobbies and some people, who answer as they are told to.
+// A fake session layer without a network: a lobby server with two lobbies and some people, whose answers the test controls.
 #pragma once
 
 #include "launcher/netplay_layer.h"

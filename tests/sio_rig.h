@@ -1,4 +1,4 @@
-// Speaks with pads and memory cards as a game would: byte by byte, through the serial port's registers.
+// Talks to pads and memory cards as a game would: byte by byte, through the serial port's registers.
 #pragma once
 
 #include "runtime/core/cycles.h"
@@ -22,7 +22,7 @@ inline u32 cycles_to_interrupt(u32 limit) {
     return cycles;
 }
 
-// What the guest hears, and how many of its bytes are acknowledged before it gives up.
+// The device's answers, and how many of the guest's bytes were acknowledged before it gave up.
 struct Talk {
     Bytes answers;
     size_t acknowledged = 0;
@@ -45,7 +45,7 @@ inline Talk exchange(const Bytes& sent, u32 port = 0) {
     return talk;
 }
 
-// Starts with these bytes, goes on with equal ones, ends with those.
+// `size` bytes: they start with `first` and end with `last`, and are `fill` in between.
 inline Bytes long_bytes(size_t size, const Bytes& first, u8 fill = 0, const Bytes& last = {}) {
     Bytes bytes(size, fill);
     std::copy(first.begin(), first.end(), bytes.begin());

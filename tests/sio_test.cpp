@@ -1,4 +1,4 @@
-// Controllers and memory cards as the guest meets them: byte by byte, through the port's registers.
+// Controllers and memory cards as the guest sees them: byte by byte, through the port's registers.
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
@@ -13,7 +13,7 @@ using namespace port;
 
 namespace {
 
-// All answered, and every byte but the last acknowledged.
+// Expects these answers, and an acknowledgment of every byte but the last.
 void expect_packet(const Bytes& sent, const Bytes& answers, const char* what, u32 port = 0) {
     const Talk talk = exchange(sent, port);
     EXPECT_EQ(talk.answers, answers) << what;
@@ -53,7 +53,7 @@ TEST(Port, HoldsOneByteBehindTheOneOnItsWay) {
     EXPECT_EQ(psx_read_byte(DATA), 0x41u);
     EXPECT_EQ(sio_debug_stats().writes_dropped, 1u);
     psx_advance_cycles(170);
-    const u32 expected[] = {0x285, 0x285, 0x205}; // the acknowledge level lasts for two looks
+    const u32 expected[] = {0x285, 0x285, 0x205}; // the acknowledge level is seen by two reads
     for (u32 stat : expected) EXPECT_EQ(psx_read_half(STAT), stat);
     psx_write_half(CTRL, SELECTED | ACKNOWLEDGE);
     EXPECT_EQ(psx_read_half(STAT), 5u);
@@ -81,7 +81,7 @@ TEST(Pads, ReportButtonsAndSticks) {
 TEST(Pads, AnswerQuestionsInConfigurationMode) {
     const struct {
         const char* what;
-        Bytes sent, analog, jogcon; // the answers behind FF F3 5A
+        Bytes sent, analog, jogcon; // the answers after FF F3 5A
     } questions[] = {
         {"status", {1, 0x45, 0, 0, 0, 0, 0, 0, 0}, {3, 2, 1, 2, 1, 0}, {1, 2, 1, 1, 1, 0}},
         {"motor 0", {1, 0x46, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 1, 2, 0, 10}, {0, 0, 1, 2, 0, 10}},

@@ -174,7 +174,7 @@ TEST_F(Sites, TranslatedFunctionsAreInterpretedMeanwhile) {
     place(CODE, {code[0], code[1], code[2]});
     psx_program_loaded(CODE, (const u8*)code, sizeof code);
 
-    auto translated_calls = [&] { // the first may come while a device is due
+    auto translated_calls = [&] { // three runs, because a device may be due in the first
         int before = s_translated_calls;
         for (int i = 0; i < 3; i++) run_from(cpu, CALLER);
         return s_translated_calls - before;

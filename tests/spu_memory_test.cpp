@@ -32,7 +32,7 @@ TEST(SpuMemory, transfers_wrap_at_the_end) {
     spu_write(TRANSFER_ADDRESS, 0xFFFF);
     for (int i = 0; i < 3; ++i) spu_write(FIFO, 0x1111); // up to the last halfword
     spu_dma_write(0x22222222);                           // doesn't fit
-    spu_dma_write(0x33333333);                           // goes on behind the start
+    spu_dma_write(0x33333333);                           // wraps around, past the start
     u16 end[4], start[3];
     spu_ram_peek(SPU_RAM_BYTES - 8, end, 8);
     spu_ram_peek(0, start, 6);
@@ -51,7 +51,7 @@ TEST(SpuMemory, registers_read_back) {
     };
     static constexpr Case CASES[] = {
         {0x1F801C04, 0xABCD, 0xABCD}, // pitch
-        {0x1F801C0C, 0x1234, 0},      // the envelope's level is the chip's own
+        {0x1F801C0C, 0x1234, 0},      // read only: the envelope's level
         {0x1F801D90, 0x5555, 0x5555}, // pitch modulation
         {0x1F801D9C, 0xFFFF, 0},      // end flags
         {0x1F801DAC, 0x0004, 0x0004}, // transfer control

@@ -57,7 +57,7 @@ TEST(SpuMix, cd_audio_is_heard_up_to_where_the_drive_stops) {
     spu_write(CD_LEFT, 0x7FFF);
     const std::vector<i16> track(2 * 1000, 10000);
     spu_cd_audio_push(track.data(), 1000);
-    pass_frames(300); // nobody looks meanwhile
+    pass_frames(300); // nothing reads the chip meanwhile
     spu_cd_audio_reset();
     pass_frames(300);
     spu_catch_up();
@@ -137,7 +137,7 @@ enum : u32 {
 };
 static void configure(u32 index, u16 value) { spu_write(REVERB_CONFIG + 2 * index, value); }
 
-// One reflection without memory, heard again by one comb a while later: a plain echo.
+// A plain echo: one reflection, played back later by one comb filter.
 static void set_up_echo(u32 frames_later) {
     spu_write(REVERB_START, 0xF000);
     configure(2, 0x7FFF); // the reflection takes the input whole

@@ -36,7 +36,7 @@ inline void power_on(u16 control = ENABLED) {
 
 inline void pass_frames(u64 frames) { psx_cycle_count += frames * SPU_CYCLES_PER_FRAME; }
 
-// What the host hears of the next frames, interleaved.
+// Returns the sound of the next frames, interleaved.
 inline std::vector<i16> hear(int frames) {
     std::vector<i16> heard;
     while (frames > 0) {

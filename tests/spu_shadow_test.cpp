@@ -102,7 +102,7 @@ TEST_F(SpuShadow, the_environment_overrules_the_setting) {
 
 // --- the comparison
 
-// Windows of music whose loudness moves, the shadow being `ratio` times as loud, or moving on its own.
+// Judges windows of music with changing loudness. The shadow is `ratio` times as loud, and changes on its own unless `alike`.
 static void judge(ShadowVerifier& v, int windows, float ratio, bool alike = true) {
     static u64 frame = 0;
     for (int i = 0; i < windows * 65536; ++i, ++frame) {

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Every section by its name, so that a difference says where it is.
+// Checksums of all sections by name, so that a difference shows where it is.
 std::map<std::string, u32> sections_of(const StateBytes& state) {
     std::map<std::string, u32> sums;
     ByteReader in(state.data(), state.size());
@@ -62,7 +62,7 @@ TEST(State, ContinuesFromWhereverItWasTaken) {
     int in_card_exchange = 0;
     for (size_t i = 0; i < s_states.size(); i++) {
         cpu = busy::power_on();
-        memcard_import_raw(0, s_cards[i].data()); // another card would be news to the guest
+        memcard_import_raw(0, s_cards[i].data()); // the guest would notice another card
         s_sound.clear();
         ASSERT_TRUE(busy::load(cpu, s_states[i]));
         in_card_exchange += sio_card_protocol_active();
@@ -112,7 +112,7 @@ TEST(State, ContinuesInAnotherProcess) {
     }
 }
 
-// The program itself, with the title that lies beside it.
+// The program itself, with the title beside it.
 TEST(State, ContinuesFromASlotAtStart) {
     const TempFolder folder;
     const std::string slot = folder.path / "savestates/openbios/state_80010000_slot03.pst";

@@ -1,4 +1,4 @@
-// The savestate file: who may load it, what is in it, and that neither a bad file nor a full disk does any harm.
+// The savestate file: when it may be loaded, what is in it, and that neither a bad file nor a full disk does any harm.
 #include "tests/state_rig.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -231,7 +231,7 @@ TEST_F(StateFile, OfTheFirstVersionStaysReadable) {
     EXPECT_GT(psx_read_word(SECTORS_READ), read + 20);
 }
 
-// Last: what mods have allocated stays.
+// Has to be the last test: what mods have allocated stays allocated.
 TEST_F(StateFile, OfAnotherMemoryLayoutIsRefused) {
     const StateBytes before = boot_state_save_buffer(cpu, bios, ENTRY_PC);
     const u32 address = psx_mod_memory_alloc(40, 4);

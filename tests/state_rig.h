@@ -1,6 +1,5 @@
-// A machine in the middle of everything: the state of a guest that reads a disc, decodes a movie, writes a card, sounds
-// and draws all at once (guest/tests/busy.c). tests/data holds it as the first version wrote it, with the kernel it ran
-// on.
+// A busy machine: the state of a guest that reads a disc, decodes a movie, writes a card, plays sounds and draws, all at once
+// (guest/tests/busy.c). tests/data has the state as the first version wrote it, and the kernel it ran on.
 #pragma once
 
 #include "common/bytes.h"
@@ -38,7 +37,7 @@ inline const StateBytes& first_state() {
     return state;
 }
 
-// The machine with its disc and a card, switched on afresh.
+// The machine with its disc and a card, right after power-on.
 inline CPUState* power_on() {
     static const TempFolder folder;
     static const std::string bios = folder.path / "kernel.bin", disc = folder.path / "disc.iso";
@@ -67,7 +66,8 @@ inline bool load(CPUState* cpu, const StateBytes& state) {
     return boot_state_load_buffer(state.data(), state.size(), memory_get_bios_checksum(),
                                   boot_state_entry_pc(state.data(), state.size()), cpu);
 }
-// The guest in the midst of its work. It would save all the time, and who makes or loads states would wait for the end of that.
+// The guest in the middle of its work, but without a card: it would save all the time, and making or loading a state would wait
+// for the end of that.
 inline CPUState* power_on_without_card() {
     CPUState* cpu = power_on();
     if (!load(cpu, first_state())) abort();
@@ -104,8 +104,8 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
     psx_scheduler_run(cpu);
 }
 
-// Time passes for whatever a state has put into the devices. Nothing is drawn: a picture chip that is handed garbage
-// ends the program on purpose.
+// Lets time pass for whatever a state has put into the devices. Nothing is drawn, because the program ends on purpose if the
+// picture chip is sent garbage.
 inline void let_devices_work() {
     dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
     for (int i = 0; i < 4; i++) {

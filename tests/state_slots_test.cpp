@@ -1,4 +1,4 @@
-// The player's slots: their files, what may be asked for, and what happens to it.
+// The player's savestate slots: their files, and how requests to save and load are handled.
 #include "tests/state_rig.h"
 
 #include "common/png.h"
@@ -29,7 +29,7 @@ protected:
         savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios", memory_get_bios_checksum(), game);
     }
     std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
-    // Until everything asked for is done.
+    // Runs until all requests are done.
     void play() {
         for (int i = 0; i < 1000 && savestate_pending(); i++) busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
     }
@@ -181,21 +181,21 @@ TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
     play();
     EXPECT_EQ(savestate_slot_fault(1), nullptr);
 
-    savestate_set_program(0x5678); // its author has built the game anew
+    savestate_set_program(0x5678); // the game was rebuilt by its author
     ASSERT_NE(savestate_slot_fault(1), nullptr);
     EXPECT_FALSE(savestate_request_load(1));
     EXPECT_NE(s_said.find("another version of this game"), s_said.npos) << s_said;
     EXPECT_TRUE(savestate_request_load(1)) << "who insists may try";
     play();
 
-    savestate_configure(folder.path, 1, 0x80010000, "openbios", 1); // so has ours been
+    savestate_configure(folder.path, 1, 0x80010000, "openbios", 1); // our BIOS was rebuilt, too
     EXPECT_FALSE(savestate_request_load(1));
     EXPECT_FALSE(savestate_request_load(1));
     EXPECT_NE(s_said.find("another BIOS"), s_said.npos) << s_said;
 
     savestate_set_disc_scope(2);
     EXPECT_EQ(savestate_slot_elsewhere(1), "ON DISC 1");
-    savestate_set_disc_scope(0); // before its other disc was described
+    savestate_set_disc_scope(0); // before the title's second disc was described
     write_file_atomic(savestate_slot_path(3), "state", 5);
     savestate_set_disc_scope(1);
     EXPECT_EQ(savestate_slot_elsewhere(3), "DISC UNKNOWN");

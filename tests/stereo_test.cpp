@@ -101,7 +101,7 @@ struct Stereo : testing::Test {
         return s;
     }
 
-    // The window's colours in the middle of its left and right half, and in a bar above: 0xRRGGBB.
+    // The window's colors in the middle of its left and right half, and in a bar above: 0xRRGGBB.
     struct Seen {
         u32 left, right, bar;
         bool operator==(const Seen&) const = default;
@@ -132,12 +132,12 @@ TEST_F(Stereo, IsShownSideBySideAndLeavesNothingBehind) {
     EXPECT_EQ(psx_mod_render_stereo(cpu, &request, draw, nullptr), 1);
     EXPECT_EQ(state_hash(cpu), before);
     EXPECT_EQ(psx_cycle_count, cycle);
-    EXPECT_EQ(look(), guest); // nobody wants to see them yet
+    EXPECT_EQ(look(), guest); // not switched on yet
 
     EXPECT_EQ(psx_mod_set_stereo_presentation(2), 0);
     EXPECT_EQ(psx_mod_set_stereo_presentation(1), 1);
     EXPECT_EQ(look(), (Seen{0xF80000, 0x00F800, 0}));
-    psx_cycle_count += 25 * g_psx_vblank_cycles; // the game has stopped to draw pairs
+    psx_cycle_count += 25 * g_psx_vblank_cycles; // the game has stopped drawing pairs
     EXPECT_EQ(look(), guest);
 
     const RenderStereoStats s = stats();
@@ -216,7 +216,7 @@ TEST(OpenXr, PosesBecomeCameras) {
     ASSERT_TRUE(vr_pose_to_transform({{0, 0, 0, 1}, {1, 2, 3}}, ahead, 100, rotation, moved));
     EXPECT_TRUE(moved[0] == 100 && moved[1] == -200 && moved[2] == -300); // the guest's y points down, its z ahead
 
-    // Who turns to the left sees on the right what was ahead.
+    // After a turn to the left, what was ahead is on the right.
     GteRenderPose view;
     ASSERT_TRUE(vr_pose_to_view({{0, half, 0, half}, {}}, ahead, 100, {-1, 1, 1, -1}, 320, 240, &view));
     EXPECT_NEAR(view.matrix[2], 1, 1e-9); // x from z

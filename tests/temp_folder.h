@@ -1,4 +1,4 @@
-// A folder of a test's own, which goes away with it: tests of one machine run side by side, and again and again.
+// A temporary folder for one test, deleted at its end. Tests run in parallel, and repeatedly, on the same machine.
 #pragma once
 
 #include <unistd.h>

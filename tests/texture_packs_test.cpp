@@ -1,4 +1,4 @@
-// Texture packs of both kinds: which pictures belong to what the game uploaded, and what is written out for painters.
+// Texture packs of both kinds: which pictures belong to what the game uploaded, and what is dumped for artists.
 #include "textures/textures.h"
 
 #include "common/png.h"
@@ -37,7 +37,7 @@ struct Packs : testing::Test {
             for (int x = a.x0; x <= a.x1; x++) out.push_back(vram[y * VRAM_W + x]);
         return out;
     }
-    // All 64 x 32 texels of an upload at 640, 0 with 16 colours.
+    // All 64 x 32 texels of an upload at 640, 0 with 16 colors.
     HdTextureDrawQuery draw() { return {640, 0, 0, 0, 63, 0, 31, 0, 480, vram.data()}; }
     static SharedImage wait_for(ImageCache& images, u64 key, const std::string& path) {
         for (int i = 0; i < 500 && images.request(key, path) == 0; i++)
@@ -84,7 +84,7 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     EXPECT_NE(json.find("\"rect\":[0,0,12,4],\"src\":[4,4]"), std::string::npos) << json;
 }
 
-// A loaded state brings all of VRAM at once; the game won't upload again what it believes is there.
+// A loaded state replaces all of VRAM at once, and the game won't upload again what it believes is there.
 TEST_F(Packs, PicturesOutliveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
     DuckTextureKey key = {.source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
@@ -93,7 +93,8 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
     write_picture(folder / "keyed/replacements" / (duck_texture_stem(key) + ".png"), 128, 64);
     write_picture(folder / fmt::format("hashed/{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128,
                   64);
-    // The draw as the renderer asks for it. What isn't known at once may be so later, or be decoded later.
+    // Asks for the draw's picture as the renderer does. With `in_time` it keeps asking: the picture may be found or decoded
+    // later.
     const auto is_shown = [](bool in_time) {
         const u8 texels[4] = {0, 0, 63, 31};
         GpuHdTextureImage image;
@@ -118,7 +119,7 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
         gpu_hd_textures_shutdown();
     }
 
-    // In a fresh program nobody knows the place.
+    // After a restart, the texture's place isn't known.
     ASSERT_TRUE(gpu_hd_textures_configure((folder / "keyed").string(), true, false, &error)) << error;
     gpu_hd_textures_set_vram(vram.data());
     gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
@@ -127,7 +128,7 @@ TEST_F(Packs, PicturesOutliveALoadedState) {
     gpu_hd_textures_shutdown();
 }
 
-// As in letters that are there alone and on a sign. The search finds narrow ones first.
+// As with letters that exist alone and on a sign. The search finds narrow ones first.
 TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
     for (const VramRect& area : {UPLOAD, vram_rect(640, 8, 8, 16)}) {
         DuckTextureKey key = {.source_hash = duck_texture_hash_rect(vram.data(), area), .palette_max = 15};
@@ -147,7 +148,7 @@ TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
     EXPECT_TRUE(is_large());
 }
 
-// Whatever kept dumps from being written, they go on once it is out of the way.
+// Dumping continues once whatever prevented it is out of the way.
 TEST_F(Packs, DumpsRecoverFromAFailure) {
     ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
     gpu_hd_textures_set_vram(vram.data());
@@ -183,7 +184,7 @@ TEST_F(Packs, NamesSayWhatIsReplaced) {
         ASSERT_TRUE(key) << name;
         EXPECT_EQ(duck_texture_stem(*key), name);
     }
-    for (const char* name : {"texupload-P4-0123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-16", // 16 colours
+    for (const char* name : {"texupload-P4-0123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-16", // 16 colors
                              "texupload-P4-123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-15",
                              "texpage-C16-0123456789ABCDEF-256x255-0-0-32x32", "texpage-ST-0123456789ABCDEF-256x256-0-0-32x32",
                              "vram-write-0123456789ABCDEF", "../texpage-C16-0123456789ABCDEF-256x256-0-0-32x32"})
@@ -237,7 +238,7 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 
-// Whoever painted them waits for them.
+// Otherwise their artist wouldn't know why they don't show.
 TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
     const std::string stem = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32";
     const std::string names[] = {stem + ".png", "Copy of " + stem + ".png", "0123ABCD-index.png", "menu/lake.png"};
@@ -250,7 +251,7 @@ TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
     EXPECT_EQ(pack->entries().size(), 2u);
 }
 
-// Where a texture scrolls, draws show all of it only after a while.
+// If a texture scrolls, it takes several draws until all of it has been shown.
 TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
     const DuckTextureOptions options;
     std::string written;
@@ -289,7 +290,7 @@ TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
     check(hashed->images, hashed->pictures());
 }
 
-// Most packs that exist name a palette's part by the hash of as many colours from the first on.
+// Most existing packs name a part of a palette by the hash of that many colors, counted from the first one.
 TEST_F(Packs, RecolouredTexturesAreToldApart) {
     u16* const palette = &vram[480 * VRAM_W];
     for (int y = 0; y < UPLOAD.height(); y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x0], UPLOAD.width(), 0x5432);
@@ -317,7 +318,7 @@ TEST_F(Packs, RecolouredTexturesAreToldApart) {
     std::vector<DuckTexturePack::Part> parts;
     ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     EXPECT_EQ(parts[0].from->key.palette_hash, old.palette_hash) << "colour 5 isn't among the first four";
-    palette[5] ^= 1, palette[0] ^= 1; // nobody uses colour 0
+    palette[5] ^= 1, palette[0] ^= 1; // color 0 isn't used
     ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash);
     palette[0] ^= 1;
@@ -326,7 +327,7 @@ TEST_F(Packs, RecolouredTexturesAreToldApart) {
     EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash) << "both fit; the colours in use say more";
 }
 
-// As players unpack them, and choose some folder around them.
+// Players unpack a pack as it is, and choose some folder around it.
 TEST_F(Packs, AreFoundBelowTheChosenFolder) {
     const std::string picture = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png";
     fs::create_directories(folder / "replacements"); // from an earlier try
@@ -343,7 +344,7 @@ TEST_F(Packs, AreFoundBelowTheChosenFolder) {
     EXPECT_EQ(gpu_hd_textures_find_pack(folder.string(), "SLES-1"), folder.string()) << "any of them would be a guess";
 }
 
-// Nobody waits for thousands of pictures to be decoded; what is wrong with them is told once it is known.
+// Decoding thousands of pictures takes too long to wait for. Problems are reported once they are found.
 TEST_F(Packs, LargePacksAreLookedAtInTheBackground) {
     const fs::path root = folder / "SLZZ-09017", replacements = root / "replacements";
     constexpr u32 SIDE = 1536;

@@ -47,14 +47,14 @@ TEST(Title, PlaysByItselfWithoutALatePictureAndWithAllInstruments) {
     const std::string wav = out.path / "title.wav";
     const std::string shown = play("title/title.cue", "0:", "70", {"--wav", wav});
     EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos) << shown;
-    // The demo sings without a fault, so the whole valley plays: some 3900. A few voices alone reach 1900.
+    // The demo makes no mistakes, so all voices sing: a loudness of some 3900. A few voices alone reach 1900.
     constexpr size_t TEN_SECONDS = 10 * 44100 * 2;
     const std::vector<i16> sound = read_wav(wav).samples;
     ASSERT_GT(sound.size(), TEN_SECONDS);
     EXPECT_GT(loudness(sound, TEN_SECONDS), 2800);
 }
 
-// Vertices come to the picture chip by way of guest code, which carries them through scratchpad and drawing lists.
+// Vertices reach the picture chip through guest code, which copies them to the scratchpad and into drawing lists.
 TEST(Title, RiverIsDrawnPrecisely) {
     const std::string shown = play("title/title.cue", SAIL, "20", {"--precise"});
     double precise = 0, in_part = 0, in_perspective = 0;
@@ -74,7 +74,7 @@ TEST(Title, RunsTheSameAgainInAWidePicture) {
     }
 }
 
-// The logbook as it lies on a card, in the first file's fifth frame.
+// The logbook as it is stored on a card, in the first file's fifth frame.
 struct Logbook {
     enum { PLACE = 0x2000 + 4 * 128 };
     u32 sign, sum, score;
@@ -88,7 +88,7 @@ struct Logbook {
     }
 };
 
-// As after a savestate, or with another card in the slot: the game that comes to its end doesn't know the card's records.
+// As after loading a state, or with another card in the slot: the game that ends doesn't know the card's records.
 TEST(Title, KeepsTheRecordsOfACardThatItDoesntKnow) {
     const TempFolder folder;
     const std::string state = folder.path / "state.pst", path = folder.path / "card.mcd";
@@ -153,7 +153,7 @@ TEST(Title, WritesTheLogbookToACardThatIsPutInMeanwhile) {
     }
 }
 
-// Runs the game until that frame, and takes the disc out and in again at some.
+// Runs the game until frame `end`. The disc is taken out and put back at the frames in `taken_out`.
 std::string console_text_of(const std::string& image, std::vector<u64> taken_out, u64 end) {
     CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
     cdrom_init(image.c_str());
@@ -169,7 +169,7 @@ std::string console_text_of(const std::string& image, std::vector<u64> taken_out
 TEST(Title, WaitsForADiscThatIsTakenOut) {
     for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, and that its own files
         EXPECT_EQ(console_text_of("title/title.cue", {frame}, frame + 300), "film\n") << frame;
-    // The film asks for it after a while, and leaves nothing out.
+    // The film reports the missing disc after a while, and still plays in full.
     EXPECT_EQ(console_text_of("title/title.cue", {100, 400, 500}, 1500),
               "film\ncannot read INTRO.STR\nfilm: 196 pictures\ntitle\n");
 }

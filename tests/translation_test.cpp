@@ -24,7 +24,7 @@ struct TranslationTest : testing::Test {
 
     TranslationTest() {
         cpu->gpr[SP] = STACK;
-        place(FUNCTION, {addiu(V0, A0, 0), jr(RA), NOP}); // gives back what it was called with
+        place(FUNCTION, {addiu(V0, A0, 0), jr(RA), NOP}); // returns its argument
         place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     }
     ~TranslationTest() override { text_xlate_init("/nowhere", ""); }
@@ -115,7 +115,7 @@ TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
     };
     put(0x80021000, HELLO + "!!");
     put(0x80021010, "\x40\x81\x81\x40");
-    put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // the other way round
+    put(0x80021020, "\x6E\x83\x8D\x83\x5B\x81!!"); // bytes swapped
     wait();
     EXPECT_EQ(text_at(0x80021000, 8), "\x82\x60\x81\x40\x81\x40!!");
     EXPECT_EQ(text_at(0x80021010, 4), "\xFF\xFF\xFF\xFF");
@@ -185,7 +185,7 @@ TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
     game_options_save_now();
     EXPECT_NE(read_all(file).find("\nmusic=7\nsound=0\n"), std::string::npos) << "not lost before the game looks at it";
 
-    place(FUNCTION, {jr(RA), imm_op(43, A0, T0, 0)}); // sw t0, 0(a0): both at once, behind a jump
+    place(FUNCTION, {jr(RA), imm_op(43, A0, T0, 0)}); // sw t0, 0(a0): both at once, in a delay slot
     cpu->gpr[A0] = TEXT;
     cpu->gpr[T0] = 0x00050001;
     run_from(cpu, MAIN);

@@ -63,7 +63,7 @@ TEST(Translated, AnybodysProgramRunsAsInterpreted) {
     EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
 }
 
-// A program of one function, and what that was translated into; null: nothing.
+// A program of one function, and its translation; null: none.
 struct OneFunction {
     u32 code[4];
     std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
@@ -129,7 +129,7 @@ TEST(Translated, AFunctionCalledByAnotherSegmentIsInterpretedAndReported) {
     EXPECT_EQ(psx_segment_miss_total(), misses + 2);
 }
 
-// Whoever runs the code, and whether or not somebody watches.
+// With and without a watch.
 TEST(Guards, LeaveAProgramsNullStoresAlone) {
     using namespace mips;
     const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
@@ -254,7 +254,7 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
     std::filesystem::remove_all(OUT);
 }
 
-// Whatever is watched in start-up code would keep main from running natively.
+// Otherwise, anything watched in start-up code would keep main from running natively.
 TEST(Translate, TellsMainFromTheStartUpCodeThatJumpsThere) {
     using namespace mips;
     const u32 jump = 2u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF);

@@ -1,4 +1,4 @@
-// A gamepad that SDL takes for a real one, and a test presses.
+// A gamepad that SDL takes for a real one, and that a test controls.
 #pragma once
 
 #include "common/types.h"
@@ -8,7 +8,7 @@
 
 struct VirtualGamepad {
     SDL_JoystickID id = 0;
-    u16 low = 0, high = 0; // what its motors were told
+    u16 low = 0, high = 0; // the motors' last speeds
 
     explicit VirtualGamepad(const char* name) {
         SDL_VirtualJoystickDesc desc;

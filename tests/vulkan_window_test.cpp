@@ -1,5 +1,5 @@
 // The Vulkan renderer's window shows what the software renderer's does, at any internal resolution, and the guest reads the
-// same from VRAM. Needs a display: without one it gets itself a virtual one.
+// same from VRAM. Needs a display; without one, a virtual one is started.
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
@@ -25,7 +25,7 @@ struct Shot {
     std::vector<u8> rgb;
     int w = 0, h = 0;
     std::vector<u16> vram;
-    std::vector<u32> display; // 320 x 240 at the scale, from beyond VRAM's left edge on
+    std::vector<u32> display; // 320 x 240 at the scale, read across VRAM's right edge
 };
 
 Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {

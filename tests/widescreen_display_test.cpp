@@ -1,4 +1,4 @@
-// Where the pieces of whole screens go in a wider picture. They are laid out as our title has them.
+// Where the pieces of the game's display go in a wider picture. The screens are laid out like our title's.
 #include "runtime/widescreen/ui_guess.h"
 
 #include <gtest/gtest.h>
@@ -41,7 +41,7 @@ public:
         m_items.back().was_kept = true;
         return *this;
     }
-    // From its middle, a letter every six columns.
+    // Centered on `middle`, with a letter every six columns.
     Screen& text(int letters, int middle, int y, int side) {
         for (const u16 layer : {RIMS, LETTERS})
             for (int i = 0; i < letters; i++) put(layer, PICTURE, middle - letters * 3 + i * 6 - 1, y - 1, 8, 12, side);
@@ -91,14 +91,14 @@ TEST(Display, RestGoesToTheEdges) {
     Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
 }
 
-// However long they are: they lie behind their frames.
+// They are drawn behind their frames, so their length doesn't matter.
 TEST(Display, GaugesFillTheirFrames) {
     Screen panel;
     for (int x : {16, 172}) panel.box(x + 2, 212, 128, 10, MIDDLE).picture_in(LETTERS, x, 210, MIDDLE, 132, 14);
     panel.expect_places();
 }
 
-// What is on it goes to the edges together, whichever layer it is in.
+// Pieces on a strip move to the edges together, whichever layer they are in.
 TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
     Screen()
         .box(0, 190, 320, 50, STAYS)
@@ -109,7 +109,7 @@ TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
         .expect_places();
 }
 
-// The game is paused, or says something.
+// For example while the game is paused, or shows a message.
 TEST(Display, StaysWhereItWasBehindAMenu) {
     Screen()
         .picture_in(PANEL, 8, 8, LEFT)
@@ -124,7 +124,7 @@ TEST(Display, StaysWhereItWasBehindAMenu) {
         .expect_places();
 }
 
-// And the word before a number may lie in a layer of its own.
+// The word before a number may be in a layer of its own.
 TEST(Display, LinesOfTextStayWhole) {
     Screen screen;
     for (int x = 10; x < 50; x += 8) screen.picture_in(PANEL, x, 220, LEFT, 8, 8);
@@ -143,7 +143,7 @@ TEST(Display, DialsKeepTheirNeedles) {
         .expect_places();
 }
 
-// Its pictures have places for them.
+// The panel's pictures have places for the pieces.
 TEST(Display, PaintedPanelKeepsItsPieces) {
     Screen()
         .picture(0, 190, 256, 50, STRETCHED)
@@ -154,7 +154,7 @@ TEST(Display, PaintedPanelKeepsItsPieces) {
         .expect_places();
 }
 
-// A wall may be upright and of one colour as well.
+// A wall of the scene may be upright and of one color, too.
 TEST(Display, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
 
 TEST(Display, TilesBehindTheSceneStay) {

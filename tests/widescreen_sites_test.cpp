@@ -15,7 +15,7 @@ enum : u32 { CODE = 0x80010000, CALLER = 0x80011000 };
 constexpr u32 slti(u32 rt, u32 rs, u32 value) { return 10u << 26 | rs << 21 | rt << 16 | value; }
 constexpr u32 bltz(u32 rs, u32 words) { return 1u << 26 | rs << 21 | words; }
 
-// v0: 1 when a0 is on the screen. It looks at a height, too, as such code does.
+// Sets v0 to 1 if a0 is on the screen. Also checks a height, as such code does.
 const u32 PROGRAM[] = {
     bltz(A0, 4),        // 0
     addiu(V0, ZERO, 0), // 1: in the delay slot
@@ -34,7 +34,7 @@ struct CullSites : testing::Test {
         gpu_write_gp1(0x08000001); // 320 pixels, so 53 more on each side
         for (u32 n = 0; n < std::size(PROGRAM); n++) psx_host_write_word(CODE + 4 * n, PROGRAM[n]);
         place(CALLER, {3u << 26 | (CODE >> 2 & 0x3FFFFFF), NOP, jr(ZERO), NOP});
-        sees(0); // the instruction cache knows it now
+        sees(0); // fills the instruction cache
     }
     ~CullSites() override {
         gpu_ws_set_auto_hooks(0, 0);

@@ -1,4 +1,5 @@
-// The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
+// The widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the game's display
+// goes.
 #include "runtime/core/events.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
@@ -47,7 +48,7 @@ protected:
         gpu_ws_configure(4, 3, 0, 0, WS_OFF);
         gpu_ws_set_view_anchor(0, 0, 0, 0);
     }
-    // A packet in memory, and as the picture chip has it while it draws it.
+    // Puts a packet into memory, and into the picture chip's buffer as if it were being drawn.
     static void put_packet(std::initializer_list<u32> words) {
         u32 address = PACKET + 4;
         psx_host_write_word(PACKET, u32(words.size()) << 24 | 0xFFFFFF);
@@ -95,7 +96,8 @@ TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
     EXPECT_TRUE(gpu_ws_present_native_43());
 }
 
-// A room is painted for the console's screen, and its figures have to fit it. Behind a ground it is a sky, also for who looks up.
+// A painted room was made for the console's screen, and its figures have to fit in. With a ground in front, the painting is a
+// sky, even if the camera looks up.
 TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
@@ -105,7 +107,7 @@ TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
     };
     for (const int mode : {WS_RATIO, WS_NATIVE_WIDE}) {
         gpu_ws_configure(16, 9, 0, 0, mode);
-        const auto show = [&](bool painted, u32 scene) { // as wide as that, in the foreground
+        const auto show = [&](bool painted, u32 scene) { // `scene`: how wide the foreground is
             psx_ws_note_gte_project(3);
             send({0x02000000, 0, 240 << 16 | WIDTH});
             for (u32 x = 0; painted && x < WIDTH; x += 64) send({0x64808080, x, 0, 240 << 16 | 64});
@@ -136,15 +138,15 @@ TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
 TEST(Paintings, AreRoomsOrSkiesByWhatWasShownBefore) {
     constexpr u32 HERE = 1, ELSEWHERE = 2;
     const std::map<char, PaintedPicture> pictures = {
-        {'f', {.is_covered = true, .has_scene = true, .textures = HERE}}, // figures before a painting
+        {'f', {.is_covered = true, .has_scene = true, .textures = HERE}}, // figures in front of a painting
         {'F', {.is_covered = true, .has_scene = true, .textures = ELSEWHERE}},
         {'g', {.is_covered = true, .has_scene = true, .has_ground = true, .textures = HERE}},
         {'G', {.is_covered = true, .has_scene = true, .has_ground = true, .textures = ELSEWHERE}},
-        {'p', {.has_scene = true, .goes_on = true}},    // parts of the last picture are painted anew
+        {'p', {.has_scene = true, .goes_on = true}},    // parts of the last picture are redrawn
         {'t', {.is_new = true}},                        // a text
         {'c', {.is_new = true, .is_projected = true}}}; // a curtain, while the scene goes on
     const struct {
-        const char *shown, *rooms; // r: it is one
+        const char *shown, *rooms; // r: a painted room
         u32 flats;                 // in a row, at the end
     } cases[] = {{"fpf", "rrr", 0}, {"gf", "-r", 0},     {"ggfp", "----", 0}, {"ggF", "--r", 0},
                  {"gGf", "---", 0}, {"fttf", "rrrr", 0}, {"ftt", "rrr", 2},   {"fct", "r--", 2}};
@@ -160,7 +162,7 @@ TEST(Paintings, AreRoomsOrSkiesByWhatWasShownBefore) {
     }
 }
 
-// While a disc is read the last picture stands still, often with a small sign that turns.
+// While a disc is read, the last picture stays, often with a small sign that spins.
 TEST_F(Widescreen, PicturesKeepTheirShapeWhileTheyStandStill) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
@@ -190,7 +192,7 @@ TEST_F(Widescreen, PicturesKeepTheirShapeWhileTheyStandStill) {
         seen += show(100, [] {});
         seen += show(100, [&] { send({0x60FFFFFF, 200 << 16 | 280, 8 << 16 | 8}); });
         seen += show(20, clear);                                                // a menu
-        for (int i = 0; i < 2; i++) seen += show(1, [&] { clear(), scene(); }); // the first was begun for the console
+        for (int i = 0; i < 2; i++) seen += show(1, [&] { clear(), scene(); }); // the first was still drawn for the console
         EXPECT_EQ(seen, "www44w") << mode;
         seen = show(60, tiles); // a flat game, and something turns in it
         seen += show(60, [&] { tiles(), scene(); });
@@ -294,7 +296,7 @@ TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
     for (float scale : {0.5f, 65.0f, NAN, INFINITY}) gpu_ws_tag_radial_screen_mask_quad(PACKET, scale);
 }
 
-// The game may copy its picture or read it back: that is as on the console.
+// The game may copy its picture or read it back, so VRAM stays as on the console.
 TEST_F(Widescreen, OnlyTheWidePictureHasTheDisplayAtItsEdge) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     put_packet({0x60FFFFFF, 10 << 16 | 8, 8 << 16 | 16});
@@ -399,8 +401,8 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
     EXPECT_FALSE(ws_auto_ui_item());
 }
 
-// However flat it is, what the geometry engine placed is the scene: also in a picture that is shown twice, and when the game
-// has begun the next one before it sends this.
+// However flat a shape is, it belongs to the scene if the geometry engine placed it: even in a picture that is shown twice, and
+// if the game has begun the next picture before it sends this one.
 TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
@@ -433,7 +435,7 @@ TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
     EXPECT_TRUE(is_display());
 }
 
-// Whether it is one polyline or four lines.
+// Whether a frame is one polyline or four lines.
 TEST_F(Widescreen, FramesStayWithTheirDisplay) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
@@ -460,7 +462,7 @@ TEST_F(Widescreen, FramesStayWithTheirDisplay) {
     }
 }
 
-// The title names their packets. Each corner alone would go to the edge that is next to it.
+// The title names their packets. On its own, each corner would go to the nearest edge.
 TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_left_hud_packet_range(PACKET, PACKET + 64);
@@ -473,7 +475,7 @@ TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
     gpu_ws_set_nw_left_hud_packet_range(0, 0);
 }
 
-// The world stays where it is, whatever third of the screen it is in and wherever the game counts from.
+// The world isn't moved, whichever third of the screen it is in, and wherever the game's origin is.
 TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
@@ -663,7 +665,7 @@ TEST_F(Widescreen, LoadedStateIsShownFromItsThirdPicture) {
     EXPECT_EQ(seen, "sssssssssw");
 }
 
-// What is drawn beside the console's picture is there, and VRAM is as it would be without.
+// What is drawn outside the console's picture appears in the margins, and VRAM stays as it would be without them.
 TEST_F(Widescreen, PictureHasMoreColumns) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
@@ -674,7 +676,7 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     EXPECT_EQ(s_pixels[15 * 426 + 53], 0xFF000000u);
     EXPECT_EQ(gpu_vram_peek(1000, 15), 0);
 
-    // A sky reaches across them; a wall with its light on one side is as large as it is.
+    // A sky extends across the margins; a wall that is lit from one side keeps its size.
     constexpr u32 TOP = 100 << 16, BOTTOM = 120 << 16, LIGHT = 0xF8, DARK = 8;
     const auto shade = [](u32 y, u32 left, u32 right) {
         for (u32 word : {0x38000000 | left, y, right, y | 320, left, y + BOTTOM - TOP, right, y + BOTTOM - TOP + 320})
@@ -689,7 +691,7 @@ TEST_F(Widescreen, PictureHasMoreColumns) {
     }
 }
 
-// Games do so by what they show of video memory, whether their two pictures lie side by side there or not.
+// Games shake the screen by moving the displayed part of VRAM, whether or not their two pictures are side by side there.
 TEST_F(Widescreen, ShakenPicturesStayWide) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     const auto shows_wide = [](u32 x, u32 y) {
@@ -711,7 +713,7 @@ TEST_F(Widescreen, ShakenPicturesStayWide) {
         }
 }
 
-// Fades and flashes, whatever a game makes them of and wherever it counts from. In VRAM they are as large as they were.
+// Fades and flashes, whatever primitives they are made of and wherever the game's origin is. In VRAM they keep their size.
 TEST_F(Widescreen, WhatCoversTheScreenCoversTheMargins) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     constexpr u32 LIGHT = 0x40;
@@ -729,7 +731,7 @@ TEST_F(Widescreen, WhatCoversTheScreenCoversTheMargins) {
             EXPECT_EQ(gpu_vram_peek(u32(320 + std::max(shaken, 0)), 100), 0) << name;
         }
     };
-    for (const int quads_are_triangles : {0, 1}) { // as pictures between two frames want them
+    for (const int quads_are_triangles : {0, 1}) { // as for frame generation
         gte_fg_source_set(quads_are_triangles);
         gpu_pgxp_rederive_enable();
         for (const int middle : {0, 160}) {

@@ -222,7 +222,7 @@ TEST_F(Window, ReportsAScreenshotThatCantBeWritten) {
 TEST_F(Window, EndsTheRunWhenAskedToClose) {
     sdl_vblank_present();
     EXPECT_FALSE(session_quit_requested());
-    raise(SIGTERM); // reaches the program the way that closing does
+    raise(SIGTERM); // handled like closing the window
     sdl_vblank_present();
     EXPECT_TRUE(session_quit_requested());
 }

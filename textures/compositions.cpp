@@ -1,4 +1,4 @@
-// Draws that several pictures cover, or one only in part: the game's own texture, enlarged, with the replacements over it.
+// For draws that several pictures cover, or one only in part: puts the replacements over the game's own texture, enlarged.
 #include "textures/session.h"
 
 #include <cmath>
@@ -56,7 +56,7 @@ void make_room(u64 bytes) {
     }
 }
 
-u32 rgba_of(u32 color) { // as bytes in memory; nothing there for 0
+u32 rgba_of(u32 color) { // as bytes in memory; 0 is transparent
     const auto widen = [&](int shift) { return ((color >> shift & 31) * 255 + 15) / 31; };
     return color ? widen(0) | widen(5) << 8 | widen(10) << 16 | (color & 0x8000 ? 128u : 255u) << 24 : 0;
 }
@@ -88,18 +88,18 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
     }
 }
 
-// What a picture's alpha means for the console: nothing there, lets through, or covers.
+// What a picture's alpha means on the console: transparent, semi-transparent or opaque.
 u8 alpha_class(Color c, bool semi) {
     if (!semi) return c.a >= 128 ? 255 : 0;
     if (!(c.r | c.g | c.b | c.a)) return 0;
     return c.a < 243 ? 128 : c.r | c.g | c.b ? 255 : 0;
 }
 
-// Where the pixels of one side of the result lie in a part's picture.
+// Maps the result's pixels, along one axis, to those of a part's picture.
 struct Side {
     struct Place {
-        u32 nearest, before, after; // the latter two for filtering,
-        double share;               // and how much the second of them counts
+        u32 nearest, before, after; // `before` and `after` are for filtering
+        double share;               // weight of `after`
     };
     u32 begin = 0; // the first pixel that the part supplies
     std::vector<Place> places;

@@ -96,7 +96,7 @@ bool match(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, 
     return g_textures->hash_pack ? from_hash_pack(q, out) : from_duck_pack(q, semi, out);
 }
 
-// A picture that the card still has is never asked for, so it needn't be decoded again, however many there are.
+// Only called for pictures that the card doesn't have, so the others needn't be decoded again, however many there are.
 bool pixels(GpuHdTextureImage* image) {
     MatchedPicture& m = g_textures->matched;
     if (m.images) {

@@ -1,4 +1,4 @@
-// Packs named by what they replace: the game's own textures, written out for painters.
+// Packs named by what they replace: dumps the game's own textures for artists.
 #include "textures/duck_pack.h"
 
 #include "common/log.h"
@@ -11,7 +11,7 @@ DuckTexturePack::~DuckTexturePack() { flush_dumps(); }
 
 namespace {
 
-u32 index_at(const u16* row, u32 mode, u32 texel) { // of the palette's colours
+u32 index_at(const u16* row, u32 mode, u32 texel) { // of the palette's colors
     return mode == 0 ? row[texel / 4] >> (texel % 4 * 4) & 15 : row[texel / 2] >> (texel % 2 * 8) & 255;
 }
 
@@ -96,7 +96,7 @@ void DuckTexturePack::flush_dumps() {
 std::string DuckTexturePack::take_dump_error() {
     const std::string error = writer_.take_error();
     if (error.empty()) return "";
-    uploads_.forget_records(); // it would go the same way
+    uploads_.forget_records(); // writing them would fail, too
     history_ = {};
     return error;
 }

@@ -26,13 +26,14 @@ bool has_prefix(const std::string& name) {
     return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
 }
 
-// A painter who gave his picture another name still waits for it. Those named by CRC-32 are the other kind of pack's.
+// Whether the file is meant as a replacement, even under a name that can't be parsed: the log then says so. Files named by
+// CRC-32 belong to the other kind of pack.
 bool is_meant_to_show(const fs::path& file) {
     const std::string name = file.filename().string();
     return has_prefix(name) || (texture_image_extension(name) && !hd_texture_parse_key(file.stem().string()));
 }
 
-// Its pictures lie in it, and not in its folder "replacements".
+// Whether the pictures are in the pack's own folder instead of in "replacements" below it.
 bool lies_open(const fs::path& root) {
     std::error_code error;
     for (fs::directory_iterator at(root, error), end; !error && at != end; at.increment(error)) {
@@ -102,7 +103,7 @@ std::string DuckTexturePack::scan() {
             files.push_back(at->path());
     }
     if (error) return "cannot scan replacement directory: " + error.message();
-    std::sort(files.begin(), files.end()); // of two with one name, the first counts
+    std::sort(files.begin(), files.end()); // if two have the same name, the first wins
     for (const fs::path& file : files) {
         const std::string name = file.filename().string();
         if (const auto key = duck_texture_parse_name(name))

@@ -1,4 +1,4 @@
-// Packs named by what they replace: which pictures belong to a draw.
+// Packs named by what they replace: finds the pictures that belong to a draw.
 #include "textures/duck_pack.h"
 
 #include <tuple>
@@ -10,19 +10,19 @@ constexpr u64 HASHED_BYTES_MAX = 4 << 20;
 constexpr size_t FOUND_MAX = 256;
 } // namespace
 
-// One search. Whatever costs too much ends it.
+// One search. It is given up if it costs too much.
 struct DuckTexturePack::Matching {
     const HdTextureDrawQuery& query;
     bool semi;
     VramRect sampled;
     VramRect palette; // invalid: there is none
     u64 palette_hash;
-    VramRect looked_at = sampled; // around all words that the result depends on, but the palette
+    VramRect looked_at = sampled; // around all words that the result depends on, except the palette
     std::vector<Part> parts = {};
     u64 hashed_bytes = 0;
     bool over_budget = false;
 
-    // The palette's hash, as names have it when only so many of its colours count, from `begin` on.
+    // The palette's hash as in names that cover only `count` of its colors, from `begin` on.
     std::optional<u64> hash_of_colors(u32 begin, u32 count) const {
         if (query.mode == 2) return 0;
         if (!palette.valid()) return {};
@@ -30,7 +30,7 @@ struct DuckTexturePack::Matching {
         if (begin + count > u32(palette.width())) return {}; // VRAM ends before
         return duck_texture_hash_words_le(query.vram + palette.y0 * VRAM_W + palette.x0 + begin, count);
     }
-    // Names have the hash of the colours in use, or, in many packs, of as many from the palette's first on.
+    // Names contain the hash of the colors in use or, in many packs, of the same number of colors from the palette's start.
     template <typename Wanted> bool has_palette(u8 first, u8 last, const Wanted& is_wanted) const {
         const u32 count = last - first + 1u;
         const std::optional<u64> in_use = hash_of_colors(first, count);
@@ -41,7 +41,7 @@ struct DuckTexturePack::Matching {
     bool palette_fits(const DuckTextureKey& k) const {
         return has_palette(k.palette_min, k.palette_max, [&](u64 hash) { return hash == k.palette_hash; });
     }
-    // Of two pictures for one place; the first counts more.
+    // Decides between two pictures for the same place. The pair's first member counts more.
     std::pair<bool, bool> precision(const DuckTextureKey& k) const {
         const bool by_colors_in_use = hash_of_colors(k.palette_min, k.palette_max - k.palette_min + 1u) == k.palette_hash;
         return {by_colors_in_use, k.semi_transparent == semi};
@@ -105,7 +105,7 @@ void DuckTexturePack::match_uploads(Matching& m) {
 
 void DuckTexturePack::match_pages(Matching& m) {
     const HdTextureDrawQuery& q = m.query;
-    // While colours fade, each frame brings palettes that the pack has nothing for.
+    // While colors fade, each frame has new palettes, for which the pack has no pictures.
     const auto& palettes = page_palettes_[q.mode];
     const bool quickly_known = palettes.size() < page_regions_[q.mode].size();
     if (quickly_known && std::ranges::none_of(palettes, [&](const auto& entry) {
@@ -139,7 +139,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     const VramRect palette = duck_texture_palette_area(q);
     const u64 palette_hash =
         palette.valid() ? duck_texture_hash_words_le(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width()) : 0;
-    // A palette counts by its colours: it comes and goes far more often than the texture.
+    // The key has the palette's colors instead of its place: palettes are uploaded again far more often than textures.
     const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.width()) << 23;
     const VramResults<Answer>::Key key = {place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max,
                                           palette_hash};
@@ -161,23 +161,23 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     if (m.over_budget && !std::exchange(budget_noted_, true)) note("page candidate geometry/hash budget exceeded");
     if (m.over_budget || (result == MATCHED && m.parts.size() > PARTS_MAX)) result = FAILED;
     if (result != MATCHED) m.parts.clear();
-    // Pages lie below uploads, and large pictures below small ones.
+    // Pictures of pages go below those of uploads, and large ones below small ones.
     std::sort(m.parts.begin(), m.parts.end(), [](const Part& a, const Part& b) {
         const auto rank = [](const Part& p) {
             return std::tuple(!p.from->key.kind, -i64(p.w) * p.h, p.entry, p.clip_y, p.clip_x);
         };
         return rank(a) < rank(b);
     });
-    // A scrolling texture is often there in many parts. One that covers the whole draw hides all below it.
+    // A scrolling texture often matches in many parts. One that covers the whole draw hides all below it.
     const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
     if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
     *out = m.parts;
-    if (m.hashed_bytes <= HASHED_BYTES_MAX) // the next try has those hashes already
+    if (m.hashed_bytes <= HASHED_BYTES_MAX) // else the next attempt gets further, because it has those hashes already
         answers_.add(key, m.looked_at, {result, std::move(m.parts)});
     return result;
 }
 
-// --- What lies in VRAM ---
+// --- The content of VRAM ---
 
 bool DuckTexturePack::has_upload(u64 source_hash) const {
     return std::ranges::any_of(upload_entries_, [&](const auto& entries) { return entries.count(source_hash) != 0; });
@@ -205,8 +205,9 @@ void DuckTexturePack::restage(const u16* vram) {
 }
 
 void DuckTexturePack::track_found(const u16* vram) {
-    for (const VramRect& area : search_.take_found()) { // the game has gone on meanwhile
-        bool free = true; // but for small textures that lie in this one, too, and were found first
+    for (const VramRect& area : search_.take_found()) {
+        // Skips areas to which the game has uploaded since. Smaller textures inside don't count: they were found first.
+        bool free = true;
         uploads_.each_upload(area, [&](const UploadTracker::Source& source, const UploadTracker::Piece&) {
             free &= area.has(source.area) && source.area != area;
         });
@@ -214,7 +215,7 @@ void DuckTexturePack::track_found(const u16* vram) {
     }
 }
 
-// It is whole: what is found or uploaded beside it is no further strip of it.
+// Marks the upload as used, so that what is found or uploaded beside it isn't joined to it as another strip.
 void DuckTexturePack::track_known(const VramRect& area, const u16* vram) {
     if (!has_upload(duck_texture_hash_rect(vram, area))) return;
     track_upload(area.x0, area.y0, area.width(), area.height(), vram);

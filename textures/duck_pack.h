@@ -1,5 +1,5 @@
-// Packs whose pictures are named by what they replace: the hash of an uploaded rectangle or of part of a texture page, the
-// palette's hash, and where in it the picture belongs. Such a pack also writes the game's textures out under these names.
+// Packs whose pictures are named by what they replace: the hash of an uploaded rectangle or of part of a texture page, where in
+// it the picture belongs, and the palette's hash. Such a pack also dumps the game's textures under these names.
 #pragma once
 
 #include "textures/dump_writer.h"
@@ -40,30 +40,30 @@ public:
     static std::unique_ptr<DuckTexturePack> open(const std::string& root, std::string* error);
     ~DuckTexturePack();
 
-    // --- What is in it ---
+    // --- Its pictures ---
     const std::vector<Entry>& entries() const { return entries_; }
     const DuckTextureOptions& options() const { return options_; }
     size_t duplicates() const { return duplicate_count_; }
-    const std::string& notes() const { return notes_; } // on what was left out
+    const std::string& notes() const { return notes_; } // about what was skipped
     size_t note_count() const { return note_count_; }
     std::vector<ImageCache::Picture> pictures() const; // keys are entry numbers
 
-    // --- What lies in VRAM ---
+    // --- The content of VRAM ---
     void invalidate(u32 x, u32 y, u32 w, u32 h) { uploads_.written(x, y, w, h); }
     bool track_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram);
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) { uploads_.begin_copy(sx, sy, dx, dy, w, h); }
     void end_copy(const u16* vram) { uploads_.end_copy(vram); }
     void reset_tracking();
-    void restage(const u16* vram);            // all of it came from elsewhere
-    void take_tracking(DuckTexturePack& old); // the same folder, opened before
+    void restage(const u16* vram);            // all of VRAM was replaced, as by a loaded state
+    void take_tracking(DuckTexturePack& old); // of an earlier session with the same folder
 
     // --- Draws ---
     MatchResult match_parts(const HdTextureDrawQuery& query, bool semi, std::vector<Part>* parts);
 
     // --- Dumps ---
-    bool dump_draw(const HdTextureDrawQuery& query, bool semi); // something new was seen
-    void flush_dumps();                                         // waits until all is written
-    std::string take_dump_error(); // why dumps were lost since the last call; empty: none was. They may be written anew
+    bool dump_draw(const HdTextureDrawQuery& query, bool semi); // returns whether the draw showed something new
+    void flush_dumps();                                         // waits until everything is written
+    std::string take_dump_error(); // why dumps were lost since the last call; "" if none were. They can be dumped again then
     u64 dumps_queued() const { return dumps_queued_; }
     u64 pending_sources() const { return uploads_.due(); }
 
@@ -87,7 +87,7 @@ private:
     std::string scan(); // what went wrong
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
-    void track_known(const VramRect& area, const u16* vram); // if the pack has it as it lies there
+    void track_known(const VramRect& area, const u16* vram); // if the pack replaces what is there now
 
     u64 hash_of(const VramRect& area, const u16* vram, u64* hashed_bytes);
     void match_uploads(Matching& m);
@@ -107,13 +107,13 @@ private:
     std::unordered_map<u64, std::vector<u32>> upload_entries_[3]; // by source hash
     std::vector<PageRegion> page_regions_[3];
     std::unordered_map<u64, u32> region_numbers_[3]; // by place in the page
-    // Hashes of the palettes that pictures of pages are for, by the first and the last colour that count.
+    // The palette hashes that pictures of pages are for, by the first and last color that they cover.
     std::map<std::pair<u8, u8>, std::unordered_set<u64>> page_palettes_[3];
 
     UploadTracker uploads_{options_, std::bind_front(&DuckTexturePack::dump_record, this)};
     UploadPlaces places_{4096, 4 * u64(VRAM_PIXELS)};
     TextureSearch search_;
-    bool search_due_ = false; // when a draw shows something that nobody knows
+    bool search_due_ = false; // starts when a draw shows words that no known upload covers
     VramResults<u64> hashes_{uploads_.clock(), options_.MaxHashCacheEntries};
     VramResults<Answer> answers_{uploads_.clock(), 4096};
 

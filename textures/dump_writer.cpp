@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <utility>
 
-// What went wrong; empty: nothing.
+// Returns what went wrong, or "".
 static std::string write_dump(const std::string& path, const TextureImage& image) {
     namespace fs = std::filesystem;
     std::error_code error;

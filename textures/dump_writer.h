@@ -1,5 +1,5 @@
-// Writes pictures as PNG files on a thread of its own. What is there already stays as it is. When one can't be written, it and all
-// that follow are dropped, until someone has asked for the error.
+// Writes pictures as PNG files on a thread of its own. Existing files are kept. If one can't be written, it and all later ones
+// are dropped until take_error() is called.
 #pragma once
 
 #include "common/texture_images.h"
@@ -13,8 +13,8 @@ class DumpWriter {
 public:
     ~DumpWriter(); // writes what is waiting first
 
-    void write(const std::string& path, TextureImage image); // waits while too much is waiting
-    void finish();                                           // waits for all
+    void write(const std::string& path, TextureImage image); // waits while the queue is full
+    void finish();                                           // waits until everything is written
     std::string take_error();                                // what went wrong since the last call; empty: nothing
 
 private:

@@ -114,7 +114,7 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
         if (entry.is_regular_file(problem) && key_of_file(entry.path())) files.push_back(entry.path());
     if (problem) return fail("failed to scan replacement directory");
     if (files.empty()) return fail("replacement directory has no numeric PNGs");
-    std::sort(files.begin(), files.end()); // of two with one name, the first counts
+    std::sort(files.begin(), files.end()); // if two have the same name, the first wins
 
     auto pack = std::make_unique<HdTexturePack>();
     for (const fs::path& file : files) {
@@ -181,7 +181,7 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
     Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
-    each_part(x, y, w, h, [&](const VramRect& part) { // what went around the edge begins behind the rest
+    each_part(x, y, w, h, [&](const VramRect& part) { // what wraps around the edge continues the rest
         upload.fragments.push_back({part, (part.x0 - x) % VRAM_W, (part.y0 - y) % VRAM_H});
     });
     upload.bounds = bounds_of(upload.fragments);
@@ -253,7 +253,7 @@ static bool covers(const HdTexturePack::Upload& upload, const VramRect& area) {
 
 HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Match* out) const {
     const u32 per_word = q.texels_per_word();
-    const auto ranges = [](u32 low, u32 high) { // texels go around at the page's end
+    const auto ranges = [](u32 low, u32 high) { // texels wrap around at the page's end
         return high < low ? std::vector<std::pair<u32, u32>>{{low, 255}, {0, high}}
                           : std::vector<std::pair<u32, u32>>{{low, high}};
     };
@@ -293,7 +293,7 @@ constexpr u32 TRACKING_MAGIC = 0x31544448, TRACKING_VERSION = 1; // "HDT1"
 constexpr u32 UPLOADS_MAX = 8192, FRAGMENTS_MAX = 0x40000;
 constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
 
-// From top to bottom, so that each only has to be compared with those beside it.
+// Goes from top to bottom, so that each only has to be compared with those beside it.
 bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
     std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y0; });
     std::vector<VramRect> beside;

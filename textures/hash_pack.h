@@ -18,7 +18,7 @@ std::optional<u64> hd_texture_parse_key(const std::string& text);  // "12AB-inde
 
 class HdTexturePack {
 public:
-    // An upload, and where its words still lie.
+    // An upload, and the parts of it that are still in VRAM.
     struct Fragment {
         VramRect at;
         u32 src_x, src_y; // inside the upload
@@ -27,7 +27,7 @@ public:
         u32 hash;
         u32 width, height;
         std::vector<Fragment> fragments;
-        VramRect bounds; // around all of them, as it began
+        VramRect bounds; // around all fragments, as first uploaded
     };
     using Uploads = std::map<u64, Upload>; // by serial: oldest first
     struct Entry {
@@ -43,24 +43,24 @@ public:
 
     static std::unique_ptr<HdTexturePack> open(const std::string& root, std::string* error);
 
-    // --- What is in it ---
+    // --- Its pictures ---
     u32 identity() const { return identity_; } // of the set of names
     bool has_texture(u32 hash) const { return textures_.count(hash) != 0; }
     size_t replacements() const { return entries_.size() - ambiguous_; }
     size_t ambiguous() const { return ambiguous_; }
     std::vector<ImageCache::Picture> pictures() const;
 
-    // --- What lies in VRAM ---
+    // --- The content of VRAM ---
     u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels); // the upload's hash
     void invalidate(u32 x, u32 y, u32 w, u32 h);
     void reset_tracking();
-    void restage(const u16* vram); // all of it came from elsewhere
+    void restage(const u16* vram); // all of VRAM was replaced, as by a loaded state
     int debug_uploads_at(u32 x, u32 y, std::string* json) const;
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
 
     std::vector<u8> save_tracking() const; // empty: too much to keep
     bool load_tracking(const u8* data, size_t size);
-    void take_tracking(HdTexturePack& old); // the same folder, opened before
+    void take_tracking(HdTexturePack& old); // of an earlier session with the same folder
 
     ImageCache images;
 

@@ -17,7 +17,7 @@ static SharedImage load(const std::string& path, u64 budget) {
     return nullptr;
 }
 
-// A picture's size stands near its beginning: what has no room needn't be read as a whole.
+// The size is near the start of the file, so a picture that doesn't fit needn't be read completely.
 static bool read_size(const std::string& path, TextureImage* size) {
     constexpr size_t BEGINNING = 64 << 10;
     std::vector<u8> file(BEGINNING);
@@ -49,7 +49,7 @@ ImageCache::~ImageCache() {
     if (worker_.joinable()) worker_.join();
 }
 
-// Takes what was used longest ago. False: everything has to stay.
+// Evicts the least recently used picture. Returns false if none can be evicted.
 bool ImageCache::evict_one(bool also_failed) {
     auto oldest = items_.end();
     for (auto at = items_.begin(); at != items_.end(); ++at) {
@@ -144,7 +144,7 @@ void ImageCache::decode_next(std::unique_lock<std::mutex>& lock) {
 void ImageCache::keep(const Picture& picture, const SharedImage& image) {
     std::lock_guard lock(mutex_);
     Item& item = items_[picture.key];
-    if (item.state == READY) used_ -= item.bytes(); // somebody asked for it meanwhile
+    if (item.state == READY) used_ -= item.bytes(); // it was requested in the meantime
     if (item.state == DECODING) return;
     pinned_bytes_ += image->pixels.size();
     item = {READY, picture.path, image, ++clock_, true};
@@ -156,11 +156,11 @@ u64 ImageCache::picture_of(u64 key) {
     std::lock_guard lock(mutex_);
     const auto copy = copies_.find(key);
     if (copy == copies_.end()) return key;
-    const auto own = items_.find(key); // may be shown since before it was known to be a copy
+    const auto own = items_.find(key); // may have been shown before it was recognized as a copy
     return own != items_.end() && own->second.state == READY ? key : copy->second;
 }
 
-// Only files for the same texture are compared, if they are as large.
+// Only compares files that are for the same texture and have the same size.
 std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture> pictures, u32 threads,
                                                             const BackgroundJob::GoesOn& goes_on) {
     std::map<std::pair<u64, i64>, std::vector<const Picture*>> alike;

@@ -1,5 +1,5 @@
-// Decoded pictures of a pack. Whoever draws asks and never waits; a worker decodes, and what was used longest ago goes when
-// memory runs out. Pictures that are shown stay alive although the cache has dropped them.
+// Caches a pack's decoded pictures. Requests never wait: a worker decodes, and the least recently used pictures are evicted
+// when the budget is used up. Pictures on the screen stay alive even then.
 #pragma once
 
 #include "common/texture_images.h"
@@ -37,10 +37,11 @@ public:
     void set_budget(u64 bytes);
     Info info();
 
-    // Decodes what fits under the cap, to stay, while the caller goes on. `done` hears of the end, on another thread.
+    // Decodes the pictures that fit under the cap in the background, and never evicts them. `done` is called at the end, on
+    // another thread.
     void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
-    // A texture whose palette fades has a copy of its picture for each palette. Preloading finds them: from then on this is the
-    // first one's key, so that it is decoded once, and there for all.
+    // A texture whose palette fades has a copy of its picture for each palette. Once preloading has found the copies, this
+    // returns the first one's key for all of them, so that it is decoded only once.
     u64 picture_of(u64 key);
 
 private:
@@ -64,12 +65,12 @@ private:
     std::mutex mutex_;
     std::condition_variable wake_;
     std::unordered_map<u64, Item> items_;
-    std::unordered_map<u64, u64> copies_; // and what they are copies of
+    std::unordered_map<u64, u64> copies_; // a copy's key, and that of the first one
     std::deque<u64> queue_;
     std::thread worker_;
     u64 budget_, used_ = 0, clock_ = 0, images_ = 0, evictions_ = 0;
-    u64 pinned_bytes_ = 0; // beside the budget
+    u64 pinned_bytes_ = 0; // not part of the budget
     size_t pinned_ = 0;
     bool stop_ = false;
-    BackgroundJob preload_; // the last member: it ends before the others go
+    BackgroundJob preload_; // the last member, so that it stops before the others are destroyed
 };

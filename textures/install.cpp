@@ -1,4 +1,4 @@
-// Looks a folder over before its pack is switched on: is there one for this game, and is every picture in order?
+// Checks a folder before its pack is switched on: is there a pack for this game, and is every picture valid?
 #include "common/text.h"
 #include "textures/duck_pack.h"
 #include "textures/hash_pack.h"
@@ -18,7 +18,7 @@ constexpr size_t VISITS_MAX = 4096, IMAGES_MAX = 65536;
 constexpr u64 ALL_BYTES_MAX = u64(4) << 30;
 constexpr int DEEPEST = 4;
 
-// Letters and digits alone: serials are written in many ways.
+// Keeps only letters and digits, because serials are written in many ways.
 std::string normalized(const std::string& text) {
     std::string out;
     for (char c : text)
@@ -38,7 +38,7 @@ bool is_for_game(const fs::path& folder, const std::string& game_id) {
     return false;
 }
 
-// The folder itself, else all below it that are wanted.
+// Returns the folder itself if it is wanted, else all wanted ones below it.
 std::vector<fs::path> find_packs(const fs::path& folder, const std::function<bool(const fs::path&)>& is_wanted) {
     if (is_wanted(folder)) return {folder};
     std::vector<fs::path> packs;
@@ -64,7 +64,7 @@ struct Picture {
     fs::file_time_type time;
 };
 
-// What is wrong with it; empty: nothing.
+// Returns what is wrong with it, or "".
 std::string fault_of(const Picture& picture) {
     const std::string name = picture.path.filename().string();
     std::string error;
@@ -77,11 +77,11 @@ std::string fault_of(const Picture& picture) {
     return "";
 }
 
-// Verdicts hold while a file keeps its size and time. Decoding thousands of pictures takes long, so that happens while the player
-// goes on.
+// Decodes pictures to check them; if there are many, in the background. A verdict is valid as long as the file's size and time
+// stay the same.
 class PictureCheck {
 public:
-    // Throws what is wrong with the first that isn't in order. False: not all are known yet.
+    // Throws what is wrong with the first bad picture. Returns false if not all have been checked yet.
     bool run(const std::vector<Picture>& pictures) {
         constexpr u64 AT_ONCE_MAX = 8 << 20; // bytes of files
         std::vector<Picture> open;
@@ -152,7 +152,7 @@ std::vector<Picture> list_pictures(const fs::path& replacements) {
 
 constexpr char NOTHING[] = "No texture pack installed";
 
-// The message for the player; empty root: not installed.
+// Returns the message for the player. `root` stays empty if no pack is installed.
 std::string examine(const std::string& given, const std::string& game_id, std::string* root) {
     fs::path folder = given;
     if (!folder.has_filename()) folder = folder.parent_path();
@@ -182,7 +182,7 @@ std::string examine(const std::string& given, const std::string& game_id, std::s
 
 } // namespace
 
-// Pictures of either kind of pack, where such a pack has them.
+// Whether the folder has pictures of either kind of pack, in the place where such a pack keeps them.
 static bool has_pictures(const fs::path& folder) {
     const auto is_picture = [](const fs::directory_entry& entry) {
         const fs::path& path = entry.path();

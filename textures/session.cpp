@@ -1,4 +1,4 @@
-// Texture packs: choosing one, telling it what happens to VRAM, and what savestates and diagnostics learn from it.
+// Texture packs: chooses one, tells it what happens to VRAM, and provides data for savestates and diagnostics.
 #include "textures/session.h"
 
 #include "common/bytes.h"
@@ -17,7 +17,7 @@ const u16* g_textures_vram;
 bool g_gpu_hd_textures_on;
 u64 g_textures_generation = 1;
 
-// To the renderer, if it replaces textures.
+// Calls the renderer, if it can replace textures.
 template <typename... Args> static void tell_renderer(void (*GpuTextures::*what)(Args...), std::type_identity_t<Args>... args) {
     if (const GpuTextures* renderer = gr_features().textures) (renderer->*what)(args...);
 }
@@ -51,7 +51,7 @@ bool looks_hash_named(const fs::path& root) {
            name.ends_with("-texture-replacements");
 }
 
-// While there is a pack named by hash, nobody asks the other for pictures.
+// If there is a pack named by hash, the other one is never asked for pictures.
 void preload(GpuHdTextureSession& s) {
     constexpr u64 CAP = u64(512) << 20;
     constexpr u32 THREADS = 4;
@@ -79,7 +79,7 @@ void open_packs(GpuHdTextureSession& s) {
 
 } // namespace
 
-// What the old session knows about VRAM holds for the new one too, when both read the same folder.
+// If both sessions use the same folder, the new one takes over what the old one knows about VRAM.
 static void take_over(GpuHdTextureSession& s, GpuHdTextureSession& old) {
     tell_renderer(&GpuTextures::forget);
     finish_dumps(old);
@@ -132,7 +132,7 @@ bool gpu_hd_textures_reload(std::string* message) {
         if (message) *message = "No texture-pack session is active.";
         return false;
     }
-    const std::string root = g_textures->root; // goes with the session
+    const std::string root = g_textures->root; // a copy: the session is replaced
     return gpu_hd_textures_configure(root, g_textures->replacements, g_textures->dump, message);
 }
 
@@ -157,7 +157,7 @@ void gpu_hd_textures_set_dump_enabled(bool on) {
     if (!g_textures || (g_textures->dump == on && g_textures->dump_error.empty())) return;
     GpuHdTextureSession& s = *g_textures;
     tell_renderer(&GpuTextures::sync, "hd_set_dump");
-    if (!s.dump && !s.replacements) reset_tracking(); // nobody told it of VRAM
+    if (!s.dump && !s.replacements) reset_tracking(); // it has missed the changes to VRAM
     s.dump_error.clear();
     if (!on) finish_dumps(s);
     tell_renderer(&GpuTextures::replace, on || s.replacements);

@@ -1,4 +1,4 @@
-// The pack in use, as this folder's session files share it.
+// The pack in use, shared by this folder's session files.
 #pragma once
 
 #include "runtime/render/texture_source.h"
@@ -9,27 +9,27 @@
 // A picture put together from the game's texture and several replacements.
 struct Composition {
     std::vector<u64> key;
-    u64 ready_mask; // parts that were there when it was made
+    u64 ready_mask; // parts whose pictures were decoded when it was made
     u64 serial, last_use;
     TextureImage image;
 };
 using SharedComposition = std::shared_ptr<const Composition>;
 
-// What the renderer was told to show last.
+// The picture that the last match gave the renderer.
 struct MatchedPicture {
-    ImageCache* images; // where to find `image`; null: it is there
+    ImageCache* images; // where to get `image`; null: it is set already
     u64 key;
     const std::string* path;
     SharedImage image;
-    bool asked; // for its pixels: the card lacked them
+    bool asked; // the renderer has asked for the pixels, because the card lacked them
 };
 
 struct GpuHdTextureSession {
     std::string root;
     std::unique_ptr<HdTexturePack> hash_pack;
-    std::unique_ptr<DuckTexturePack> duck_pack; // always there: it writes the dumps
+    std::unique_ptr<DuckTexturePack> duck_pack; // never null: it writes the dumps
     bool replacements = false, dump = false;
-    std::string dump_error; // of the last failure; there are no dumps until someone switches them on again
+    std::string dump_error; // of the last failure; nothing is dumped until dumps are switched on again
     std::vector<std::shared_ptr<Composition>> compositions;
     u64 composition_bytes = 0, clock = 0;
     MatchedPicture matched = {};
@@ -37,12 +37,12 @@ struct GpuHdTextureSession {
 };
 extern std::unique_ptr<GpuHdTextureSession> g_textures;
 extern const u16* g_textures_vram;
-extern u64 g_textures_generation; // pictures of an earlier session never match the card's
+extern u64 g_textures_generation; // so that the card's copies of an earlier session's pictures aren't used
 
 void textures_check_dumps(GpuHdTextureSession& s); // stops them when one couldn't be written, and says why
 
-// What the renderer asks (draws.cpp).
+// The functions that the renderer calls (draws.cpp).
 extern const GpuTextureSource TEXTURE_SOURCE;
 
-// What all parts of a draw's match make together; null: nothing is ready, or it would be too large.
+// Combines all parts of a draw's match into one picture. Returns null if none is decoded yet, or the result would be too large.
 SharedComposition compose_texture(const HdTextureDrawQuery& query, const std::vector<DuckTexturePack::Part>& parts);

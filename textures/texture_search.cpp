@@ -24,26 +24,26 @@ std::vector<VramRect> TextureSearch::take_found() {
 }
 
 void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::GoesOn& goes_on) {
-    // Who rewinds loads many states a second, and plays on from the last.
+    // Rewinding loads many states per second, and only the last one matters.
     for (int i = 0; i < 20 && goes_on(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    // Games like to begin textures at round places, so those come first.
+    // Most games align their textures, so aligned places come first.
     constexpr u32 STEPS[] = {64, 16, 4, 1};
     for (u32 step : STEPS)
         for (const auto& [w, hashes] : wanted_)
             for (u32 x = 0; x + w <= VRAM_W; x += step) {
-                if (step != STEPS[0] && x % (step * 4) == 0) continue; // it was looked at
+                if (step != STEPS[0] && x % (step * 4) == 0) continue; // already searched
                 if (!goes_on()) return;
                 search_column(vram, x, w, hashes);
             }
 }
 
 void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
-    const std::vector<u16> column = vram_words(vram.data(), vram_rect(x, 0, w, VRAM_H)); // each place's words lie in one piece
+    const std::vector<u16> column = vram_words(vram.data(), vram_rect(x, 0, w, VRAM_H)); // makes each place's words contiguous
     for (const auto& [h, wanted] : hashes)
         for (u32 y = 0; y + h <= VRAM_H; y++) {
             const u16 *first = &column[y * w], *last = first + w * h;
             if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
-            if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one colour lies everywhere
+            if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one color matches anywhere
             std::lock_guard lock(mutex_);
             found_.push_back(vram_rect(x, y, w, h));
             has_found_ = true;

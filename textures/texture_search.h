@@ -1,5 +1,5 @@
-// Finds uploads in VRAM by their content alone. After a state was loaded in a fresh program, nobody knows where the game put its
-// textures, and the game won't upload again what it believes is there. Searching takes seconds, in the background.
+// Finds uploads in VRAM by their content alone. If a state is loaded at the start of a run, it isn't known where the game has
+// put its textures, and the game won't upload them again. The search takes seconds and runs in the background.
 #pragma once
 
 #include "platform/background.h"
@@ -10,7 +10,7 @@
 
 class TextureSearch {
 public:
-    void add(u32 w, u32 h, u64 hash) { wanted_[w][h].insert(hash); } // before the first start
+    void add(u32 w, u32 h, u64 hash) { wanted_[w][h].insert(hash); } // call before the first start()
     void start(const u16* vram);                                     // ends an earlier search
     void stop();
     bool has_found() const { return has_found_; }
@@ -24,7 +24,7 @@ private:
 
     std::map<u32, ByHeight> wanted_; // by width; in words
     std::mutex mutex_;
-    std::vector<VramRect> found_; // a search that was ended may still add to them: whoever takes them compares once more
+    std::vector<VramRect> found_; // a stopped search may still add some, so check them again
     std::atomic<bool> has_found_ = false;
     BackgroundJob job_;
 };

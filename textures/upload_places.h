@@ -1,5 +1,5 @@
-// Where a game has put textures that a pack knows. When all of VRAM was replaced, by a loaded state, they may lie there again,
-// and the game won't upload what it believes is there.
+// Remembers where a game has uploaded textures that a pack knows. After a state was loaded they may be there again, and the
+// game won't upload them a second time.
 #pragma once
 
 #include "textures/vram_words.h"
@@ -22,7 +22,7 @@ public:
             places_.pop_front();
         }
     }
-    const std::deque<VramRect>& all() const { return places_; } // what was used last comes last
+    const std::deque<VramRect>& all() const { return places_; } // most recently used last
 
 private:
     static u64 words_of(const VramRect& area) { return u64(area.width()) * u64(area.height()); }

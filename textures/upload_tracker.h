@@ -1,4 +1,4 @@
-// What a game put where in VRAM, how much of it is still there, and how draws used it.
+// Tracks what a game has uploaded to VRAM, how much of it is still there, and how draws have used it.
 #pragma once
 
 #include "textures/duck_format.h"
@@ -17,14 +17,14 @@ public:
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
-        u8 looks;      // until it is written, unless draws show more of it meanwhile; 0: it is
-        bool outgrown; // draws have shown more since it was
+        u8 looks;      // calls of write_due() until it is written; starts over if draws show more of it; 0: written
+        bool outgrown; // draws have shown more of it since it was written
     };
     struct Piece {
         VramRect area;
         u32 splits;
     };
-    // VRAM's words as they once were: an upload, or a texture page as one palette shows it.
+    // A snapshot of VRAM's words: an upload, or a texture page as one palette shows it.
     struct Source {
         VramRect area;
         u64 hash;
@@ -32,26 +32,26 @@ public:
         std::vector<Piece> pieces; // where an upload's words still are
         std::vector<PaletteRecord> records;
         bool is_page, used;
-        u8 mode; // a page's, as its palette
+        u8 mode; // mode and palette: only for pages
         VramRect palette;
     };
 
-    // `write` gets records that are about to be forgotten, or come due.
+    // `write` is called for records that are due, or about to be dropped.
     UploadTracker(const DuckTextureOptions& options, std::function<void(const Source&, const PaletteRecord&)> write)
         : options_(options), write_(std::move(write)) {}
 
     const VramClock& clock() const { return clock_; }
 
     // --- What happens to VRAM ---
-    void written(u32 x, u32 y, u32 w, u32 h); // may reach around the edges
+    void written(u32 x, u32 y, u32 w, u32 h); // may wrap around the edges
     const Source* add_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram);
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h);
     void end_copy(const u16* vram);
     void reset();
-    void take(UploadTracker& other); // all that it knows
+    void take(UploadTracker& other); // everything that it knows
 
     // --- What draws sample ---
-    // Calls visit(source, piece) for each upload's piece that meets the area.
+    // Calls visit(source, piece) for each piece of an upload that overlaps the area.
     template <typename Visit> void each_upload(const VramRect& area, Visit visit) {
         for (u64 number : held_.index.under(std::array{area})) {
             Source& source = held_.sources.at(number);
@@ -64,14 +64,14 @@ public:
         each_upload(area, [&](const Source&, const Piece&) { found = true; });
         return found;
     }
-    Source* page_of(const HdTextureDrawQuery& query); // captured when it is new; null: it can't be
-    // True: something new was seen.
+    Source* page_of(const HdTextureDrawQuery& query); // captured on first use; null: that isn't possible
+    // Returns whether the draw shows something new.
     bool record(Source& source, const VramRect& area, const HdTextureDrawQuery& query, bool semi);
 
-    void write_due(); // what draws show no more of than at the last look; it may still grow
+    void write_due(); // writes what has stopped growing; draws may still show more of it later
     void write_all();
     void forget_records();
-    u64 due() const; // sources
+    u64 due() const; // sources with records that are yet to be written
 
 private:
     using Sources = std::map<u64, Source>; // oldest first

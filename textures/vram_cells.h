@@ -1,5 +1,5 @@
-// VRAM in cells of 16 x 16 words. They say what lies where, and when it was last written, so that neither a draw nor a write has
-// to look at everything that is known.
+// Divides VRAM into cells of 16 x 16 words, which record what is where and when it was last written, so that draws and writes
+// don't have to search everything that is known.
 #pragma once
 
 #include "textures/vram_words.h"
@@ -9,7 +9,7 @@
 
 constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = VRAM_W / VRAM_CELL, VRAM_CELLS = VRAM_CELL_COLUMNS * (VRAM_H / VRAM_CELL);
 
-// Calls visit(cell) until it returns false, and says whether it never did.
+// Calls visit(cell) until it returns false. Returns whether it never did.
 template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit) {
     const u32 left = u32(area.x0) / VRAM_CELL, right = u32(area.x1) / VRAM_CELL, bottom = u32(area.y1) / VRAM_CELL;
     for (u32 row = u32(area.y0) / VRAM_CELL; row <= bottom; row++)
@@ -18,7 +18,7 @@ template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit)
     return true;
 }
 
-// Numbered areas, found by place.
+// Finds numbered areas by their place.
 class VramIndex {
 public:
     void add(const VramRect& area, u64 number) {
@@ -33,7 +33,7 @@ public:
     bool any(const VramRect& area) const {
         return !each_vram_cell(area, [&](u32 cell) { return cells_[cell].empty(); });
     }
-    // Those that share a cell with one of the areas, in ascending order.
+    // The numbers of all areas that share a cell with one of `areas`, in ascending order.
     template <typename Areas> std::vector<u64> under(const Areas& areas) const {
         std::vector<u64> numbers;
         for (const VramRect& area : areas)
@@ -50,7 +50,7 @@ private:
     std::array<std::vector<u64>, VRAM_CELLS> cells_;
 };
 
-// When each cell was last written. Time goes on with each write.
+// When each cell was last written. Time advances with each write.
 class VramClock {
 public:
     u64 now() const { return now_; }
@@ -67,7 +67,8 @@ private:
     std::array<u64, VRAM_CELLS> last_ = {};
 };
 
-// Results that hold until the words they came from are written. It keeps as many as asked for, the latest, and at most twice that.
+// Caches results until the VRAM words that they come from are written. Keeps at least the latest `kept` results, and at most
+// twice as many.
 template <typename Value> class VramResults {
 public:
     struct Key {
@@ -78,7 +79,7 @@ public:
     VramResults(const VramClock& clock, size_t kept) : clock_(clock), kept_(kept) {}
     void set_kept(size_t kept) { kept_ = kept; }
 
-    const Value* find(const Key& key) { // stays until the next call
+    const Value* find(const Key& key) { // valid until the next call
         if (const auto known = recent_.find(key); known != recent_.end()) return fresh(known->second);
         const auto known = older_.find(key);
         return known != older_.end() && fresh(known->second) ? &keep(key, std::move(known->second)) : nullptr;

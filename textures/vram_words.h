@@ -1,11 +1,12 @@
-// What lies in rectangles of VRAM, and what a draw takes of it.
+// Reads rectangles of VRAM, and describes what a draw samples.
 #pragma once
 
 #include "runtime/render/vram_rect.h"
 
 #include <vector>
 
-// Calls piece(rectangle) for what `cover` leaves of a rectangle that it meets: above, below, left and right of it.
+// Calls piece(rectangle) for each part of `r` that `cover` leaves visible: above, below, left and right of it. The two must
+// overlap.
 template <typename Piece> void each_remains(const VramRect& r, const VramRect& cover, Piece piece) {
     const VramRect i = r.clipped(cover);
     const VramRect remains[] = {
@@ -14,7 +15,7 @@ template <typename Piece> void each_remains(const VramRect& r, const VramRect& c
         if (part.valid()) piece(part);
 }
 
-// A rectangle's words, one row after the other. It may reach around the edges.
+// A rectangle's words, row by row. It may wrap around the edges.
 inline std::vector<u16> vram_words(const u16* vram, const VramRect& r) {
     std::vector<u16> words;
     words.reserve(size_t(r.width()) * r.height());
@@ -27,10 +28,10 @@ inline std::vector<u16> vram_words(const u16* vram, const VramRect& r) {
     return words;
 }
 
-// What a textured draw samples of a texture page, as both kinds of packs are asked.
+// What a textured draw samples from a texture page: the query for both kinds of packs.
 struct HdTextureDrawQuery {
     u16 page_x = 0, page_y = 0;
-    u8 mode = 0; // 0: 16 colours, 1: 256, 2: all
+    u8 mode = 0; // 0: 16 colors, 1: 256, 2: all
     u8 u_min = 0, u_max = 0, v_min = 0, v_max = 0;
     u16 clut_x = 0, clut_y = 0;
     const u16* vram = nullptr;

@@ -28,7 +28,7 @@ DEFAULT_PORT = 4370
 
 
 class Refused(Exception):
-    """The server's own words."""
+    """The server refused a command. The message is the server's."""
 
 
 class Client:
@@ -36,7 +36,7 @@ class Client:
         self.port, self.timeout = port, timeout
 
     def send(self, line):
-        """One connection: a line of bytes there, all that comes back."""
+        """Opens a connection, sends a line of bytes, and returns the whole answer."""
         with socket.create_connection(("127.0.0.1", self.port), self.timeout) as connection:
             connection.sendall(line)
             answer = b""
@@ -69,14 +69,14 @@ class Client:
         self.ask("host_pause", on=0)
 
     def step(self, frames=1):
-        """From one pause to the next."""
+        """Lets a paused guest run for some frames, and waits until it is paused again."""
         self.ask("host_pause", on=0, frames=frames)
         while not self.ask("host_pause")["depth"]:
             time.sleep(0.001)
 
     # --- Video memory ---
     def vram(self, x=0, y=0, width=1024, height=512):
-        """Rows of 16-bit pixels."""
+        """Returns rows of 16-bit pixels."""
         rows = []
         for top in range(y, y + height, 128):
             lines = min(128, y + height - top)
@@ -101,7 +101,7 @@ class Client:
 
 
 def read_value(text):
-    """Numbers and true or false as they are; all else as text: 0x1234, and eight digits, which are an address."""
+    """Returns numbers and true or false as such, and all else as text: 0x1234, and eight digits, which are an address."""
     if len(text) == 8 and text.isdecimal():
         return text
     try:
@@ -111,7 +111,7 @@ def read_value(text):
 
 
 def fields_of(function, functions, source):
-    """What a function of the server asks the request for, itself or through others of its file."""
+    """Returns the fields that a function of the server reads from the request, itself or through others in its file."""
     body = functions.pop(function, "")
     found = re.findall(r'\b(?:request|r)\.\w+\("(\w+)"|strstr\(request\.line, "\\"(\w+)', body)
     found = [name or other for name, other in found]
@@ -128,8 +128,8 @@ def fields_of(function, functions, source):
 
 
 def families(word):
-    """Of commands with that word: what each is about, and its commands with their fields. From the server's sources, where each
-    file ends with its table of names and functions."""
+    """Finds the commands with that word in the server's sources, where each file ends with a table of names and functions.
+    Yields for each file what it is about, and its commands with their fields."""
     for path in sorted((pathlib.Path(__file__).parent.parent / "runtime/debug_server").glob("*_commands.cpp")):
         source = path.read_text()
         signature = r"^(?:template <[^\n]*> |(?!template))(?:[\w:*&]+ )+(\w+)"
@@ -153,7 +153,7 @@ def list_commands(word):
 
 
 def tell_unknown(command, names):
-    """The server passes over fields that it doesn't know."""
+    """Warns of unknown fields, because the server ignores them."""
     for _, rows in families(command):
         for name in names:
             if command in rows and name not in rows[command]:
@@ -189,5 +189,5 @@ def main(arguments):
 
 
 if __name__ == "__main__":
-    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # whoever reads along may have seen enough
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # the reader of a pipe may stop early
     sys.exit(main(sys.argv[1:]))

@@ -29,7 +29,7 @@ def convert(dump, image, begins_with_data):
 
 
 def file_of(sheet, name, is_only_one):
-    """As the program finds it: in the sheet's folder, whatever the case of its letters, or renamed together with the sheet."""
+    """Finds a file as the program does: in the sheet's folder, ignoring case, or renamed together with the sheet."""
     path = os.path.join(os.path.dirname(os.path.abspath(sheet)), name.replace("\\", "/"))
     renamed = os.path.splitext(os.path.abspath(sheet))[0] + os.path.splitext(name)[1]
     for way in [path, renamed] if is_only_one else [path]:
@@ -43,7 +43,7 @@ def file_of(sheet, name, is_only_one):
 
 
 def place(new, folder, title, sheet, images):
-    """Moves the disc into the folder. Many dumps are called alike: another disc of that name stays, and this one gets a number."""
+    """Moves the disc into the folder. Many dumps have the same name: if another disc has it already, this one gets a number."""
     for number in itertools.count(1):
         name = title if number == 1 else f"{title} ({number})"
         files = {}
@@ -74,7 +74,7 @@ def main():
             sheet = cue.read().splitlines()
     title = os.path.splitext(os.path.basename(options.dump))[0]
     images = {}  # by the sheet's line that names them
-    with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # a disk that was too small isn't left full
+    with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # cleaned up even if the disk gets full
         named = {number: found[1] or found[2] for number, line in enumerate(sheet) if (found := FILE_LINE.match(line))}
         for number, name in named.items():
             images[number] = os.path.join(new, str(number))

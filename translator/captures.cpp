@@ -8,7 +8,7 @@
 
 namespace {
 
-// Reads JSON from front to back. The first thing that isn't as expected ends it: everything returns false from there on.
+// Reads JSON from front to back. Each function returns false if the text isn't what it expects.
 class Json {
 public:
     explicit Json(std::string_view text) : m_rest(text) {}

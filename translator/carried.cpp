@@ -7,15 +7,15 @@ namespace {
 enum : u32 { RESULT = 1u << 2, ARGUMENTS = 0xF0, SXY0 = 12, SXYP = 15 };
 
 bool is_screen_position(Instruction i) { return i.opcode() == OP_COP2 && i.rs() == 0 && i.rd() >= SXY0 && i.rd() <= SXYP; }
-// The register that is moved; 0: it is no move.
+// The source register if the instruction is a move, else 0.
 u32 moved_register(Instruction i) {
     const bool moves = i.opcode() == OP_SPECIAL && (i.function() == FN_ADDU || i.function() == FN_OR);
     return !moves || (i.rs() && i.rt()) ? 0 : i.rs() | i.rt();
 }
 
 struct Way {
-    u32 words = 0;  // on the way in: registers that may hold a word from elsewhere, one bit each
-    u32 wanted = 0; // on the way out: those that may be stored as they are
+    u32 words = 0;  // at a block's start: registers that may hold a word from elsewhere, one bit each
+    u32 wanted = 0; // likewise: registers whose word may later be stored unchanged
 };
 
 class Search {
@@ -37,7 +37,7 @@ private:
         }
     }
 
-    // Where words from elsewhere get to, and which stores may get one.
+    // Forward: finds the registers that may hold a word from elsewhere, and the stores that may store one.
     bool follow(const Block& block) {
         u32 words = ways_[block.start].words;
         for (u32 pc = block.start; pc < block.behind(); pc += 4) {
@@ -57,7 +57,7 @@ private:
         return changed;
     }
 
-    // Which loads and moves such a store has its word from.
+    // Backward: finds the loads and moves from which those stores get their word.
     bool look_back(const Block& block) {
         u32 wanted = block.end == End::JUMP_REG ? (u32)RESULT : 0;
         block.for_each_successor([&](u32 next, bool called) {

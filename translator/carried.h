@@ -1,10 +1,10 @@
-// Finds the instructions that only carry words around: loads whose word is stored as it is or handed to a function, the moves
-// between, and those stores. Precise geometry follows vertices on this way; all others need not tell it anything.
+// Finds the instructions that pass words on unchanged: loads whose word is later stored or passed to a function, the moves in
+// between, and those stores. Precise geometry follows vertices through them; other instructions don't have to report to it.
 #pragma once
 
 #include "translator/discover.h"
 
 #include <set>
 
-// Their addresses.
+// Returns their addresses.
 std::set<u32> find_carried_words(const Image& image, const Routine& routine);

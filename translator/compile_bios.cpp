@@ -7,7 +7,7 @@
 
 namespace fs = std::filesystem;
 
-// The launcher shows how far it is.
+// The launcher reads these lines to show the progress.
 static void tell(const char* step, const std::string& what) {
     printf("%s %s\n", step, what.c_str());
     fflush(stdout);

@@ -19,17 +19,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Instructions in a library: some seconds of a compiler's time. The game goes on with each as soon as it is there.
+// Instructions per library: a few seconds of compiling. The game uses each library as soon as it is finished.
 enum : u32 { LIBRARY_SIZE = 1536 };
-// Names of the libraries that are there, and of the capture files that nothing is left to make of.
+// Lists the finished libraries, and the capture files that are fully processed.
 constexpr char DONE[] = "/captures.done";
 using Names = std::set<std::string>;
 
-// --- What there is already ---
+// --- Existing libraries ---
 
 class KnownFunctions {
 public:
-    Names libraries; // that hold them, undamaged
+    Names libraries; // the undamaged ones in the folder
 
     explicit KnownFunctions(const std::string& folder) {
         std::error_code unreadable;
@@ -43,7 +43,7 @@ public:
             for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
         }
     }
-    // Whether one of them was made from the code that the image holds.
+    // Whether a library has this function, made from the same code as the image's.
     bool has(const Image& image, u32 entry) const {
         auto [first, last] = functions_.equal_range(entry);
         return std::any_of(first, last, [&](auto& known) { return is_in(image, known.second); });
@@ -66,9 +66,9 @@ private:
     std::multimap<u32, ManifestFunction> functions_;
 };
 
-// --- What is worth making ---
+// --- Choosing functions ---
 
-// Functions that were run, and behind them those that they call: soon their turn will come.
+// Returns the functions that ran, followed by those that they call, which are likely to run soon.
 std::vector<const Routine*> choose(const Image& image, const std::vector<Routine>& routines) {
     const std::set<u32> executed(image.executed.begin(), image.executed.end());
     std::map<u32, const Routine*> at; // its blocks
@@ -131,7 +131,7 @@ void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tal
     finish();
 }
 
-// --- Making it ---
+// --- Compiling ---
 
 std::mutex s_lock; // for the output, and what was made
 
@@ -152,7 +152,7 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
 
 // --- Capture files ---
 
-// The newest first: the game is just running that code, and may remove old captures meanwhile.
+// Newest first: the game is running that code right now, and may delete old captures in the meantime.
 std::vector<fs::path> find_captures(const std::string& captures, const Names& done) {
     std::vector<std::pair<fs::file_time_type, fs::path>> found;
     std::vector<fs::path> files;
@@ -166,7 +166,8 @@ std::vector<fs::path> find_captures(const std::string& captures, const Names& do
     return files;
 }
 
-// Empty when libraries are gone or damaged since, after a power cut perhaps: each capture is looked through again.
+// Returns an empty set if libraries have gone missing or been damaged since, perhaps by a power cut. Each capture is then
+// processed again.
 Names read_done(const std::string& folder, const Names& libraries) {
     std::string text;
     read_text_file(folder + DONE, text, 1 << 24);

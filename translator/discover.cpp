@@ -10,7 +10,7 @@
 
 namespace {
 
-// The next instruction still finds the register's old value.
+// Whether the next instruction still sees the register's old value.
 bool shows_load_delay(const Image& image, u32 address) {
     Instruction load = {image.word(address)};
     if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
@@ -24,8 +24,8 @@ enum : u8 {
     CODE = 1,
     LEADER = 2,   // a block begins
     FUNCTION = 4, // a function begins
-    ENTRY = 8,    // the dispatcher may come here
-    SLOT = 16     // behind a branch
+    ENTRY = 8,    // the dispatcher may enter here
+    SLOT = 16     // a delay slot
 };
 enum : u32 {
     LONGEST_FUNCTION = 1024, // instructions; what follows becomes a function of its own
@@ -152,10 +152,10 @@ private:
             *flags(pc) |= CODE;
             Instruction i = at(pc);
             if (is_odd(image_, pc)) {
-                // An unknown instruction ends what we understand.
+                // What follows an unknown instruction may not be code.
                 bool ends = !instruction_is_supported(i) || (i.opcode() == OP_SPECIAL && i.function() == FN_BREAK);
                 if (ends) return;
-                // The interpreter mustn't stop between a load and an instruction that finds the old value.
+                // The interpreter mustn't stop between a load and an instruction that still sees the old value.
                 return add(pc + 4 * (1 + is_control_transfer(i)), shows_load_delay(image_, pc) ? 0 : ENTRY);
             }
             if (is_control_transfer(i)) {
@@ -167,8 +167,8 @@ private:
         }
     }
 
-    // Some functions end by jumping to another one, as start-up code does to main. Compilers may move a few instructions in front
-    // of that one's frame.
+    // Some functions end by jumping to another one, as start-up code does to main. Such a target opens a stack frame, though
+    // compilers may move a few instructions before that.
     bool opens_frame(u32 address) {
         constexpr u32 MOVED = 8;
         for (u32 n = 0; n <= MOVED && flags(address) && !is_control_transfer(at(address)); n++, address += 4) {
@@ -204,7 +204,7 @@ private:
         if (!is_unconditional(i)) add(next, 0);
     }
 
-    // The table's address may have been computed far ahead, say outside of a loop.
+    // The table's address may have been computed long before the jump, for example outside a loop.
     std::optional<u32> find_table(u32 jump, Instruction i, const Values& values) {
         if (i.rs() == RA || values.table(i.rs())) return values.table(i.rs());
         Values longer;
@@ -213,7 +213,7 @@ private:
         return longer.table(i.rs());
     }
 
-    // Words that name code near the jump. A wrong one at the end does no harm.
+    // Takes words that point to code near the jump. A wrong one at the end does no harm.
     void take_table(u32 jump, u32 table) {
         std::vector<u32>& targets = tables_[jump];
         for (u32 n = 0; n < LONGEST_TABLE && image_.region_of(table + 4 * n); n++) {
@@ -233,7 +233,8 @@ private:
             if (image_.region_of(*value)) constants_.insert(*value);
     }
 
-    // Code that nobody was seen to call has to follow the end of other code, and to decode cleanly up to its own end.
+    // Code that no known call leads to has to follow the end of other code or open a stack frame, and to decode cleanly up to
+    // its own end.
     bool looks_like_function(u32 address) {
         if (!flags(address) || has(address, FUNCTION)) return false;
         bool follows_end = !flags(address - 8) || is_unconditional(at(address - 8)) || at(address - 4).word == 0;
@@ -275,7 +276,7 @@ private:
         }
     }
 
-    // Functions that only other programs call, say overlays: they stand behind the end of another one.
+    // Functions that only other programs, such as overlays, call. They follow the end of another function.
     void take_gaps() {
         for (const Region& region : image_.regions) {
             bool behind_end = false;
@@ -284,7 +285,7 @@ private:
                 if (at(address).word == 0) continue;
                 if (behind_end && !has(address, CODE) && looks_like_function(address)) {
                     add_function(address);
-                    follow_all(); // the end of one of its blocks is no end of a function
+                    follow_all(); // so that the end of one of its blocks isn't taken for a function's end
                 }
                 behind_end = false;
             }
@@ -337,7 +338,7 @@ private:
         return {};
     }
 
-    // Everything that can be reached without passing another function's entry, and that no other function has.
+    // Everything that can be reached without passing another function's entry, and that belongs to no other function.
     Routine collect(u32 entry) {
         Routine routine = {entry, {}};
         u32 size = 0;

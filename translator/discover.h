@@ -8,15 +8,15 @@
 
 #include <set>
 
-// How a block leaves. All but FALLS and ODD have a delay slot, which belongs to the block.
+// How a block ends. All but FALLS and ODD have a delay slot, which belongs to the block.
 enum class End {
     FALLS,    // into the next block
     BRANCH,   // on a condition, to `target` or on
     JUMP,     // to `target`
-    CALL,     // of `target`; comes back behind the block
+    CALL,     // to `target`, returning to the address after the block
     JUMP_REG, // to one of `table`, or anywhere
     CALL_REG,
-    ODD // in front of an instruction that only the interpreter runs
+    ODD // before an instruction that only the interpreter runs
 };
 
 struct Block {
@@ -24,12 +24,12 @@ struct Block {
     End end;
     u32 target = 0;
     std::vector<u32> table;
-    bool is_entry = false; // the dispatcher may come here
+    bool is_entry = false; // the dispatcher may enter here
 
     u32 behind() const { return start + 4 * count; }
     bool has_slot() const { return end != End::FALLS && end != End::ODD; }
 
-    // Visits where the block leads to: (address, after a call).
+    // Calls visit(address, after_call) for each successor of the block.
     template <typename F> void for_each_successor(F visit) const {
         switch (end) {
         case End::CALL:
@@ -48,10 +48,10 @@ struct Block {
 struct Routine {
     u32 entry;
     std::vector<Block> blocks;              // in order of address
-    std::set<u32> scratchpad_accesses = {}; // loads and stores that most likely go there
+    std::set<u32> scratchpad_accesses = {}; // loads and stores that most likely access the scratchpad
 };
 
-// In order of address. No instruction belongs to two functions.
+// Returns the routines sorted by address. No instruction belongs to two of them.
 std::vector<Routine> discover(const Image& image);
 
 // Whether only the interpreter can run the instruction at the address; for a branch, together with its delay slot.

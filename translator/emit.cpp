@@ -12,7 +12,7 @@ namespace {
 
 enum : u32 { RA = 31 };
 
-// How the guest leaves a part: in a shadow known now, or in the one that the variable `shadow` holds then.
+// The load's shadow in which the guest leaves a part: known now, or held by the C variable `shadow` at run time.
 struct Leaving {
     bool is_known;
     LoadShadow shadow;
@@ -33,7 +33,8 @@ public:
     std::string write(const std::string& name) {
         std::string stub = write_stub(all_, entry_, name);
         if (!stub.empty()) return stub;
-        // A part that feels a load's shadow may hand it on to others: they are written anew until no more are found.
+        // A part that an earlier load's shadow matters to may pass it on to others. All are written again until no more such
+        // parts turn up.
         for (;;) {
             const size_t known = feeling_.size();
             Text start, entries;
@@ -57,14 +58,14 @@ public:
 private:
     // --- Labels and loops ---
 
-    // Where a part begins, where its first instruction still has to be fetched, and where a load's shadow as well has to
-    // be looked at.
+    // Labels of a part: enter it directly, fetch its first instruction before that, or account for an earlier load's shadow as
+    // well.
     enum Label : char { BEGIN = 'L', FETCH = 'F', ARRIVE = 'A' };
     static std::string label(Label kind, Version version) {
         return format("%c_%08X%s", (char)kind, version.start, version.again ? "_again" : "");
     }
 
-    // The innermost one whose lines are known.
+    // The innermost loop around the address whose lines are known.
     const Loop* loop_of(u32 address) const {
         for (const Loop& loop : loops_)
             if (loop.contains(address) && !loop.lines.empty()) return &loop;
@@ -72,13 +73,13 @@ private:
     }
     bool is_again_in(const Loop* loop) const { return version_.again && loop == loop_of(part_->start); }
 
-    // The version of a part that the one being written leads to.
+    // Which version of `part` the part being written leads to.
     Version next_version(const Part& part) const {
         const Loop* loop = loop_of(part.start);
         if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, false};
         return {part.start, is_again_in(loop) || begins_again_};
     }
-    // A pass is over that may have fetched everything for the next one.
+    // The loop whose first pass ends by going to `part`, and may have fetched everything for the next one; else null.
     const Loop* loop_that_begins_again(const Part& part) const {
         const Loop* loop = part_ ? loop_of(part.start) : nullptr;
         bool is_back = loop && part.start == loop->head && loop->contains(part_->start);
@@ -102,7 +103,7 @@ private:
         u32 from = std::max(part_->start, address & ~15u);
         return from < part_->behind() && from <= address && (from | 15) >= address;
     }
-    // Outside of loops code is missing as often as not: there it mustn't be any slower.
+    // Only in loops is missing code the rare case. Elsewhere it is missing as often as not, and mustn't take the slow path.
     std::string is_missing(u32 address) const {
         const auto has_it = [&](const Loop& loop) { return loop.contains(address); };
         const bool is_rare = std::any_of(loops_.begin(), loops_.end(), has_it);
@@ -114,8 +115,8 @@ private:
         c.line("if (" + is_missing(address) + ") left -= " + format("psx_fetch_line(0x%08Xu)", address) + more + ";");
     }
 
-    // Fetching ends the shadow of the part's own load. What that costs in the next few instructions is paid at once. Who stops in
-    // a slot stops in front of its branch, where the shadow still holds.
+    // Fetching ends the shadow of the part's own load. What that costs in the next few instructions is paid at once. A stop in
+    // a delay slot happens before its branch, where the shadow still holds.
     void fetch_in_shadow(Text& c, InstructionWriter& instructions, u32 n, u32 lost) const {
         const u32 address = part_->start + 4 * n;
         const bool may_have_ended = instructions.paid_early(n); // with the line before
@@ -131,7 +132,7 @@ private:
         c.close();
     }
 
-    // In front of an instruction that begins a line inside of the part. Fetching it ends shadows.
+    // Called before an instruction that begins a cache line within the part. Fetching the line ends shadows.
     void fetch_line(Text& c, InstructionWriter& instructions, const Moment& now) {
         u32 address = part_->start + 4 * now.n;
         if (is_fetched_for_certain(version_, address)) return;
@@ -139,7 +140,7 @@ private:
         if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address, now.shadow.free);
         const u32 lost = is_shadowed ? all_.lost_by_fetch(*part_, now.n) : (u32)Parts::NOT_HERE;
         if (lost != Parts::NOT_HERE) return fetch_in_shadow(c, instructions, now.n, lost);
-        if (is_shadowed && is_slot(now.n)) return; // fetch_slot has seen to it
+        if (is_shadowed && is_slot(now.n)) return; // fetch_slot has handled it
         c.open(is_missing(address));
         if (!is_shadowed) {
             c.line("left -= psx_fetch_line(0x%08Xu) + psx_early(shadow, %u);", address, now.n);
@@ -151,7 +152,8 @@ private:
         c.close();
     }
 
-    // In front of a branch whose slot begins a line. Where fetching that ends a shadow, the two go on as a part of their own.
+    // Called before a branch whose delay slot begins a line. If fetching the line ends a shadow, the two continue as a part of
+    // their own.
     void fetch_slot(Text& c, const Moment& now) {
         u32 slot = part_->start + 4 * (now.n + 1);
         const LoadShadow& shadow = part_->moments[now.n + 1].shadow;
@@ -163,14 +165,14 @@ private:
         c.close();
     }
 
-    // --- Going on in another part ---
+    // --- Continuing in another part ---
 
     static void take_arrival(Text& c) {
         c.line("left = (i32)arrival;");
         c.line("shadow = (u32)(arrival >> 32);");
     }
 
-    // The variable `shadow` tells what earlier load the part is entered in the shadow of.
+    // The variable `shadow` holds the earlier load's shadow in which the part is entered.
     void jump(Text& c, const Part& part, Label kind = BEGIN) {
         Version version = next_version(part);
         wanted_.insert(version);
@@ -188,7 +190,7 @@ private:
         jump(c, part, kind);
     }
 
-    // Whether it matters to the part that it was entered in a load's shadow, beyond the cycles that this saves.
+    // Whether entering the part in a load's shadow matters beyond the cycles that this saves.
     bool feels_shadow(const Part& part) const {
         if (part.is_thin || part.ends_waiting) return true;
         for (u32 n = 0; n < part.count && part.moments[n].is_early(); n++) {
@@ -200,7 +202,7 @@ private:
         return false;
     }
 
-    // The label ARRIVE: in a shadow that is only known then.
+    // Writes the label ARRIVE, for a shadow that is only known at run time.
     void arrive(Text& c, Version version) {
         const Part& part = *all_.find(version.start);
         c.label(label(ARRIVE, version));
@@ -246,7 +248,7 @@ private:
         jump_clean(c, part, is_fetched);
     }
 
-    // --- Going on anywhere ---
+    // --- Continuing at any address ---
 
     static std::string flow_to(const std::string& address, Leaving leaving) {
         if (!leaving.is_known) return address + " | (u64)shadow << 32";
@@ -254,7 +256,7 @@ private:
         return shadow ? address + format(" | 0x%Xull << 32", shadow) : address;
     }
 
-    // The function is over: the guest goes on at the address.
+    // Leaves the function; the guest continues at `address`.
     void leave(Text& c, const std::string& address, Leaving leaving, bool is_return) {
         locals_.write_back(c, locals_.changed);
         std::string next = flow_to(address, leaving);
@@ -295,7 +297,7 @@ private:
 
     // --- A part ---
 
-    // The shadow of an earlier load behind the part.
+    // In C, what is left of an earlier load's shadow after the part.
     std::string outliving() const {
         std::string part = format("shadow, 0x%08Xu, %u", part_->start, part_->count);
         bool is_simple = is_cached(part_->start);
@@ -304,7 +306,7 @@ private:
                          : "psx_outlive(" + part + ")";
     }
 
-    // Pays for the part, and finds the shadow behind it.
+    // Charges the part's cycles, and returns the shadow after it.
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
@@ -319,7 +321,7 @@ private:
         return {false, {}};
     }
 
-    // Behind an instruction that may have waited for the geometry engine.
+    // Called after an instruction that may have waited for the geometry engine.
     void go_on_in_shadow_of_wait(Text& c, Leaving leaving) {
         c.open("wait");
         if (leaving.is_known) c.line("shadow = 0x%Xu;", pack(leaving.shadow));
@@ -372,7 +374,7 @@ private:
 
     // --- The function ---
 
-    // Where the interpreter or the dispatcher got to.
+    // Jumps to the part at which the interpreter or the dispatcher enters the function.
     void write_entries(Text& c) {
         c.line("switch (entry) {");
         for (auto& [address, part] : all_.parts) {
@@ -386,7 +388,7 @@ private:
         c.line("}");
     }
 
-    // A single part that leads out: nobody comes back to anywhere but its beginning.
+    // Whether the function is a single part that doesn't lead back to itself. It is then only entered at its beginning.
     bool is_left_for_good() const {
         bool leads_in = false;
         const Part& first = all_.parts.begin()->second;
@@ -451,7 +453,7 @@ private:
 
     std::map<Version, Text> texts_;
     std::set<Version> wanted_, fetches_, arrivals_; // to be written; those with a label FETCH, and ARRIVE
-    std::set<Version> feeling_;                     // a load's shadow from before
+    std::set<Version> feeling_;                     // those that an earlier load's shadow matters to
     std::vector<std::string> entries_;
 };
 

@@ -26,12 +26,12 @@ struct Image {
     u32 word(u32 address) const;
 };
 
-// Each returns false with the reason when the file isn't what it should be.
+// Each returns false and sets `error` if the file isn't valid.
 bool read_program(const std::string& path, Image& image, std::string& error);
 // `kernel` is where the image keeps the kernel that it copies to RAM.
 enum : u32 { OWN_KERNEL = 0x1E4D4, CONSOLE_KERNEL = 0x10000 };
 bool read_bios(const std::string& path, u32 kernel, Image& image, std::string& error);
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error);
 bool is_overlay_at(u32 load_address, u64 size); // whether an overlay of that size can run there
-// A file of hexadecimal addresses, one a line; # begins a comment.
+// Reads hexadecimal addresses, one per line, as further entries; # starts a comment.
 bool read_seeds(const std::string& path, Image& image, std::string& error);

@@ -32,7 +32,7 @@ static bool is_unaligned(Instruction i) {
     return i.opcode() == OP_LWL || i.opcode() == OP_LWR || i.opcode() == OP_SWL || i.opcode() == OP_SWR;
 }
 
-// What the access names in C: RAM_WORD(a), or an element of its group.
+// The accessed memory in C: RAM_WORD(a), or an element of its group.
 static std::string place(Instruction i, const Reach* reach, const char* memory) {
     const char* size = size_of(i) == 1 ? "BYTE" : size_of(i) == 2 ? "HALF" : "WORD";
     if (reach) return format("AT_%s(m%u, %d)", size, reach->base, (i32)i.signed_immediate() - reach->low);
@@ -43,7 +43,7 @@ void InstructionWriter::compute_address(Text& c, Instruction i) {
     c.line("a = " + read(i.rs()) + format(" + 0x%Xu;", i.signed_immediate()));
 }
 
-// Makes certain that the accesses of a group are to RAM, in front of the first of them.
+// Before the first access of a group, checks that all of them are to RAM.
 void InstructionWriter::look_at_reach(Text& c, u32 n, const Reach& reach) {
     locals_.use_base(reach.base);
     if (reach.first != n) return;
@@ -126,7 +126,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 
 // --- Multiplier and divider ---
 
-// `left` as multiplier and geometry engine see it: behind the instruction's own cycle.
+// `left` as multiplier and geometry engine see it: after the instruction's own cycle.
 std::string InstructionWriter::time_behind(u32 n) const {
     u32 cycles = at(n + 1).cycles;
     bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
@@ -198,7 +198,7 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         if (!is_control) return set_engine(c, i.rd(), read(i.rt()));
         c.line("gte_write_ctrl(ctx, %u, %s);", i.rd(), read(i.rt()).c_str());
     } else {
-        // Waiting for a result casts a long shadow, which is the interpreter's where the next part doesn't absorb it.
+        // Waiting for a result casts a long shadow. If the next part doesn't absorb it, the interpreter takes over.
         look_for_engine(c, n);
         if (part_.ends_reading_engine && n + 1 == part_.count) {
             c.line("wait = psx_gte_busy(ctx, " + time_behind(n) + ");");
@@ -221,7 +221,7 @@ void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const
     locals_.write(c, to, "(u32)sum");
 }
 
-// What an instruction doesn't use may name any register.
+// Fields that an instruction doesn't use may name any register.
 std::string InstructionWriter::operand(Instruction i, u32 reg) {
     return !reg || (read_registers(i) >> reg & 1) ? read(reg) : "";
 }

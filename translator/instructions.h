@@ -6,22 +6,24 @@
 
 class InstructionWriter {
 public:
-    // `in_shadow`: the part was entered in that of an earlier load.
+    // `in_shadow`: the part may be entered in the shadow of an earlier load.
     InstructionWriter(const Parts& all, const Part& part, bool in_shadow, Locals& locals)
         : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals), has_engine_(part.is_engine_done),
           is_engine_done_(part.is_engine_done) {}
 
     void write(Text& c, u32 n);
-    // What the branch or jump at n decides before its delay slot runs. Returns the condition.
+    // Writes what the branch or jump at n does before its delay slot runs. Returns its condition in C, or "" if it has none.
     std::string decide(Text& c, u32 n);
-    // In front of instruction n; for a delay slot that is the branch.
+    // C statements that stop before instruction n; if n is a delay slot, before its branch.
     std::string stop(u32 n) const;
 
-    // Whether an earlier load may still save something.
+    // Whether the shadow of an earlier load may still save cycles.
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
-    // From instruction n on, `shadow` tells whether fetching it has ended the shadow of the part's own load.
+    // From instruction n on, the C variable `shadow` says whether fetching that instruction ended the shadow of the part's own
+    // load.
     void may_lose_shadow(u32 n) { lost_from_ = n; }
-    // What has been paid too early before instruction n, if fetching a line ended the shadow that holds there.
+    // If fetching a line may have ended the shadow that covers instruction n: the extra cycles that were charged in advance
+    // for n and the instructions after it.
     u32 paid_early(u32 n) const;
 
 private:

@@ -27,7 +27,7 @@ static inline int psx_does_not_fit(i64 exact, i32* result) { return (*result = (
 
 )";
 
-// The names of the runtime stand for pointers that overlay_init fills in. Their headers, which come behind, declare them.
+// Defines the runtime's names as pointers that overlay_init fills in. The headers that declare them are included after this.
 std::string import_names() {
     std::string text = "#include \"runtime/include/overlay_library.h\"\n\n";
     text += SMALL_COMPILERS;

@@ -17,13 +17,13 @@ LibrarySource write_library(const Image& image, const std::vector<const Routine*
 
 // A whole BIOS image, for runtime/overlay/bios_module.h. The last file has the tables.
 std::vector<SourceFile> write_bios_library(const Image& image, const std::vector<Routine>& routines);
-// Makes that library; returns the exit code. Tells on standard output of each step as it begins: "dump:", "emit:", "compile:",
-// "self-check:", and "PSX_BIOS_MODULE_PUBLISHED path" in the end.
+// Compiles that library and returns the exit code. Prints each step to standard output as it begins: "dump:", "emit:",
+// "compile:", "self-check:", and finally "PSX_BIOS_MODULE_PUBLISHED path".
 int compile_bios(const Image& image, const std::string& library, u32 jobs);
 
-// Makes libraries of what a capture file and its history hold, into a folder: functions that were run, and those that they
-// call, but none that a library there has already. Tells on standard output of each library as it comes, and in the end how
-// many there were:
+// Compiles the functions in a capture file and its history into libraries in `folder`: those that ran and those that they call,
+// but none that a library there already has. Prints each library to standard output as soon as it is finished, and the totals
+// at the end:
 //     PSX_SHARD_PUBLISHED path
 //     PSX_SHARD_RESULT ok=3 failed=0 skipped=41
 // Returns the exit code.

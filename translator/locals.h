@@ -8,8 +8,8 @@
 
 class Locals {
 public:
-    // At the instruction being written: registers that may differ from the ones in the context, and those that are in
-    // their variables on every way here.
+    // At the instruction being written: registers that may differ from the context's, and registers whose variables are valid
+    // on every path here.
     Registers changed = 0, held = 0;
 
     // A register's name in C, for reading it.
@@ -20,11 +20,11 @@ public:
     void write_back(Text& c, Registers registers);
     static void read_all(Text& c, Registers registers);
 
-    // Statements that stop in front of the instruction at `now`, at the address. `paid_early`: cycles, if the variable `shadow`
+    // C statements that stop before the instruction at `address`. `paid_early`: cycles to give back if the variable `shadow`
     // says that the shadow there has ended.
     std::string stop(const Moment& now, u32 address, u32 paid_early);
 
-    // Pointers that reaches go through (translator/reaches.h).
+    // Declares the pointer through which a reach accesses memory (translator/reaches.h).
     void use_base(u32 reg) { bases_ |= bit(reg); }
 
     bool can_stop() const { return !stops_.empty(); }
@@ -34,6 +34,6 @@ public:
 
 private:
     std::vector<std::string> places_;
-    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether `shadow` has a say
+    std::set<std::pair<Registers, bool>> stops_; // registers to write back, and whether `shadow` matters
     Registers read_at_start_ = 0, bases_ = 0;
 };

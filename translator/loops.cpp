@@ -12,7 +12,7 @@ bool Loop::has_fetched(u32 address) const {
 
 namespace {
 
-// The last part that jumps back, for each head.
+// For each loop head, the last part that jumps back to it.
 std::map<u32, u32> find_jumps_back(const Parts& all) {
     std::map<u32, u32> lasts;
     for (auto& [address, part] : all.parts)
@@ -22,7 +22,7 @@ std::map<u32, u32> find_jumps_back(const Parts& all) {
     return lasts;
 }
 
-// Whether a pass can come back to the head without this part; 0 leaves none out.
+// Whether a pass can return to the head without running the part `left_out` (0: none).
 bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     std::set<u32> seen;
     std::vector<u32> open = {loop.head};
@@ -40,12 +40,12 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     return false;
 }
 
-// Compilers move unlikely code behind the rest: it jumps back too.
+// Not every jump back makes a loop: compilers move unlikely code behind the rest, and it jumps back, too.
 bool is_loop(const Parts& all, const Loop& loop) {
     return is_cached(loop.head) && all.find(loop.last)->behind() - loop.head <= CACHE - LINE && can_pass_without(all, loop, 0);
 }
 
-// Whether somebody else may use the cache between the passes.
+// Whether other code may run during a pass, and replace lines in the cache.
 bool leads_out(const Parts& all, const Loop& loop) {
     for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
         const End end = at->second.end;

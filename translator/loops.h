@@ -1,17 +1,17 @@
-// Loops that fit the instruction cache, so that their lines are mostly there. Without calls, those that each pass fetches are
-// there for certain in the next passes: they needn't be looked for.
+// Finds loops that fit in the instruction cache. If a loop has no calls, the lines that every pass fetches are certain to be in
+// the cache from the second pass on, and needn't be checked.
 #pragma once
 
 #include "translator/parts.h"
 
 struct Loop {
-    u32 head, last;           // its parts' addresses; all between belong to it
-    std::map<u32, u32> lines; // the first address in each line that every pass runs; none with calls
+    u32 head, last;           // addresses of its first and last part; all parts between belong to it
+    std::map<u32, u32> lines; // for each line that every pass runs, the first address there; empty if the loop has calls
 
     bool contains(u32 address) const { return address >= head && address <= last; }
-    // Whether the instruction was fetched for certain, after a pass.
+    // Whether the instruction is certain to be in the cache after a pass.
     bool has_fetched(u32 address) const;
 };
 
-// The inner ones first.
+// Returns inner loops first.
 std::vector<Loop> find_loops(const Parts& all);

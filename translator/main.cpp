@@ -105,7 +105,7 @@ Image read_image(const Options& options) {
     return image;
 }
 
-// Libraries work with the program's own data: one of another build would destroy it.
+// Libraries access the program's own data, so one made by another build would corrupt it.
 void check_program() {
     const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
     if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH || env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
@@ -115,7 +115,7 @@ void check_program() {
                   PSX_OVERLAY_CODEGEN_HASH, wanted));
 }
 
-// Leaves a file alone that has the text already: nothing needs to be compiled again then.
+// Leaves a file untouched if it already has this text, so that it isn't compiled again.
 void write_source(const std::string& path, const std::string& text) {
     std::string old, error;
     if (read_text_file(path, old, 1ull << 30) == FileRead::ok && old == text) return;

@@ -70,15 +70,15 @@ u32 Parts::lost_by_fetch(const Part& part, u32 n) const {
     return shadow == ended ? lost : (u32)NOT_HERE;
 }
 
-// Waiting for the geometry engine casts a shadow as long as the wait. Whether it ends in the part, and never saves more
-// than that of a load from RAM.
+// Waiting for the geometry engine casts a shadow as long as the wait. Returns whether that ends within the part, and never
+// saves more than the shadow of a load from RAM.
 bool Parts::absorbs_wait(const Part& part, u32 reg) const {
     enum : u8 { LONGER_THAN_ANY = 64 };
     Arrival longest = arrival(part, {(u8)reg, LONGER_THAN_ANY, true});
     return longest.left.is_none() && longest.saved == arrival(part, {(u8)reg, RAM_LATENCY, true}).saved;
 }
 
-// Adds a block, cut where its time can't be worked out in one go.
+// Adds a block, cut where its cycles can't be computed in one piece.
 void Parts::add(Block block, bool is_engine_done) {
     auto known = parts.find(block.start);
     if (known != parts.end()) {
@@ -182,7 +182,7 @@ void Parts::follow_registers(u32 entry) {
     }
 }
 
-// A part's own time at most: with every line to be fetched and every result to be waited for.
+// The most cycles that a part can take: every line is fetched and every result waited for.
 static u32 longest_time(const Parts& all, const Part& part) {
     enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14, LONGEST_COMMAND = 43 };
     bool uses_engine = part.is_engine_done;
@@ -192,15 +192,15 @@ static u32 longest_time(const Parts& all, const Part& part) {
         if (is_special(i, FN_MULT) || is_special(i, FN_MULTU)) latency = LONGEST_MULTIPLICATION;
         if (reads_result(i)) time += latency, latency = 0;
         if (n && (part.start + 4 * n) % LINE == 0) time += FILL + (u32)RAM_LATENCY; // and what a load's shadow would have saved
-        // A command waits for the one before; the first, for one from elsewhere.
+        // A command waits for the previous one; the first may wait for one from an earlier part.
         if (uses_geometry_engine(i) && (!uses_engine || is_gte_command(i))) time += LONGEST_COMMAND;
         uses_engine |= uses_geometry_engine(i);
     }
     return time;
 }
 
-// Every way that comes back to a part, or into it from outside, has to lead past a look at the time. The others go
-// forward only, so the longest way can be added up from the end.
+// Every path that comes back to a part, or enters from outside, has to pass a check of the time. All other paths only go
+// forward, so the longest one can be summed up from the end.
 void Parts::find_looks_at_time(u32 entry) {
     enum : u32 { LONGEST_WAY = SHORTEST_STRETCH };
     parts.at(entry).looks_at_time = true;

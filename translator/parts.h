@@ -1,7 +1,7 @@
-// A routine in the pieces that its C is made of: blocks with their time and registers worked out.
+// Splits a routine into parts, from which its C is written: blocks whose cycles and registers are known.
 //
-// Time decides where a block has to be cut further. Inside a part everything is known when it is entered in no load's
-// shadow; a shadow from before is settled on the way in (runtime/include/load_shadow.h).
+// A block is cut further where its cycles can't be known in advance. Within a part they are, provided that it is entered
+// outside of any load's shadow; an earlier shadow is accounted for on entry (runtime/include/load_shadow.h).
 #pragma once
 
 #include "translator/discover.h"
@@ -11,7 +11,7 @@
 #include <map>
 #include <set>
 
-// One bit for each general register, and behind them HI, LO and the time at which these can be read.
+// One bit per general register, followed by HI, LO and the time from which these two can be read.
 using Registers = u64;
 enum : u32 { HI = 32, LO = 33, READY = 34, REGISTERS = 35 };
 constexpr Registers ALL_REGISTERS = (1ull << REGISTERS) - 2;
@@ -20,7 +20,7 @@ constexpr Registers bit(u32 reg) { return 1ull << reg & ~1ull; }
 Registers registers_read(Instruction i);
 Registers registers_written(Instruction i);
 
-// So many instructions of a part, at most. Where each one is fetched from memory, the second fetch is the end.
+// How many instructions of a part an earlier load's shadow can reach. In uncached code the second fetch ends it.
 enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1, SHADOW_REACHES_UNCACHED = 2 };
 
 // A place in a part: before instruction n.
@@ -35,19 +35,18 @@ struct Moment {
 
 struct Part : Block {
     std::vector<Moment> moments; // count + 1 of them
-    u32 key;                     // its count, as the runtime wants it (SCRATCHPAD_FIRST)
+    u32 key;                     // its count, with SCRATCHPAD_FIRST if that applies
     bool is_thin;                // a shadow from before may outlive it
-    bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
-    bool is_engine_done;         // the geometry engine with its last command, on every way here
-    bool ends_reading_engine;    // MFC2 or CFC2 came last: if it waited, that casts a shadow
-    std::vector<u32> refetches;  // instructions that go on in a part of their own when they have to be fetched
+    bool ends_waiting;           // the last instruction, MFHI or MFLO, waits in a load's shadow
+    bool is_engine_done;         // on every path here, the geometry engine has finished its last command
+    bool ends_reading_engine;    // the last instruction is MFC2 or CFC2: if it waited, that casts a shadow
+    std::vector<u32> refetches;  // instructions at which a separate part takes over if they have to be fetched
 
-    // Nothing may be due before the part is left, nor in the parts behind it up to the next ones that look again.
+    // Whether the part starts with a check that no event is due before the next part that checks again.
     bool looks_at_time = false;
     u32 longest = 0; // cycles until then, at most
 
-    // What holds on the way in: registers that may differ from the ones in the context, and those that local variables
-    // hold on every way here.
+    // On entry: registers that may differ from the context's, and registers that local variables hold on every path here.
     Registers changed = 0, held = ALL_REGISTERS;
 
     const Moment& end_moment() const { return moments.back(); }
@@ -66,10 +65,11 @@ struct Parts {
     bool carries_word(u32 address) const { return carried_words_.count(address); }
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
-    // The same for psx_arrive_quickly, and what psx_outlive_quickly wants to know.
+    // The same for each register, packed for psx_arrive_quickly. psx_outlive_quickly takes touched_in.
     u64 free_in(const Part& part) const;
-    // What fetching instruction n costs beyond the wait, because it ends the shadow of the part's own last load: as many
-    // instructions lose their freedom. NOT_HERE where that isn't over within the part, or something else casts a shadow before.
+    // What fetching instruction n costs beyond the wait, because it ends the shadow of the part's own last load: one cycle for
+    // each instruction that would have run free. NOT_HERE if the shadow doesn't end within the part, or another one may begin
+    // first.
     enum : u32 { NOT_HERE = ~0u };
     u32 lost_by_fetch(const Part& part, u32 n) const;
     u32 touched_in(const Part& part) const;

@@ -4,7 +4,7 @@
 
 namespace {
 
-// Address bits that have to be clear; the accesses that join with a register's old value stay alone.
+// Address bits that have to be clear; -1 for loads and stores that merge with old contents, which aren't grouped.
 int alignment(Instruction i) {
     switch (i.opcode()) {
     case OP_LB:
@@ -26,13 +26,13 @@ i32 up_to(i32 offset, i32 from) { return from + (offset - from + 3) / 4 * 4; }
 
 } // namespace
 
-// Keeps low and high a number of words apart, so that both are as well aligned as the accesses between them.
+// Keeps low and high a whole number of words apart, so that both are as well aligned as the accesses between them.
 bool Reaches::join(Reach& reach, Instruction i) {
     enum : i32 { LONGEST = 1024, WATCHED_BLOCK = 1 << WATCH_SHIFT };
     i32 offset = (i32)i.signed_immediate();
     u32 align = (u32)alignment(i);
     if ((offset - reach.low) & (i32)std::min(align, reach.align)) return false;
-    // The reach isn't aligned as well as the newcomer: it takes over the newcomer's grid.
+    // If the new access has the stricter alignment, the reach adopts it.
     i32 from = align > reach.align ? offset : reach.low;
     i32 low = std::min(down_to(std::min(offset, reach.low), from), from), high = up_to(std::max(offset, reach.high), from);
     if (high - low > LONGEST) return false;
@@ -74,7 +74,7 @@ Reaches::Reaches(const Parts& all, const Part& part) : member_(part.count, -1) {
         for (u32 r = 1; r < 32; r++)
             if (registers_written(i) & bit(r)) open[r] = -1;
     }
-    // A look that fails stops in front of the instruction, which a delay slot can't.
+    // A failed check stops before the instruction, which is impossible in a delay slot.
     for (int& reach : member_) {
         if (reach < 0) continue;
         bool begins_in_slot = part.has_slot() && reaches_[(u32)reach].first + 1 == part.count;

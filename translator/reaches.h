@@ -1,12 +1,12 @@
-// Memory accesses of a straight run of instructions that go through the same register, a stack frame or a structure: one
-// look at the first and the last address finds out that all of them are RAM.
+// Groups a part's memory accesses that use the same base register, such as those to a stack frame or a structure. One check of
+// the lowest and the highest address proves that all of them are to RAM.
 #pragma once
 
 #include "translator/parts.h"
 
 struct Reach {
     u32 base;      // register
-    u32 first;     // instruction at which it is looked at
+    u32 first;     // instruction before which it is checked
     i32 low, high; // offsets of its first and last word
     u32 align;     // address bits that have to be clear
     bool has_stores = false;
@@ -16,7 +16,7 @@ struct Reach {
 class Reaches {
 public:
     Reaches(const Parts& all, const Part& part);
-    // That of an instruction, or null where it is alone.
+    // The reach of instruction n, or null if its access is checked alone.
     const Reach* of(u32 n) const { return member_[n] < 0 ? nullptr : &reaches_[(u32)member_[n]]; }
 
 private:

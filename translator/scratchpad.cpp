@@ -11,11 +11,12 @@ enum : u32 { RESULTS = 0xC, ARGUMENTS = 0xF0 };
 
 bool is_near(u32 offset) { return offset + SCRATCHPAD_BYTES < 2 * SCRATCHPAD_BYTES; }
 
-// What points into the scratchpad, one bit each: registers, and words of the stack frame that keep some meanwhile.
+// What points into the scratchpad, one bit each: registers, and words of the stack frame in which such pointers are saved.
 struct Pointers {
     u32 registers = 0;
     u64 frame = 0;
-    // Registers that hold such a pointer's negative: compilers add that to another pointer, for the offset between them.
+    // Registers that hold the negative of such a pointer. Compilers add that to another pointer to get the distance between the
+    // two.
     u32 negated = 0;
 
     // How often the scratchpad's address is part of the register's value.
@@ -47,7 +48,7 @@ void pass(Pointers& pointers, Instruction i) {
     case OP_LUI: times = upper == SCRATCHPAD ? 1 : 0 - upper - SCRATCHPAD <= 0x10000 ? -1 : 0; break;
     case OP_ADDI:
     case OP_ADDIU:
-        if (i.rs() == SP && i.rt() == SP) { // a new frame: what the caller left lies further up
+        if (i.rs() == SP && i.rt() == SP) { // a new frame: the caller's words are now further up
             const u32 words = (u32)std::abs(offset) / 4;
             pointers.frame = words >= FRAME ? 0 : offset < 0 ? pointers.frame << words : pointers.frame >> words;
             return;
@@ -65,7 +66,7 @@ void pass(Pointers& pointers, Instruction i) {
     if (written == SP) pointers.frame = 0;
 }
 
-// What functions are entered with, on every way that was seen: calls, and jumps from one into another.
+// What each function is entered with on every known path: by calls, and by jumps from other functions.
 using Handed = std::map<u32, Pointers>;
 
 void hand_over(Handed& handed, u32 function, Pointers pointers) {
@@ -75,7 +76,7 @@ void hand_over(Handed& handed, u32 function, Pointers pointers) {
 
 std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments, Handed& handed) {
     std::map<u32, const Block*> blocks;
-    std::map<u32, Pointers> pointers; // on every way into a block
+    std::map<u32, Pointers> pointers; // on every path into a block
     for (const Block& block : routine.blocks) blocks[block.start] = &block;
     std::vector<u32> open = {routine.entry};
     auto argument = arguments.find(routine.entry);
@@ -86,7 +87,7 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
         Pointers now = pointers[block.start];
         for (u32 pc = block.start; pc < block.behind(); pc += 4) pass(now, {image.word(pc)});
         block.for_each_successor([&](u32 next, bool called) {
-            // Code that goes on using a register knows that the call leaves it alone.
+            // If code goes on using a register after a call, the callee preserves it.
             Pointers then = now;
             if (called) then.keep(~(u32)RESULTS);
             auto known = pointers.find(next);
@@ -117,7 +118,7 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
 } // namespace
 
 void find_scratchpad_accesses(const Image& image, std::vector<Routine>& routines) {
-    enum : u32 { DEPTH = 6 }; // so many functions hand on a pointer
+    enum : u32 { DEPTH = 6 }; // how many calls deep pointers are followed
     Handed arguments;
     for (u32 n = 0; n <= DEPTH; n++) {
         Handed handed;

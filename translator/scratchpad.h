@@ -1,5 +1,5 @@
-// Guesses which accesses go to the scratchpad, from where their addresses come. Code is written for what is guessed: a load
-// from there takes less time than one from RAM. A wrong guess costs speed only.
+// Guesses which accesses go to the scratchpad, by tracing their addresses. Code is written for the guess, because a load from
+// the scratchpad takes fewer cycles than one from RAM. A wrong guess only costs speed.
 #pragma once
 
 #include "translator/discover.h"

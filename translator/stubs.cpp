@@ -6,7 +6,7 @@
 
 namespace {
 
-// What is in the registers behind the part, if all of it is known.
+// Finds the registers' values after the part. Returns false if it does more than load constants and jump.
 bool load_constants(const Parts& all, const Part& part, std::map<u32, u32>& values) {
     const bool jumps = part.end == End::JUMP || part.end == End::JUMP_REG;
     for (u32 n = 0; n < part.count; n++) {
@@ -34,7 +34,7 @@ std::string write_stub(const Parts& all, u32 entry, const std::string& name) {
     if (!load_constants(all, part, values) || values.size() > PSX_STUB_REGISTERS) return "";
     u32 target = part.target;
     if (part.end == End::JUMP_REG) {
-        // The delay slot comes later than the jump.
+        // The jump reads its register before the delay slot runs.
         const u32 reg = all.at(part.behind() - 8).rs();
         if (!values.count(reg) || (registers_written(all.at(part.behind() - 4)) & bit(reg))) return "";
         target = values[reg];

@@ -1,8 +1,8 @@
-// Functions that only load constants and jump on. Programs have one for each call of the kernel, mostly unused: they are
-// rows for the runtime instead of code.
+// Functions that only load constants and then jump. Programs have one for each kernel call, mostly unused, so they become rows
+// for the runtime instead of code.
 #pragma once
 
 #include "translator/parts.h"
 
-// The function in C, or nothing when it does more.
+// Returns the function in C, or "" if it does more than that.
 std::string write_stub(const Parts& all, u32 entry, const std::string& name);

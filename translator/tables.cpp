@@ -9,9 +9,9 @@
 
 #include <algorithm>
 
-// The compiler mustn't move computations to where they would have to be kept in memory: guest registers take all of the
-// host's. Where sums may wrap it can add up a loop's cycles in any order. Machine code computes things that nobody needs and
-// compares registers with themselves.
+// no-gcse, no-tree-pre: guest registers take all of the host's, so a value computed in advance would have to be kept in memory.
+// wrapv: the compiler can sum up a loop's cycles in any order. The warnings are off because machine code computes values that
+// are never used, and compares registers with themselves.
 const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
                            "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
                            "#pragma GCC target(\"general-regs-only\")\n"
@@ -46,7 +46,7 @@ u32 hash_of(const Image& image, const PsxCodeRange* ranges, u32 count) {
 
 namespace {
 
-// Letters and digits of a name, for C.
+// Turns a name into a C identifier.
 std::string identifier(const std::string& name) {
     std::string out(isdigit((u8)name[0]) ? "_" : "");
     for (char c : name) out += isalnum((u8)c) ? c : '_';
@@ -77,7 +77,7 @@ private:
         return "PsxFlow " + function(routine) + "(CPUState* ctx, i32 left, u64 next);\n";
     }
 
-    // They go to files by their addresses: a change in one of them leaves the other files as they are.
+    // Spreads the functions over the files by address, so that a change to one of them leaves the other files as they are.
     std::vector<SourceFile> functions() const {
         enum : u32 { WINDOW = 0x1000 };
         std::vector<SourceFile> files;
@@ -100,7 +100,7 @@ private:
         u32 first_range, range_count;
     };
 
-    // The BIOS's kernel code is known by its RAM address, everything else in it by its place in the ROM.
+    // In a BIOS, kernel code is identified by its RAM address, everything else by its place in the ROM.
     bool is_kernel(u32 address) const { return image_.regions[0].contains(address); }
     u32 key_of(u32 address) const {
         if (image_.kind != Image::BIOS || is_kernel(address)) return address;

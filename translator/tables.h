@@ -9,7 +9,7 @@ struct SourceFile {
 };
 
 struct Naming {
-    std::string name;        // of the image: names of files and functions begin with it
+    std::string name;        // of the image: the prefix of file and function names
     u32 files = 1;           // that functions are spread over, by their addresses
     bool in_library = false; // of a BIOS: the program that loads it has the dispatcher
 };

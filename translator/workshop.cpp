@@ -68,7 +68,7 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
     share_work(sources.size(), jobs, [&](size_t i) {
         const std::string source = work_ + "/" + sources[i].name, object = source + ".o";
         std::string fault;
-        // Common: each source of a library names what it gets from the runtime.
+        // -fcommon: each source of a library defines the pointers to the runtime's functions.
         const bool is_made =
             write_file_fast(source, sources[i].text.data(), sources[i].text.size(), &fault) &&
             run_compiler({"-c", "-O2", "-w", "-fPIC", "-fvisibility=hidden", "-fcommon", "-I", work_, source, "-o", object},
@@ -81,7 +81,7 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
     return went_well && run_compiler(link, error);
 }
 
-// The manifest first: whoever finds the library finds it complete.
+// The manifest comes first, so that a library is complete as soon as it exists.
 bool Workshop::publish(const std::string& name, std::string manifest, std::string& error) {
     enum : u32 { LARGEST = 256 << 20 };
     const std::string made = work_ + "/" + name + ".so";

@@ -46,8 +46,7 @@ FUNCTION(console_put)
     li    t1, 0x3D
 END(console_put)
 
-/* int ChangeTh(handle): the result is in place before the switch, because a thread may be taken up again right behind
- * the call. */
+/* int ChangeTh(handle). Sets the result before the switch, because a thread may be resumed right after the call. */
 FUNCTION(change_thread)
     andi  a0, a0, 0xFFFF
     sll   a1, a0, 1
@@ -62,7 +61,7 @@ FUNCTION(change_thread)
     nop
 END(change_thread)
 
-/* What lies at the vectors. The words at 0x80 are copied to 0 as well. */
+/* The code at the vectors. The words at 0x80 are copied to 0 as well. */
     .section .rodata.vectors, "a"
     .globl exception_vector, call_vectors
 exception_vector:

@@ -1,11 +1,11 @@
 /* Files on memory cards: device "bu".
  *
- * A card has 16 blocks of 64 sectors. Block 0 holds the directory, one sector for each of the 15 others; a file is a
- * chain of blocks. Everything longer than a sector is a job that goes on from sector to sector in the card interrupt;
- * calls that wait do so for the end of their job.
+ * A card has 16 blocks of 64 sectors. Block 0 holds the directory, one sector for each of the 15 others; a file is a chain of
+ * blocks. Anything longer than a sector is a job, which the card interrupt continues sector by sector. Calls that wait for the
+ * card wait for the end of their job.
  *
- * The directory is kept in memory. A card that was put in since says so at every access until something is written to it:
- * then its own directory is read, and the call starts anew. */
+ * The directory is kept in memory. A newly inserted card says so at every access until something is written to it: its own
+ * directory is then read, and the call restarts. */
 #include "guest/kernel/cards.h"
 
 enum { BLOCKS = 15, BLOCK_BYTES = 0x2000, BLOCK_SECTORS = 64, NAME_SIZE = 21, NO_BLOCK = -1 };
@@ -14,9 +14,9 @@ enum {
     FIRST = 0x51,
     MIDDLE = 0x52,
     LAST = 0x53,
-    DELETED = 0x50 /* taken off a used block's state */
+    DELETED = 0x50 /* added to a used block's state */
 };
-enum { FORGET_NEW = BLOCKS + 1 }; /* a step before the directory is read */
+enum { FORGET_NEW = BLOCKS + 1 }; /* a write that makes the card forget that it is new */
 enum { BROKEN_LIST = 16, BROKEN_LIST_END = 36, SPARE = 63 };
 enum { MODE_CREATE = 1 << 9, MODE_BACKGROUND = 1 << 15 };
 
@@ -36,15 +36,15 @@ typedef struct Job {
     File* file;
     u8* buffer; /* of the caller */
     int background;
-    int accepts_new; /* card; else it ends the job */
+    int accepts_new; /* a new card doesn't end the job */
     volatile u32 result;
 } Job;
 
 typedef struct Card {
-    int known;              /* the directory below is the card's */
+    int known;              /* `blocks` is the card's directory */
     int usable;             /* it could be read */
-    int directories;        /* read so far, to tell whether an open file was found in this one */
-    volatile int exchanged; /* which ended the last job */
+    int directories;        /* how many were read so far; shows whether an open file was found in this one */
+    volatile int exchanged; /* the last job ended because of that */
     Block blocks[BLOCKS];
     Job job;
     u8 sector[CARD_SECTOR_BYTES];
@@ -114,7 +114,7 @@ static void job_end(Job* job, u32 result) {
     deliver_event(CLASS_CARD_FILE, result);
 }
 
-/* Sector on the card behind a file's position; -1 past its end. */
+/* The card's sector at a file's position; -1 past its end. */
 static int sector_at(const Card* card, const File* file) {
     int block = file->sector;
     u32 position = file->position;
@@ -123,7 +123,7 @@ static int sector_at(const Card* card, const File* file) {
     return block == NO_BLOCK ? -1 : (block + 1) * BLOCK_SECTORS + (int)position / CARD_SECTOR_BYTES;
 }
 
-/* Hands the job's next sector to the port; -> 0 if the port doesn't take it. */
+/* Submits the job's next sector to the port; -> 0 if the port doesn't take it. */
 static int job_go_on(Card* card) {
     Job* job = &card->job;
     CardRequest request = {.command = 'W',
@@ -137,7 +137,7 @@ static int job_go_on(Card* card) {
     case LOAD_DIRECTORY:
         request.command = 'R';
         if (job->step != FORGET_NEW) break;
-        request.command = 'W'; /* what belongs there: any write will do */
+        request.command = 'W'; /* its regular content, as any write will do */
         request.sector = SPARE;
         format_sector(SPARE, card->sector);
         break;
@@ -160,7 +160,7 @@ static void job_advance(Card* card) {
     Job* job = &card->job;
     switch (job->kind) {
     case LOAD_DIRECTORY:
-        if (job->step == FORGET_NEW) { /* whatever is new from here on is another card */
+        if (job->step == FORGET_NEW) { /* a card that is new from here on is another one */
             job->accepts_new = job->step = 0;
             return;
         }
@@ -203,7 +203,7 @@ static void job_step_done(u32 spec, u32 port) {
     if (loads && spec == SPEC_NEW) {
         job->accepts_new = 1;
         job->step = 0;
-    } else if (spec == SPEC_DONE || (loads && job->step == FORGET_NEW)) { /* a card that can't be written can be read */
+    } else if (spec == SPEC_DONE || (loads && job->step == FORGET_NEW)) { /* a read-only card can still be read */
         job_advance(card);
     } else {
         card->known = 0;
@@ -252,19 +252,19 @@ int card_format(File* file) {
                : (file_fail(file, ERROR_IO), 0);
 }
 
-/* In the midst of a sector another card shows as an error at first. */
+/* A card that is exchanged in the middle of a sector first shows as an error. */
 static int look_again(Card* card, u32 port) {
     if (card->job.result == SPEC_ERROR) job_run(card, (Job){.kind = LOOK, .port = port});
     return card->exchanged;
 }
 
-/* The card's directory, read if need be; 0 if there is none. */
+/* The card with its directory, which is read if necessary; 0 if that fails. */
 static Card* known_card(File* file) {
     Card* card = card_of(file->port);
     if ((file->port & ~0x13u) != 0) return file_fail(file, ERROR_PORT), (Card*)0;
     while (card->job.kind != IDLE) {
     }
-    int tries = 4; /* while somebody puts in one after the other */
+    int tries = 4; /* in case the card is exchanged again and again */
     do {
         card->exchanged = 0;
         card->usable = card->known || job_run(card, (Job){.kind = LOAD_DIRECTORY, .port = file->port});
@@ -273,7 +273,7 @@ static Card* known_card(File* file) {
     return card->usable ? card : (file_fail(file, ERROR_IO), (Card*)0);
 }
 
-/* The same for calls on names, which would do without the card: it is asked whether it still is the one. */
+/* The same for calls on names, which only need the directory in memory: checks that the card is still the same. */
 static Card* open_card(File* file) {
     int directories = card_of(file->port)->directories;
     Card* card = known_card(file);
@@ -282,7 +282,7 @@ static Card* open_card(File* file) {
     return known_card(file);
 }
 
-/* Whether a call failed because the card is another one now. */
+/* Whether a call has to restart because it failed on an exchanged card. */
 static int starts_anew(File* file) {
     Card* card = card_of(file->port);
     if (!card->usable || file->error != ERROR_IO || !look_again(card, file->port)) return 0;
@@ -291,7 +291,7 @@ static int starts_anew(File* file) {
     return 1;
 }
 
-/* First block of the file that fits, from a block on. */
+/* First block of the first file that matches, searching from a block on. */
 static int find_file(const Card* card, const char* pattern, int from, u8 state) {
     for (; from < BLOCKS; from++)
         if (card->blocks[from].state == state && name_matches(pattern, card->blocks[from].name)) return from;
@@ -311,7 +311,7 @@ static int create_file(Card* card, File* file, const char* name, int count) {
         if ((card->blocks[i].state & 0xF0) == FREE) chain[found++] = i;
     if (found < count) return file_fail(file, ERROR_CARD_FULL);
 
-    /* Backwards, so that a file whose first entry is there is whole. */
+    /* Goes backwards, so that a file is complete once its first entry exists. */
     for (int i = count - 1; i >= 0; i--) {
         Block* block = &card->blocks[chain[i]];
         *block = (Block){.state = i == 0           ? FIRST
@@ -351,7 +351,7 @@ int card_file_open(File* file, const char* name, u32 mode) {
     return result;
 }
 
-/* On a card that was put in since, an open file lies elsewhere, if it is there at all. */
+/* On a card inserted since, an open file is in another place, or missing. */
 static int find_again(Card* card, File* file) {
     if (s_opened[file->index].directory == card->directories) return 1;
     int block = find_file(card, s_opened[file->index].name, 0, FIRST);
@@ -420,7 +420,7 @@ static int change_state_once(File* file, const char* name, u8 from, int change) 
     if (block == NO_BLOCK) return file_fail(file, ERROR_NOT_FOUND), 0;
     int left = BLOCKS;
     for (int i = block; i != NO_BLOCK && left; i = card->blocks[i].next, left--) {
-        /* A block that another file took since can't come back. */
+        /* A block that another file has taken since can't be restored. */
         if ((card->blocks[i].state & 0xF0) != (from & 0xF0)) return file_fail(file, ERROR_NOT_FOUND), 0;
     }
     left = BLOCKS;

@@ -69,7 +69,7 @@ static u32 take_answer(CardRequest* request, int answer) {
     return answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
 }
 
-/* One acknowledge from the card. The last byte gets none, so its answer is waited for here. */
+/* Handles one acknowledge from the card. The last byte gets none, so this waits for its answer. */
 static void next_byte(void) {
     CardRequest* request = s_current;
     int last = request->command == 'W' ? WRITE_END : READ_END;
@@ -87,13 +87,13 @@ static void next_byte(void) {
     finish(ended);
 }
 
-/* From the very start of the exception handler: most exceptions during an exchange are for it alone. */
+/* Called at the very start of the exception handler, because most exceptions during an exchange are only for this. */
 void card_early_interrupt(void) {
     next_byte();
     if (!(I_STAT & I_MASK)) return_from_exception();
 }
 
-/* The same through the chain, for when software has taken out the early call. */
+/* The same through the chain, in case software has removed the early call. */
 static int check_card(void) {
     if (card_exchanging && interrupt_pending(IRQ_PAD)) next_byte();
     return 0;

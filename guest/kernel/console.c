@@ -1,8 +1,7 @@
 /* Console text: printf, and the console device behind file handles 0 and 1.
  *
- * Nothing is wired to the console here. Its characters are seen where they are asked for, at call B0:3D, so the
- * built-in device sends everything there and that call ends in it. A program that adds a console of its own gets the
- * characters through its device. */
+ * There is no console hardware. The host gets the characters at call B0:3D, so the built-in device sends everything there, and
+ * the call does nothing more. If a program adds a console device of its own, the call passes the characters on to it. */
 #include "guest/kernel/kernel.h"
 
 #include <stdarg.h>
@@ -101,7 +100,7 @@ static int print_arguments(const char* at, va_list arguments) {
         }
         Format format = {.precision = -1};
         at = read_flags(&format, at + 1);
-        while (*at == '*' || (*at >= '1' && *at <= '9')) { /* flags may stand behind the width, too */
+        while (*at == '*' || (*at >= '1' && *at <= '9')) { /* flags may also follow the width */
             at = read_count(at, &arguments, &format.width);
             at = read_flags(&format, at);
         }
@@ -195,7 +194,7 @@ static int add_console(u32 flags) {
 int add_real_console(void) { return add_console(DEVICE_CHARACTER | DEVICE_CONSOLE); }
 int add_dummy_console(void) { return add_console(DEVICE_CHARACTER); }
 
-/* Handles 0 and 1, opened again on whatever console device there is now. */
+/* Opens handles 0 and 1 again, on the console device that exists now. */
 int reopen_console(void) {
     for (int i = 0; i < 2; i++) tables.files[i].mode = 0;
     file_open("tty00:", 1);

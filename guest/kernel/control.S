@@ -45,8 +45,7 @@ FUNCTION(run_program)
     li    v0, 1
 END(run_program)
 
-/* Every program ends at program_ended, its exit code in v0: one that returns by itself, one that calls exit, and one
- * that the kernel gives up on. */
+/* Every program ends at program_ended, with its exit code in v0, whether it returns, calls exit, or is ended by the kernel. */
 FUNCTION(end_program)
     move  v0, a0
 END(end_program)
@@ -55,14 +54,14 @@ FUNCTION(program_ended)
     nop
 END(program_ended)
 
-/* Passed once at start-up, right before the boot file would be loaded: everything a program needs is in place. */
+/* Called once at start-up, right before the boot file is loaded, when everything that a program needs is ready. */
 FUNCTION(boot_file_step)
     jr    ra
     nop
 END(boot_file_step)
 
-/* GetConf(*events, *threads, *stack). Software reads the first two instructions to find the operand, and with it the
- * counts in front of it. */
+/* GetConf(*events, *threads, *stack). Software reads the address of the stack top from the first two instructions, and finds
+ * the counts in front of it. */
 FUNCTION(get_configuration)
     lui   t0, %hi(configuration + 8)
     lw    t1, %lo(configuration + 8)(t0)

@@ -28,11 +28,11 @@ typedef struct Step {
 static Step s_steps[4];
 static volatile int s_step_count; /* 0: the drive is idle as far as the kernel knows */
 static volatile int s_step;
-static volatile int s_data_here; /* the caller has what it wants; what is left is the head coming to rest */
+static volatile int s_data_here; /* the caller's data is complete; at most the head is still coming to rest */
 static volatile int s_failed;
 static int s_tells_events; /* started by one of the calls that don't wait */
 static int s_handlers_installed;
-static int s_unmasked; /* the interrupt was off before and will be again */
+static int s_unmasked; /* the interrupt was off before, and has to be turned off again */
 
 static u8* s_to;
 static u32 s_sectors_left, s_sector_words;
@@ -84,7 +84,7 @@ static void take_sector(void) {
     s_to += s_sector_words * 4;
 }
 
-/* Takes one answer, if there is any. Interrupts are off. */
+/* Handles one answer, if there is one. Call with interrupts off. */
 static void serve(void) {
     DISC_BANK = 1;
     int kind = DISC_REG3 & 7;
@@ -120,9 +120,10 @@ static void serve(void) {
     }
 }
 
-/* What the drive said by itself, such as that its lid was opened, is no answer to the next command. */
+/* Discards what the drive reported on its own, such as an open lid, so that it isn't taken for an answer to the next
+ * command. */
 static void forget_what_waits(void) {
-    enum { MOST = 4 }; /* one may have waited for the other */
+    enum { MOST = 4 }; /* one may have been queued behind another */
     DISC_BANK = 1;
     for (int i = 0; DISC_REG3 & 7 && i < MOST; i++) DISC_REG3 = 0x1F;
     interrupt_acknowledge(IRQ_DISC);
@@ -145,7 +146,7 @@ static void begin(const Step* steps, int count, int tells_events) {
     interrupts_restore(sr);
 }
 
-/* Waits for a flag. Where the interrupt can't come or would go to somebody else, the drive is asked here. */
+/* Waits for a flag. Polls the drive if interrupts are off, or the kernel's handlers aren't installed. */
 static int wait_for(volatile int* flag, int value, int ticks) {
     enum { INTERRUPTS_ON = 0x401 };
     for (Patience patience = {ticks}; is_patient(&patience);) {
@@ -169,7 +170,7 @@ static int run(const Step* steps, int count, int patience) {
     return wait_for(&s_data_here, 1, patience) && !s_failed;
 }
 
-/* A new row of commands may cut short a head that is still coming to rest, nothing else. */
+/* New commands may interrupt the head while it is coming to rest, but nothing else. */
 static int is_free(void) { return !s_step_count || s_data_here; }
 
 static u8 to_bcd(u32 value) { return value / 10 << 4 | value % 10; }
@@ -260,13 +261,13 @@ void disc_last_error(u32* status, u32* code) {
 
 /* ---- Interrupts ---- */
 
-/* Interrupts of the drive that the kernel didn't cause are left to whoever did. */
+/* Leaves drive interrupts that the kernel didn't cause to the program. */
 int disc_check_interrupt(void) {
     if (s_step_count && interrupt_pending(IRQ_DISC)) serve();
     return 0;
 }
 
-/* Sectors are waited for while they are moved, so no DMA interrupt is ever the kernel's. */
+/* The kernel waits for each transfer, so no DMA interrupt is ever for it. */
 int disc_check_dma(void) { return 0; }
 void disc_act_interrupt(int found) { (void)found; }
 void disc_act_dma(int found) { (void)found; }

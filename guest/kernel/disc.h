@@ -1,4 +1,4 @@
-/* The disc drive: commands in a row, run from its interrupts or, while a program keeps those to itself, by polling. */
+/* The disc drive. Sequences of commands are driven by its interrupts or, while a program handles those itself, by polling. */
 #ifndef KERNEL_DISC_H
 #define KERNEL_DISC_H
 
@@ -9,7 +9,7 @@ enum { DISC_SECTOR = 0x800 };
 /* Reads whole sectors and waits for them; -> 1, or 0. The head may still be coming to rest: see disc_settle. */
 int disc_read(u32 sector, u32 count, void* to);
 
-/* Waits until the drive has nothing more to say, so that a program finds it quiet. */
+/* Waits until the drive has sent all its answers, so that a program finds it idle. */
 void disc_settle(void);
 
 /* Drive status byte, or -1 without a drive that answers. */

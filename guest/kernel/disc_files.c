@@ -15,7 +15,7 @@ static u8 s_buffer[DISC_SECTOR];
 static int check_disc(void);
 static int is_disc_of(const Place* root) { return s_root.sector == root->sector && s_root.size == root->size; }
 
-/* Whoever takes the disc out meanwhile and puts it in again is waited for. */
+/* If the disc was taken out in the meantime, waits a few seconds for it to come back, and reads again. */
 static int read_sectors(u32 sector, u32 count, void* to) {
     Place root = s_root;
     u32 status;
@@ -75,7 +75,7 @@ static void name_of(const u8* record, char* name, int with_version) {
     *name = 0;
 }
 
-/* Next entry from an offset on that fits. The offset ends up behind it. */
+/* Next matching entry from an offset on. Moves the offset past it. */
 static const u8* next_match(const Place* directory, const char* pattern, u32* offset, char* name) {
     const u8* record;
     int with_version = text_find(pattern, ';') != 0;
@@ -96,8 +96,8 @@ static const char* next_part(const char* path, char* part) {
     return *path ? path + 1 : path;
 }
 
-/* A changed disc makes everything known about the old one worthless. Changing it takes a moment; after that, nobody waits for
- * one until it is there. */
+/* Reads the volume again if the disc was changed. Waits a few seconds for the lid to close, but only once: after that, calls
+ * fail at once until there is a disc. */
 static int check_disc(void) {
     enum { LID_PATIENCE = 3000 * MILLISECOND };
     Place root = s_root, current = s_current;

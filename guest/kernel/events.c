@@ -1,4 +1,4 @@
-/* Events: what interrupts and devices tell programs, by mark or by callback. */
+/* Events: how interrupts and devices notify programs, by a mark or a callback. */
 #include "guest/kernel/kernel.h"
 
 enum { EVENT_HANDLE = 0xF1000000 };
@@ -96,7 +96,7 @@ int find_free_thread(void) {
     return -1;
 }
 
-/* The block's SR stays: a program that wants interrupts in its thread puts them there itself. */
+/* Leaves the block's SR as it is: a program that wants interrupts in its thread enables them there itself. */
 int open_thread(u32 pc, u32 sp, u32 gp) {
     int index = find_free_thread();
     if (index < 0) return -1;

@@ -58,7 +58,7 @@ FUNCTION(save_the_rest)
     andi  at, v0, 0x7C
     bnez  at, 1f
     sw    v0, THREAD_CAUSE(k0)
-    /* An interrupt that hits a geometry command finds it already run, yet EPC names it: step over. */
+    /* If an interrupt hits a geometry command, the command has already run, but EPC still points to it: skip it. */
     lw    a0, 0(v1)
     lui   a1, 0xFE00
     and   a0, a0, a1
@@ -189,8 +189,8 @@ FUNCTION(jump_to_buffer)
     move  v0, a1
 END(jump_to_buffer)
 
-/* The first look at an exception: is it the card that wants its next byte? Software takes this function's address from
- * the handler and replaces the test at +0x28 by its own, which returns or goes on at +0x3C. */
+/* Checks first whether the exception is the card asking for its next byte. Software takes this function's address from the
+ * handler and replaces the test at +0x28 with its own, which returns or continues at +0x3C. */
 FUNCTION(early_card_routine)
     lui   v0, %hi(card_exchanging)
     lw    v0, %lo(card_exchanging)(v0)

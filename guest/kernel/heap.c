@@ -1,7 +1,7 @@
 /* Two heaps of one kind: the kernel's own at 0xE000 and the program's, wherever InitHeap put it.
  *
  * A heap is a row of blocks, each behind a word that holds its size with bit 0 set while it is in use. Free
- * neighbours are joined when the search for space passes over them. */
+ * neighbors are joined when the search for space passes over them. */
 #include "guest/kernel/kernel.h"
 
 typedef struct Heap {

@@ -1,6 +1,6 @@
-/* The walk through the handler chains, and the kernel's own elements for system calls, timers and the rest.
+/* Runs the handler chains, and has the kernel's own elements for system calls, timers and the rest.
  *
- * Every element reads the interrupt registers anew: one that ran earlier may have dealt with the interrupt. */
+ * Every element reads the interrupt registers again, because an earlier one may have handled the interrupt. */
 #include "guest/kernel/kernel.h"
 
 enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_SYSCALL = 8, UNRESOLVED_EXCEPTION = 0x40 };
@@ -15,7 +15,7 @@ void run_chains(void) {
     for (u32 i = 0; i < 4; i++) {
         ChainElement* next;
         for (ChainElement* element = tables.chains[i].first; element; element = next) {
-            next = element->next; /* an element may take itself out */
+            next = element->next; /* an element may remove itself */
             if (!element->check) continue;
             int found = element->check();
             if (found && element->act) element->act(found);
@@ -57,8 +57,8 @@ static int check_syscall(void) {
     if (kind == EXCEPTION_INTERRUPT) return 0;
     if (kind != EXCEPTION_SYSCALL) {
         deliver_event(CLASS_EXCEPTION, SPEC_HANDLER);
-        ((void (*)(void))table_a[UNRESOLVED_EXCEPTION])(); /* programs put their own report there */
-        return_from_exception();                           /* and may have chosen where to go on */
+        ((void (*)(void))table_a[UNRESOLVED_EXCEPTION])(); /* programs put their own handler there */
+        return_from_exception();                           /* which may change where the program continues */
     }
 
     enum { MAY_INTERRUPT = 0x404 }; /* as the exception has shifted it */
@@ -108,7 +108,7 @@ int clear_on_timer(int timer, int flag) {
     return old;
 }
 
-/* ---- Whatever is left ---- */
+/* ---- The remaining interrupts and exceptions ---- */
 
 static int check_rest(void) {
     /* Event class for each interrupt bit; timers 1 and 2 share one. */

@@ -1,8 +1,8 @@
-/* What the kernel's files share: the blocks that software reads in low memory, and who lives where.
+/* Shared by the kernel's files: the blocks in low memory that software reads, and which code runs where.
  *
- * Kernel code runs from two places. "Resident" files are copied to low RAM: everything on the way of an interrupt
- * and the small routines that programs call all the time. The rest runs from ROM. The two lie further apart than a
- * direct call reaches: ROM code calls everything the long way, resident code only what is marked as lying in ROM. */
+ * Kernel code runs from two places. "Resident" files are copied to low RAM: everything that an interrupt needs, and the small
+ * routines that programs call all the time. The rest runs from ROM. The two are too far apart for a direct call: ROM code uses
+ * long calls for everything, resident code only for functions marked IN_ROM. */
 #ifndef KERNEL_H
 #define KERNEL_H
 
@@ -133,7 +133,8 @@ extern u32 ram_megabytes;    /* 0x60 */
 extern char boot_argument[]; /* 0x180, 0x80 bytes */
 extern u32 table_a[], table_b[], table_c[];
 
-/* Thread and event counts and the stack top, in the order in which software finds them before GetConf's operand. */
+/* Thread and event counts and the stack top. Software finds them through GetConf's code (control.S), so their order is
+ * fixed. */
 typedef struct Configuration {
     u32 threads;
     u32 events;
@@ -167,7 +168,7 @@ static inline u32 interrupts_off(void) {
 
 static inline void interrupts_restore(u32 sr) { __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(sr) : "memory"); }
 
-/* As programs expect it: interrupts of devices on. */
+/* Turns device interrupts on, as programs expect. */
 static inline void interrupts_on(void) { interrupts_restore(interrupts_off() | 0x401); }
 
 /* An interrupt that is both raised and enabled. */
@@ -188,7 +189,7 @@ int install_default_handler(int chain);
 int clear_on_timer(int timer, int flag);
 int clear_on_default(int irq, int flag);
 
-/* ---- Waiting for a device: in the time of timer 2, because processors may be faster than the console's ---- */
+/* ---- Waiting for a device, timed by timer 2, because the processor may be faster than the console's ---- */
 
 enum { MILLISECOND = 33869 };
 typedef struct Patience {
@@ -196,7 +197,7 @@ typedef struct Patience {
     u32 turns, before;
 } Patience;
 int patience_left(Patience* patience);
-/* Once for each turn of a loop; looks at the timer now and then. */
+/* Call once per iteration of a loop. Only checks the timer now and then. */
 static inline int is_patient(Patience* patience) { return ++patience->turns % 256 || patience_left(patience); }
 
 /* ---- Events and threads ---- */
@@ -252,7 +253,7 @@ IN_ROM void end_program(int exit_code) __attribute__((noreturn));
 IN_ROM void system_error(int kind, int code) __attribute__((noreturn));
 IN_ROM void flush_cache(void);
 IN_ROM int run_program(Program* program, int argument1, int argument2);
-extern int program_result; /* what the program that run_program started returned */
+extern int program_result; /* return value of the program that run_program started */
 IN_ROM int build_blocks(void);
 
 /* ---- Files ---- */

@@ -78,7 +78,7 @@ SECTIONS
         BYTE(0)
     }
 
-    /* Initialised variables would have to lie between resident code; nothing may need them. */
+    /* Initialized variables would have to lie between resident code; nothing may need them. */
     .data : { *(.data .data.* .sdata .sdata.*) }
     ASSERT(SIZEOF(.data) == 0, "kernel code has initialised variables")
 

@@ -18,7 +18,7 @@ u32 to_digit(int c) {
 
 static int is_space(int c) { return c == ' ' || (c >= 9 && c <= 13); }
 
-/* A prefix wins over the base that the caller asks for. */
+/* A prefix overrides the base that the caller asks for. */
 static u32 parse_number(const char* text, const char** end, u32 base) {
     const char* at = text;
     if (at[0] == '0' && to_lower(at[1]) == 'x')
@@ -139,7 +139,7 @@ const char* text_find_any(const char* text, const char* set) {
     return *text ? text : 0;
 }
 
-/* Cuts up a copy: the caller's text stays whole. */
+/* Splits a copy, so that the caller's text stays as it is. */
 char* text_token(const char* text, const char* separators) {
     static char s_copy[256];
     static char* s_next;

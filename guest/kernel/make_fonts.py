@@ -11,7 +11,7 @@ SIGNS = 524           # of the 94 x 94 standard's rows 1 to 8, without the gaps
 KANJI = 2965          # of rows 16 to 47
 TOP_MARGIN = 2        # pixel rows above the ones that letters.txt draws
 
-# Where ASCII characters stand among the signs. Row 1 holds punctuation, row 3 digits and letters.
+# Where ASCII characters are among the signs. Row 1 has punctuation, row 3 digits and letters.
 PUNCTUATION = {' ': 0, ',': 3, '.': 4, ':': 6, ';': 7, '?': 8, '!': 9, '`': 13, '^': 15, '_': 17, '/': 30, '\\': 31,
                '~': 32, '|': 34, "'": 38, '"': 40, '(': 41, ')': 42, '[': 45, ']': 46, '{': 47, '}': 48, '+': 59,
                '-': 60, '=': 64, '<': 66, '>': 67, '$': 79, '%': 82, '#': 83, '&': 84, '*': 85, '@': 86}
@@ -121,7 +121,7 @@ def main():
         signs[index] = draw(kana[character])
     for character, rows in letters.items():
         signs[sign_index(character)] = full_width(rows)
-    for i in range(83):  # both kana stand in the same order here and in Unicode
+    for i in range(83):  # both kana are in the same order here and in Unicode
         signs[HIRAGANA + i] = kana_glyph(chr(0x3041 + i), kana)
     for i in range(86):
         signs[KATAKANA + i] = kana_glyph(chr(0x30A1 + i), kana)

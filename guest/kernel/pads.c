@@ -1,8 +1,8 @@
 /* Pads: read at every VBLANK into the buffers that programs gave. */
 #include "guest/kernel/serial.h"
 
-/* Turns of a loop of some ten cycles. A byte always arrives, and tells how many turns this processor makes meanwhile: a
- * faster one has to be more patient. */
+/* Iterations of a loop of about ten cycles. A byte always arrives, and the iterations until then show how fast this processor
+ * is: on a faster one, the wait for an acknowledge takes more of them. */
 enum { WAIT_BYTE = 64 * 400, WAIT_ACKNOWLEDGE = 150 };
 
 void serial_select(int port) {
@@ -14,7 +14,7 @@ void serial_select(int port) {
     PAD_BAUD = 0x88; /* 250 kHz */
     PAD_CONTROL = PAD_SELECT | (port ? PAD_SECOND_PORT : 0);
     PAD_CONTROL = PAD_SELECT | PAD_SEND_ON | PAD_IRQ_ON_ACK | (port ? PAD_SECOND_PORT : 0);
-    while (PAD_STATUS & PAD_STATUS_RECEIVED) (void)PAD_DATA; /* what nobody fetched, from a card that isn't there */
+    while (PAD_STATUS & PAD_STATUS_RECEIVED) (void)PAD_DATA; /* unread bytes, as after asking for a missing card */
 }
 
 void serial_acknowledge(void) {
@@ -22,7 +22,7 @@ void serial_acknowledge(void) {
     PAD_CONTROL |= PAD_ACKNOWLEDGE;
 }
 
-/* -> the turns that it took, more than `most` if it didn't happen. */
+/* -> the number of iterations; more than `most` after a timeout. */
 static int wait_for(int bit, int most) {
     int turns = 1;
     while (!(PAD_STATUS & bit) && turns <= most) turns++;

@@ -46,7 +46,7 @@ int load_and_run(const char* name, u32 stack, u32 stack_offset) {
         has_version |= name[length] == ';';
     }
     s_name[length] = 0;
-    for (int i = 0; s_name[i] && s_name[i] != ':'; i++) s_name[i] = name[i]; /* device names have a case */
+    for (int i = 0; s_name[i] && s_name[i] != ':'; i++) s_name[i] = name[i]; /* device names are case-sensitive */
     if (!has_version) text_copy(s_name + length, ";1");
 
     interrupts_on();

@@ -4,7 +4,7 @@
     .set noreorder
     .set noat
 
-/* The processor clears nothing itself, and the ROM is slow to run from: words are moved eight at a time. */
+/* RAM isn't cleared at reset, and code in ROM runs slowly, so memory is copied and cleared eight words at a time. */
     .macro store_io address, value
     li    t1, \value
     lui   t0, (\address + 0x8000) >> 16
@@ -84,7 +84,7 @@ FUNCTION(set_up_memory)
     move  ra, zero
 END(set_up_memory)
 
-/* From a0 to a1 until a2 is reached, 32 bytes a turn. */
+/* Copies from a0 to a1 until a1 reaches a2, 32 bytes per iteration. */
 FUNCTION(copy_words)
     lw    t0, 0x00(a0)
     lw    t1, 0x04(a0)

@@ -7,7 +7,7 @@
 /* Selects a port (0 or 1) and readies it; -1 deselects. */
 void serial_select(int port);
 
-/* Sends one byte; -> the answer, or -1 when the device doesn't ask for another byte although `more` says so. */
+/* Sends one byte; -> the answer, or -1 if `more` is set and the device doesn't ask for another byte. */
 int serial_exchange(int byte, int more);
 
 void serial_acknowledge(void);
@@ -28,12 +28,12 @@ typedef struct CardRequest {
     u8 port;    /* 0 or 0x10, + 1 to 3 on a multitap */
     u16 sector;
     u8* buffer;
-    u8 accept_new;                    /* a card that was changed is no error */
+    u8 accept_new;                    /* an exchanged card isn't an error */
     void (*done)(u32 spec, u32 port); /* called from the interrupt with the event spec that says how it ended */
 } CardRequest;
 
-/* Hands in a request for its slot (`done` may be called before this returns); -> 1, or 0 while the slot is busy or
- * cards are off. Starts with the next VBLANK. */
+/* Submits a request to its slot (`done` may be called before this returns); -> 1, or 0 if the slot is busy or cards are off. It
+ * starts at the next VBLANK. */
 int card_request(const CardRequest* request);
 int card_status(int slot);
 void card_vblank(void);

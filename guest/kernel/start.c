@@ -38,7 +38,7 @@ static void* allocate_block(u32 size) {
     return fill_bytes(block, 0, size);
 }
 
-/* Chains, threads and events, all new. The running thread goes on as the first one. */
+/* Creates new chains, threads and events. The running thread continues as the first one. */
 int build_blocks(void) {
     u32 sr = interrupts_off();
     kernel_heap_init((void*)KERNEL_HEAP, KERNEL_HEAP_SIZE);
@@ -116,7 +116,7 @@ static const char* skip_blanks(const char* at) {
     return at;
 }
 
-/* The text behind "KEY =" if the line starts with the key. */
+/* The text after "KEY =" if the line starts with the key. */
 static const char* value_of(const char* line, const char* key) {
     line = skip_blanks(line);
     for (; *key; key++, line++)
@@ -189,7 +189,7 @@ void kernel_main(void) {
     system_error('B', last_error_get());
 }
 
-/* The boot file once more, without the shell and without looking at SYSTEM.CNF again. */
+/* Starts the boot file again, without the shell and without reading SYSTEM.CNF. */
 void warm_boot(void) {
     interrupts_off();
     I_MASK = 0;

@@ -1,4 +1,4 @@
-/* The functions behind the three call vectors, by number. Entries of 0 are numbers that nothing answers. */
+/* The functions behind the three call vectors, by number. Entries of 0 are unused numbers. */
 
     .macro functions names:vararg
     .irp name, \names

@@ -1,4 +1,4 @@
-/* The kernel's calls, for guest programs in C. Handles are -1 where a call failed. */
+/* The kernel's calls, for guest programs in C. Those that return a handle return -1 on failure. */
 #ifndef GUEST_KERNEL_CALLS_H
 #define GUEST_KERNEL_CALLS_H
 

@@ -1,6 +1,6 @@
-/* Everything at once, a little of each in turn, for ever: a disc is read, a movie decoded, a card written, voices sound, a
- * drawing command is always half sent. What is seen on the way goes into one number, so that nothing is lost unnoticed.
- * Savestates are taken of it. Needs a disc, and a card in slot 1. */
+/* Keeps all devices busy forever: reads a disc, decodes a movie, writes a card, plays voices, and always has half a drawing
+ * command sent. Everything that it sees goes into one number, so that nothing can get lost unnoticed when savestates are taken.
+ * Needs a disc, and a card in slot 1. */
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"
 
@@ -31,7 +31,7 @@ static void disc_command(int code, int count, int parameter) {
     DISC_REG1 = code;
 }
 
-/* What each acknowledged command is followed by. */
+/* Sends the command that follows the last acknowledged one. */
 static void read_on(void) {
     static int s_step;
     if (s_step == 0) disc_command(SET_MODE, 1, DOUBLE_SPEED);

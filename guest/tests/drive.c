@@ -1,4 +1,4 @@
-/* The disc drive by its registers: a file by DMA, an audio track and a sound stream, each to its end. */
+/* Uses the disc drive through its registers: a file by DMA, an audio track and a sound stream, each to its end. */
 #include "guest/lib/hardware.h"
 #include "guest/lib/kernel.h"
 
@@ -103,7 +103,7 @@ static void play_stream(int sector) {
 
 int main(void) {
     int file = CdGetLbn("cdrom:\\FILE.BIN;1"), stream = CdGetLbn("cdrom:\\STREAM.XA;1");
-    EnterCriticalSection(); /* the kernel's driver stays out of it */
+    EnterCriticalSection(); /* keeps the kernel's driver out of it */
     SOUND_CONTROL = 0xC001;
     SOUND_VOLUME_LEFT = SOUND_VOLUME_RIGHT = 0x3FFF;
     DISC_SOUND_LEFT = DISC_SOUND_RIGHT = 0x7FFF;

@@ -1,3 +1,3 @@
-/* The same game, saving for ever. */
+/* The game in save.c, but it never stops saving. */
 #define ENDLESS 1
 #include "guest/tests/save.c"

@@ -1,4 +1,4 @@
-/* Who gets to see an exception, and in which order. */
+/* Which handlers get to see an exception, and in which order. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -130,7 +130,7 @@ static void run_word(u32 word) {
     ((void (*)(void))code)();
 }
 
-/* No instruction where a line of the instruction cache begins that nobody has fetched yet. */
+/* An invalid instruction at the start of a cache line that hasn't been fetched yet. */
 __asm__(".set noreorder\n.balign 16\n"
         "in_new_line: j 1f\n nop\n nop\n nop\n"
         "1: .word 0x7C000000\n jr $31\n nop\n"

@@ -1,5 +1,5 @@
-/* An interrupt that comes at a geometry command: on this processor the command has already run although EPC names it,
- * so the kernel steps over it. Either way every command must run exactly once. */
+/* An interrupt at a geometry command: on this processor the command has already run, although EPC points to it, so the kernel
+ * skips it. Either way every command must run exactly once. */
 #include "guest/lib/kernel.h"
 
 enum { TIMES = 50000, TIMER = 2 };

@@ -13,7 +13,7 @@ __asm__(".set noreorder\n"
         "changes: la $8, changed\n lui $9, 0x2442\n or $9, $9, $4\n sw $9, 0($8)\n"
         "addiu $2, $0, 0\n nop\n nop\n nop\n nop\n"
         "changed: addiu $2, $2, 1\n jr $31\n nop\n"
-        /* mflo $2, which names two more registers where it has no operands */
+        /* mflo $2, with two more registers in fields that it doesn't use */
         "square: multu $4, $4\n .word 0x01481012\n jr $31\n nop\n"
         ".set reorder\n");
 extern u32 into_middle(u32), whole(u32), middle(u32), falls(u32), changes(u32), square(u32);
@@ -63,7 +63,7 @@ int main(void) {
     if (!jumped) dive(0);
     printf("jumped %d from %d\n", jumped, s_deepest);
 
-    /* Interrupts take the loop over again and again. */
+    /* Interrupts stop and resume the loop again and again. */
     const int event = OpenEvent(CLASS_VBLANK, 2, EVENT_CALLS, count_frame);
     EnableEvent(event);
     enable_timer_irq(3);

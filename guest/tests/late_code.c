@@ -1,12 +1,12 @@
-/* Code that nobody can translate ahead of time: a function that is only reached through an address that the program computes,
- * and one that is loaded over the start-up code when that isn't needed any more. Both work for some seconds. */
+/* Code that can't be translated ahead of time: a function that is only reached through a computed address, and one that is
+ * loaded over the start-up code when that is no longer needed. Both run for some seconds. */
 #include "guest/lib/kernel.h"
 
 enum { ROUNDS = 4000, STEPS = 10000 };
 
 typedef u32 (*Work)(u32 steps, u32 value);
 
-/* The words of start_up and loaded are as many. */
+/* start_up and loaded have the same number of words. */
 asm(".section .text\n.set push\n.set noreorder\n"
     "known: jr $ra\n"
     "nop\n"

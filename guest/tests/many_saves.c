@@ -1,5 +1,5 @@
-/* A game that saves and loads as the first pad tells it: its upper eight buttons say how, the lower ones which number the save
- * gets. Every byte of a save is its number, and each way has a save of its own. */
+/* A game that saves and loads as the first pad says: the upper eight bits of its buttons choose how, the lower eight are the
+ * save's number. Every byte of a save is its number, and each way of saving has a save of its own. */
 #include "guest/lib/saving.h"
 
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, FRAME = 128, FRAMES = 4, BLOCK = 0x2000, READY = 1, NOT_FOUND = 2, EXISTS = 17 };
@@ -18,7 +18,7 @@ static void wait_frames(int count) {
         }
 }
 
-/* The first frames of each block, all at once or piece by piece. Between two blocks it takes its time, as to load or pack. */
+/* Writes the first frames of each block, at once or one by one. Pauses between two blocks, as if to load or compress data. */
 static int write_file(const char* name, int blocks, int pause) {
     enum { BETWEEN_BLOCKS = 90 };
     int file = open(name, WRITE), length = pause ? FRAME : FRAMES * FRAME, written = 1;
@@ -33,7 +33,8 @@ static int write_file(const char* name, int blocks, int pause) {
     return written;
 }
 
-/* Its own name it gets last. If that was cut short, it gets it now: without the older one it is the only save. */
+/* Writes a new file, and gives it the real name last. If an earlier call was interrupted before that, renames its file first,
+ * because that may be the only save left. */
 static int write_anew(void) {
     if (!rename("bu00:NEW", "bu00:ANEW")) {
         int reason = errno();
@@ -47,8 +48,8 @@ static int write_anew(void) {
 
 static int write_frame(u32 sector, const void* from) { return _card_write(0, sector, from) && _card_wait(0) == READY; }
 
-/* Past the kernel's files, in the last block; its entry in the directory comes last. The kernel has to hear of another card, and
- * of what it didn't write itself. */
+/* Bypasses the kernel's file layer: writes to the last block, then its directory entry. The kernel has to be told about an
+ * exchanged card, and about what it didn't write itself. */
 static int write_by_frames(void) {
     enum { LAST = 15, SECTORS = 64, TRIES = 4 };
     static u8 entry[FRAME] = {0x51, [5] = BLOCK >> 8, [8] = 0xFF, 0xFF, 'F', 'R', 'A', 'M', 'E', 'S'};
@@ -77,7 +78,7 @@ static int save(int way, int number) {
     }
 }
 
-/* The number of a save; 0 without one, -1 when it is made of several. */
+/* The number of a save; 0 without one, -1 if it is a mix of several. */
 static int load(int way) {
     static const char* const names[WAYS] = {"bu00:OTHER", "bu00:ONCE", "bu00:SLOWLY", "bu00:TWO",
                                             "bu00:ANEW",  "bu00:BOTH", "bu00:FRAMES"};

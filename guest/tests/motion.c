@@ -1,5 +1,5 @@
-/* A square that moves one pixel a frame over colour bars, drawn behind the displayed picture. A minute as the Americans
- * and Japanese see it, a minute as Europe does, then it stands still. Prints nothing; for looking at and for measuring. */
+/* Moves a square by one pixel per frame over color bars, double-buffered: for a minute in NTSC, for a minute in PAL, then it
+ * stops. Prints nothing; for watching and measuring. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"

@@ -18,7 +18,7 @@ static void set_up(void) {
 /* Sixteen by sixteen pixels: a quarter each of four grays. */
 static void decode(u32 command) {
     enum { END_OF_BLOCK = 0xFE00, SCALE = 1 << 10 };
-    static const u16 levels[6] = {0, 0, 0x40, 0x80, 0xC0, 0x100}; /* two of colour come first */
+    static const u16 levels[6] = {0, 0, 0x40, 0x80, 0xC0, 0x100}; /* two of color come first */
     MOVIE_DATA = command | 6;
     for (int i = 0; i < 6; i++) MOVIE_DATA = (u32)END_OF_BLOCK << 16 | SCALE | levels[i];
 }

@@ -1,5 +1,5 @@
-/* The ways in which software of this console reaches past the kernel's calls: it finds code through the tables, copies
- * it, calls into it and overwrites it, all at fixed distances. Interrupts must go on working after each of them. */
+/* The ways in which software bypasses the kernel's calls: it finds code through the tables, copies it, calls into it and
+ * overwrites it, all at fixed distances. Interrupts must still work after each of them. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -13,7 +13,7 @@ static u32* s_pads;
 static u32 opcode(u32 word) { return word & 0xFC000000; }
 static int is_register_call(u32 word) { return !opcode(word) && (word & 0x3F) == JALR; }
 
-/* The address that a lui and the instruction behind it make together. */
+/* The address formed by a lui and the next instruction. */
 static u32 address_in(const u32* code) { return (code[0] << 16) + (i16)code[1]; }
 
 static void write_call(u32* to, const void* function) {
@@ -140,7 +140,7 @@ static int look_for_vblank(void) {
     return 0;
 }
 
-/* The third chain comes after the pads: what it finds, they have left alone. */
+/* The third chain runs after the pads', so it only finds what they have left alone. */
 static int frames_left_by_pads(void) {
     static ChainElement element = {.check = look_for_vblank};
     static u8 buffers[2][0x22];
@@ -195,7 +195,7 @@ static int change_number(int number) {
 }
 
 static void check_own_code(void) {
-    printf("changed before it first runs: %d", change_number(7)); /* one call each: the order counts */
+    printf("changed before it first runs: %d", change_number(7)); /* one call each, because their order matters */
     printf(", afterwards: %d\n", change_number(9));
 }
 

@@ -10,7 +10,7 @@ enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08 };
 static const char* const s_name = "bu00:SAVE";
 static u8 s_save[SIZE];
 
-/* The number of the save on the card; 0 without one, -1 when its end is that of the one before. */
+/* The number of the save on the card; 0 without one, -1 if it was cut short and ends with the previous one's bytes. */
 static int load(void) {
     int file = open(s_name, READ);
     if (file < 0) return 0;

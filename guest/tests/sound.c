@@ -26,7 +26,7 @@ static void set_transfer(u32 mode) {
     }
 }
 
-/* Many programs begin the transfer first, and switch its channel on then. */
+/* Many programs start the transfer first, and enable its channel after that. */
 static void transfer(u32 mode, u32 address, const void* memory, u32 size) {
     enum { CHANNEL = 4, CHANNEL_ON = 8 << 4 * CHANNEL, BLOCK = 64 };
     set_transfer(TRANSFER_OFF);
@@ -89,7 +89,7 @@ static void start_voice(int voice, u32 address) {
     SOUND(KEY_ON) = 1 << voice;
 }
 
-/* How long voice 1 needs for its sample while voice 0 is at a level, in 8 cycles. */
+/* How long voice 1 takes for its sample while voice 0 is at a level, in units of 8 cycles. */
 static int time_beside(u32 level) {
     enum { FULL = 0x7FFF };
     start_voice(0, level);
@@ -122,8 +122,8 @@ static void check_modulation(void) {
 
 /* ---- Noise ---- */
 
-/* The chip keeps the latest samples of voice 1. With the fastest clock the noise takes in one bit with each, and it does so at
- * once: that it stood nearly still before makes no difference. */
+/* The chip keeps the latest samples of voice 1. With the fastest clock the noise shifts in one bit per sample. It must do so
+ * at once, although it hardly moved before. */
 static void check_noise(void) {
     enum { KEPT = 0x800, SAMPLES = 512, FASTEST = 0x3C00, TIME_FOR_ALL = SAMPLES * 768 / 8 + 2000 };
     static i16 kept[SAMPLES];

@@ -102,7 +102,7 @@ static void check_vertical_blank(void) {
     printf("waiting %d, begun %d\n", waiting, about(begun, 0, 1));
 }
 
-/* Timer 0 has lines instead of frames, and timer 2 nothing to follow: it stands or runs. */
+/* Timer 0 follows lines instead of frames. Timer 2 has nothing to follow: it stops or runs. */
 static void check_lines(void) {
     enum { TIME = 40000 };
     TIMER_MODE(0) = PAUSE_IN_BLANK;

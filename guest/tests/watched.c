@@ -1,5 +1,5 @@
-/* For a debugger that looks in and steers: says where its state lies, then counts frames, draws and copies the pad until
- * it is told to end. */
+/* For a debugger to inspect and control: prints the address of its state, then counts frames, draws and copies the pad until
+ * `leave` is set. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -25,7 +25,7 @@ static void draw(u32 word) {
     GPU_DATA = word;
 }
 
-/* A column for each frame, in colours that follow its number. */
+/* A column for each frame, in colors that follow its number. */
 static void draw_column(u32 frame) {
     draw(0x02000000 | (frame * 0x040810 & 0xFFFFFF));
     draw(frame % 64 * 16);

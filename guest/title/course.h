@@ -1,5 +1,5 @@
-/* The river's course: where it runs, how high its water stands, what stands on its banks. Ways are counted
- * along the river, 512 from row to row; a row is as long as an eighth note. */
+/* The river's course: where it runs, how high its water is, and what is on its banks. Distances along the river are 512 per
+ * row; a row is as long as an eighth note. */
 #ifndef TITLE_COURSE_H
 #define TITLE_COURSE_H
 
@@ -29,7 +29,7 @@ void course_load(void);
 int course_rows(void);
 const Row* course_row(int number);
 const Thing* course_things(int number);
-/* Between the rows, too. */
+/* These interpolate between rows. */
 i32 course_middle(i32 way);
 i32 course_level(i32 way);
 i32 course_width(i32 way);

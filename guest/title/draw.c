@@ -164,7 +164,7 @@ void draw_palette(int x, int y, const u16* colors, int count) {
     for (int i = 0; i < count / 2; i++) p[3 + i] = colors[i * 2] | (u32)colors[i * 2 + 1] << 16;
 }
 
-/* ---- Colours ---- */
+/* ---- Colors ---- */
 
 u32 color_between(u32 a, u32 b, i32 part) {
     u32 red_blue = a & 0xFF00FF, green = a & 0x00FF00;
@@ -194,7 +194,7 @@ void draw_panorama(int layer, const Picture* picture, int shift, int y) {
     u32* p = put(layer, 9);
     u32 texture = (u32)picture->clut << 16 | (u32)picture->v << 8 | (shift & 255);
     p[0] = CODE_MODE | 1 << 9 | picture->page;
-    for (int i = 0; i < 2; i++) { /* sprites go on at the other side of their page */
+    for (int i = 0; i < 2; i++) { /* sprites wrap around at their page's edge */
         p[1 + i * 4] = CODE_SPRITE | PLAIN;
         p[2 + i * 4] = at(i * 256, y);
         p[3 + i * 4] = texture;
@@ -205,7 +205,7 @@ void draw_panorama(int layer, const Picture* picture, int shift, int y) {
 static u32* put_quad(int layer, const Picture* picture, u32 color, Blend blend) {
     u32 u = picture->u, v = picture->v;
     u32 right = u + picture->width, bottom = v + picture->height;
-    /* A texture can't name the place behind its page's end. */
+    /* Texture coordinates can't name the place after the page's end. */
     if (right > 255) right = 255;
     if (bottom > 255) bottom = 255;
     u32* p = put(layer, 9);

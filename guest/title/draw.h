@@ -27,10 +27,10 @@ enum {
     LAYERS
 };
 
-/* How a see-through colour F meets the picture behind it, B. */
+/* How a see-through color is combined with the picture behind it. */
 typedef enum Blend { BLEND_HALF, BLEND_ADD, BLEND_SUBTRACT, BLEND_ADD_QUARTER } Blend;
 
-/* A place in video memory, as textured primitives name it. Both are made by assets/pictures.py. */
+/* A picture's place in video memory, as textured primitives name it. Made by assets/pictures.py. */
 typedef struct Picture {
     u16 page, clut;
     u8 u, v;
@@ -41,8 +41,7 @@ void draw_start(void);
 /* Ends the list: shows the last picture, has the next one drawn. Returns how many frames of the screen have
  * passed since the last time, at least 1. */
 int draw_frame(void);
-/* Forgets the frames that passed while nobody drew. Returns how many pictures came late since the last
- * call. */
+/* Ignores the frames that passed while nothing was drawn. Returns how many pictures were late since the last call. */
 u32 draw_resume(void);
 /* Between scenes the picture fades to black and back, whatever is drawn meanwhile. */
 void curtain_open(void);
@@ -52,7 +51,7 @@ int curtain_closed(void);
 void draw_wait(void);
 /* Frames of the screen since power-on. */
 u32 frame_count(void);
-/* Everything drawn so far from this colour on; called at most once a frame. */
+/* Sets the color on which pictures are drawn; call at most once a frame. */
 void draw_background(u32 color);
 
 /* Moves a rectangle of 16-bit pixels into video memory, two to a word. */
@@ -60,7 +59,7 @@ void draw_upload(int x, int y, int width, int height, const void* pixels);
 /* Many of them, as assets/vram.py packs them. */
 void draw_upload_all(const u32* uploads);
 
-/* The same for a palette of up to 64 colours, in its turn among the drawing. */
+/* The same for a palette of up to 74 colors, as one of the list's commands. */
 void draw_palette(int x, int y, const u16* colors, int count);
 
 /* ---- Lists ---- */
@@ -68,7 +67,7 @@ void draw_palette(int x, int y, const u16* colors, int count);
 extern u32 *g_packet, *g_packet_end;
 extern u32* g_layers;
 
-/* Room for a command of so many words in this layer; write them all. */
+/* Returns room for a command of so many words in this layer; write them all. */
 static inline u32* put(int layer, int words) {
     u32* packet = g_packet;
     if (packet > g_packet_end) return packet + 1; /* a full list draws less, that's all */
@@ -83,14 +82,14 @@ static inline int layer_of_depth(i32 depth) {
     return layer > LAYER_FAR ? LAYER_FAR : layer;
 }
 
-/* ---- Colours and words ---- */
+/* ---- Colors and words ---- */
 
 static inline u32 rgb(u32 red, u32 green, u32 blue) { return red | green << 8 | blue << 16; }
-enum { PLAIN = 0x808080 }; /* leaves a texture's colours as they are */
+enum { PLAIN = 0x808080 }; /* leaves a texture's colors as they are */
 
 static inline u32 at(i32 x, i32 y) { return (u32)y << 16 | ((u32)x & 0xFFFF); }
 
-/* Between two colours, `part` of 256. */
+/* Between two colors, `part` of 256. */
 u32 color_between(u32 a, u32 b, i32 part);
 u32 color_scale(u32 color, i32 part);
 
@@ -111,13 +110,12 @@ enum {
 void draw_mode(int layer, Blend blend);
 
 void draw_box(int layer, int x, int y, int width, int height, u32 color, int see_through);
-/* See-through where the picture is so; `blend` says how. */
+/* See-through where the picture is; `blend` says how. */
 void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Blend blend);
 void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend);
-/* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is what stands at the
- * left. */
+/* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is its column at the left edge. */
 void draw_panorama(int layer, const Picture* picture, int shift, int y);
-/* Around its middle, by an angle of 4096ths and a size of 4096ths. */
+/* Turned around its middle; angle and size are in 4096ths. */
 void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend);
 
 #endif

@@ -10,7 +10,7 @@ u32 g_workshop[WORKSHOP_SIZE / 4];
 
 typedef enum Trouble { NONE, NO_DISC, TOO_LARGE } Trouble;
 
-/* Without `to`, only where the file lies. */
+/* Without `to`, only finds the file. */
 static Trouble try(const char* name, DirectoryEntry* entry, void* to, int room) {
     char path[32] = "cdrom:\\";
     strcat(path, name);
@@ -30,7 +30,7 @@ static void draw_request(const char* text) {
     draw_frame();
 }
 
-/* Tries until it works. The player can help with a disc, whoever changed the game with a smaller file. */
+/* Tries until it works. A missing disc is the player's to insert; a file that is too large has to be changed by its author. */
 static DirectoryEntry await(const char* name, void* to, int room) {
     enum { FRAMES_BETWEEN = 30 };
     DirectoryEntry entry;

@@ -6,7 +6,7 @@
 
 /* Both wait for the disc: while it isn't there, the player is asked for it. */
 
-/* Reads a whole file and returns its size. `room` is in bytes; a larger file is complained about on the screen. */
+/* Reads a whole file and returns its size. `room` is in bytes; if the file is larger, the screen says so. */
 int file_load(const char* name, void* to, int room);
 /* The sector where a file begins. */
 u32 file_find(const char* name);

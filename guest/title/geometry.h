@@ -25,7 +25,7 @@ typedef union Matrix {
 i32 sine(i32 angle);
 static inline i32 cosine(i32 angle) { return sine(angle + TURN / 4); }
 static inline i32 clamp(i32 value, i32 least, i32 most) { return value < least ? least : value > most ? most : value; }
-/* The same row of numbers each time it is started with the same seed. */
+/* The same sequence of numbers for the same seed. */
 i32 random_number(u32* seed, i32 below);
 
 void matrix_rotate(Matrix* out, i32 pitch, i32 yaw, i32 roll);
@@ -48,7 +48,7 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b);
 #define GTE_PROJECT_THREE() GTE_RUN(0x0280030) /* vertices 0 to 2 */
 #define GTE_FACING() GTE_RUN(0x1400006)        /* register 24: above 0 for a clockwise triangle */
 #define GTE_ROTATE() GTE_RUN(0x0486012)        /* vertex 0 by the rotation matrix alone, to 25..27 */
-#define GTE_LIGHT() GTE_RUN(0x108041B)         /* vertex 0 as a normal, colour 6, to 22 */
+#define GTE_LIGHT() GTE_RUN(0x108041B)         /* vertex 0 as a normal, color 6, to 22 */
 
 static inline void gte_set_vertices(const Vertex* a, const Vertex* b, const Vertex* c) {
     __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)\n\t"
@@ -74,7 +74,7 @@ static inline void gte_set_translation(i32 x, i32 y, i32 z) {
     GTE_SET_CONTROL(7, z);
 }
 
-/* Colours fade towards this one, by 4096ths (register 8) or by distance. */
+/* Colors fade toward this one, by 4096ths (register 8) or by distance. */
 static inline void gte_set_far_color(u32 color) {
     GTE_SET_CONTROL(21, (color & 0xFF) << 4);
     GTE_SET_CONTROL(22, (color >> 8 & 0xFF) << 4);
@@ -89,17 +89,17 @@ typedef struct Camera {
     i32 zoom; /* distance of the picture plane; 0 for the usual one */
 } Camera;
 
-extern Matrix g_view; /* the rotation of the camera that looks */
+extern Matrix g_view; /* the current camera's rotation */
 
 void geometry_start(void);
 void camera_look(const Camera* camera);
-/* The place where vertices are counted from, in the world; within 32767 of the camera in every direction. */
+/* Sets the vertices' origin, in the world; within 32767 of the camera in every direction. */
 void camera_place(i32 x, i32 y, i32 z);
 
 /* The line on the screen where a plain would meet the sky. */
 int camera_horizon(void);
 
-/* False when a thing that reaches so far to both sides can't be in the picture. */
+/* Returns false if a thing that extends so far to both sides can't be in the picture. */
 int camera_sees(i32 x, i32 z, i32 reach);
 
 typedef struct ScreenPoint {

@@ -107,7 +107,7 @@ static u32 color_sum(u32 a, u32 b) {
     return sum;
 }
 
-/* The pictures' indexes say where a colour belongs, not what it is; see assets/pictures.py. */
+/* The pictures' indexes say where a color belongs, not what it is; see assets/pictures.py. */
 void light_draw_palettes(void) {
     enum { GRADIENT = 32, CLOUD = 33, CLOUD_SHADES = 7, CLOUD_EDGE = 40, STARS = 41, SKY_COLORS = 74 };
     u16 sky[SKY_COLORS], hills[16];

@@ -6,7 +6,7 @@
 
 enum { SHORE, MEADOW, WOOD, HILL, BARK, WALL, ROOF, STONE, MATERIALS }; /* as assets/models.py counts them */
 
-/* All members are colours, so that two times can be mixed. */
+/* All members are colors, so that two times can be mixed. */
 typedef struct Light {
     u32 sky[4]; /* from the zenith to the horizon */
     u32 cloud_shade, cloud_light, cloud_edge;
@@ -25,8 +25,8 @@ extern Light g_light;
 enum { HOUR = 256, EVENING = 0, NIGHT = HOUR, DAWN = 2 * HOUR, MORNING = 3 * HOUR };
 void light_set_hour(i32 hour);
 i32 light_hour(void);
-/* The packets that sun or moon are drawn with stand there, in the processor's fast memory. A host that shows more on both
- * sides stretches the sky, and them with it, unless it knows them (nw_backdrop_keeps in game.toml). */
+/* The addresses of the packets that draw sun or moon are kept there, in the processor's fast memory. A host with a wider
+ * picture stretches the sky, and them with it, unless it knows them (nw_backdrop_keeps in game.toml). */
 enum { SKY_LIGHTS = 0x1F8003F8, SKY_LIGHT_PACKETS = 2 };
 /* Mixes this frame's palettes for the pictures of sky and mountains. */
 void light_draw_palettes(void);

@@ -13,7 +13,7 @@ void music_stop(void);
 void music_set_speed(i32 speed);
 /* How many instruments play: 0 the first, to 2 everybody. */
 void music_set_layers(int layers);
-/* How far it is, counted on when the song repeats. */
+/* How far the music is; keeps counting when the song repeats. */
 i32 music_way(void);
 /* Once a frame, from the VBLANK interrupt. */
 void music_tick(void);

@@ -1,5 +1,4 @@
-/* Scenes that take turns in memory. Each is a program of its own, loaded behind the boot program; what they
- * share lives here. */
+/* Scenes that take turns in memory. Each is a program of its own, loaded after the boot program; this is what they share. */
 #ifndef TITLE_OVERLAY_H
 #define TITLE_OVERLAY_H
 

@@ -23,7 +23,7 @@ enum {
 typedef struct Pad {
     u16 held, pressed; /* `pressed`: since the last look */
     i32 steer;         /* from -4096, left, to 4096 */
-    u32 idle;          /* looks since somebody touched it */
+    u32 idle;          /* calls of pads_look() since it was last touched */
 } Pad;
 
 extern Pad g_pad;

@@ -93,7 +93,7 @@ static void forget_events(void) {
     for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]);
 }
 
-/* Opening a file fails either way. */
+/* Opening a file fails both without a card and with an unformatted one. */
 static SaveState what_is_wrong(void) {
     forget_events();
     if (!_card_load(0)) return SAVE_NO_CARD;

@@ -14,10 +14,10 @@ extern Logbook g_logbook;
 typedef enum SaveState { SAVE_NO_CARD, SAVE_UNFORMATTED, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
 
 void save_start(void);
-/* Adds what the card knows. Before the logbook is shown or written: the host may have turned back time, or the player put in
- * another card. */
+/* Merges in what the card has. Call before the logbook is shown or written, because a savestate may have been loaded, or the
+ * card exchanged. */
 void save_load(void);
-/* Writes it while the game goes on; save_state() tells how that went. */
+/* Writes the logbook in the background; save_state() returns how that is going. */
 void save_store(void);
 SaveState save_state(void);
 

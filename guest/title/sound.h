@@ -16,7 +16,7 @@ void sound_start(void);
 int sound_play(int sound, int pitch, int volume, int pan, int frames);
 void sound_stop(int voice);
 void sound_set_volume(int voice, int volume, int pan);
-/* Everything but what the disc plays, at once. */
+/* Stops everything at once, except what the disc plays. */
 void sound_stop_all(void);
 /* What comes from the disc: film sound. */
 void sound_set_disc_volume(int volume);

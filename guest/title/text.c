@@ -10,7 +10,7 @@ static const u8 s_widths[LETTER_COUNT] = {LETTER_WIDTHS};
 
 void text_start(void) { draw_upload_all(s_small_letters); }
 
-/* Where a letter stands in the alphabet; -1 for blanks and whatever has no picture. */
+/* A letter's index in the alphabet; -1 for blanks and whatever has no picture. */
 static int letter_index(char letter) {
     static const char letters[] = LETTERS;
     int low = 0, high = LETTER_COUNT - 1;

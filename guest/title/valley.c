@@ -75,7 +75,7 @@ static void project_row(Slice* slice, int number, u32 ticks) {
 
 /* ---- Between two rows ---- */
 
-/* Each by itself: the host moves the edge for wider screens (assets/wide_sites.py). */
+/* Compares each by itself, so that the host can move the edge for wider screens (assets/wide_sites.py). */
 static inline int is_left(i32 x) {
     __asm__("" : "+r"(x));
     return x < 0;

@@ -5,7 +5,7 @@
 #include "guest/title/course.h"
 #include "guest/title/light.h"
 
-enum { GROUNDS = MATERIALS * 4, COLORS = GROUNDS + 1, SURFACES = 3 }; /* colours go through the engine by threes */
+enum { GROUNDS = MATERIALS * 4, COLORS = GROUNDS + 1, SURFACES = 3 }; /* colors go through the engine by threes */
 enum { BANK_POINTS = 10, WATER_POINTS = 5, ROW_POINTS = BANK_POINTS + WATER_POINTS, MODEL_POINTS = 84 };
 
 /* A row as the geometry engine leaves it. */

@@ -8,11 +8,11 @@ import zlib
 WIDTH, HEIGHT, FINE = 36, 24, 3  # of one flag; samples along each side of a pixel
 WHITE, RED = 'ffffff', 'd21034'
 
-# ---- Shapes: a colour, and whether a place is in it. Flags are 3 wide and 2 high. ----
+# ---- Shapes: a color, and whether a place is in it. Flags are 3 wide and 2 high. ----
 
 
 def stripes(across, parts):
-    """Colours in turn; "2:colour" is twice as broad."""
+    """Stripes in these colors; "2:color" is twice as wide."""
     parts = [(float(p.split(':')[0]), p.split(':')[1]) if ':' in p else (1.0, p) for p in parts.split()]
     total, at, shapes = sum(size for size, _ in parts), 0.0, []
     for size, color in parts:

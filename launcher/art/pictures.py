@@ -1,9 +1,9 @@
-"""The launcher's own pictures, drawn: pictures.py PAINTER FOLDER. Launchers with better ones bring their own files."""
+"""Draws the launcher's default pictures: pictures.py PAINTER FOLDER. Launchers with better ones can bring their own files."""
 import os
 import struct
 import sys
 
-sys.path.insert(0, sys.argv[1])  # where the title's painter lies
+sys.path.insert(0, sys.argv[1])  # the folder with the title's paint.py
 from paint import Canvas, circle, mix, rgb  # noqa: E402
 
 BODY, EDGE, DEEP, LIGHT = rgb('aab3c8'), rgb('5d6780'), rgb('2a3145'), rgb('e9edf7')
@@ -67,7 +67,7 @@ def pad(sticks):
 
 
 def tapered(x0, y0, x1, y1, r0, r1):
-    """Two circles and what lies between them."""
+    """Two circles, and the area between them."""
     points = [(x0 + a * r0, y0 + b * r0) for a, b in circle(0, 0, 1, 48)]
     points += [(x1 + a * r1, y1 + b * r1) for a, b in circle(0, 0, 1, 48)]
     return hull(points)

@@ -12,7 +12,7 @@
 
 static struct { std::string config = "config.ini", keybinds = "keybinds.ini"; } s_paths;
 
-// Rows as the launcher shows them, which is not the order in keybinds.ini.
+// In the launcher's order, which differs from that of keybinds.ini.
 static constexpr const char* PSX_ROWS[LAUNCHER_PAD_ROWS] = {
     "up", "down", "left",  "right",  "triangle", "circle",  "cross",   "square",   "l1",    "l2",      "r1",      "r2",
     "l3", "r3",   "start", "select", "ls_up",    "ls_down", "ls_left", "ls_right", "rs_up", "rs_down", "rs_left", "rs_right"};
@@ -51,7 +51,7 @@ void launcher_binds_refresh(LauncherModel* model) {
     for (int player = 1; player <= LAUNCHER_PLAYERS; player++) reload_player_display(model, player);
 }
 
-// --- Keys of the host ---
+// --- The program's own hotkeys ---
 
 static constexpr struct {
     const char *key, *usual;

@@ -1,17 +1,17 @@
-// The bindings that the launcher's pages show and change. They lie in files: keys in keybinds.ini, gamepads in input.ini
-// beside it, the host's own keys in config.ini. Every change is written at once, and the model's labels follow.
-// Here players count from 1, as the files do; rows are those of the pad. Other consoles' files: consoles.h.
+// The bindings that the launcher's pages show and change. They are kept in files: keys in keybinds.ini, gamepads in input.ini
+// next to it, the program's own hotkeys in config.ini. Every change is written at once, and the model's labels are updated.
+// Players count from 1 here, as in the files; rows are those of the pad. For other consoles' files, see consoles.h.
 #pragma once
 
 #include "launcher/model/model.h"
 
 struct LauncherGamepadInfo;
 
-// Keys are scancodes, and 513 to 517 for the mouse's buttons; 0: none.
+// Keys are scancodes, or 513 to 517 for mouse buttons; 0: none.
 enum PadBindingKind { PAD_BINDING_NONE, PAD_BINDING_BUTTON, PAD_BINDING_AXIS };
 
 void launcher_binds_load(LauncherModel* model, const char* config_ini, const char* keybinds_ini);
-void launcher_binds_refresh(LauncherModel* model); // the labels, from the files
+void launcher_binds_refresh(LauncherModel* model); // updates the labels from the files
 void launcher_binds_set_button(LauncherModel* model, int player, u32 row, u32 key);
 void launcher_binds_set_button_slot(LauncherModel* model, int player, u32 row, u32 slot, u32 key);
 void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, int kind, int index, int sign);
@@ -25,7 +25,7 @@ int launcher_binds_psx_known_count();
 bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* name, int name_size);
 bool launcher_binds_psx_name_is_custom(const char* guid); // the player chose it
 
-// Every frame: players get a gamepad, and lose sight of one that was pulled out.
+// Call every frame: assigns gamepads to players, and notes which of these are connected.
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 void launcher_binds_hydrate_psx_pad_names(LauncherModel* model);
 void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int player_from_0);
@@ -35,5 +35,5 @@ void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player);
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 
 // --- INI files ---
-// Sets one key and leaves every other line as it was. False: the file couldn't be read or written.
+// Sets one key and leaves every other line unchanged. False: the file couldn't be read or written.
 bool launcher_ini_kv_write(const char* path, const char* section, const char* key, const char* value);

@@ -1,5 +1,4 @@
-// Players and their gamepads: who has which, and what it is called. A gamepad is known by its SDL GUID; it keeps its player
-// while it is unplugged.
+// Assigns gamepads to players. A gamepad is identified by its SDL GUID, and stays assigned while it is unplugged.
 #include "launcher/bindings/bindings.h"
 
 #include "launcher/bindings/bindings_local.h"
@@ -15,7 +14,7 @@ static bool plays_with_gamepad(const LauncherModel* model, int index) {
     return model->settings.source[index] == SOURCE_GAMEPAD;
 }
 
-// Whether another of the first players has a gamepad with this GUID, or this very one.
+// Whether another of the first `players` has a gamepad with this GUID, or (is_held) this very gamepad.
 static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than, int players) {
     for (int i = 0; i < players; i++)
         if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() && guid == model->settings.guid[i]) return true;
@@ -28,8 +27,8 @@ static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, 
     return false;
 }
 
-// Several may be of the player's model, and then have the same GUID: one that nobody else holds, if there is one, and best
-// the one that he had.
+// Finds the player's gamepad. Several of one model have the same GUID: prefers one that nobody else holds, and among those the
+// one that the player had.
 static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index, Pads pads) {
     const LauncherGamepadInfo* found = nullptr;
     int best = -1;
@@ -42,7 +41,7 @@ static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index
     return found;
 }
 
-// For a player without one: of a model that nobody has, else one that nobody holds, else the first.
+// Chooses a gamepad for a player without one: of a model that nobody has, else one that nobody holds, else the first.
 static const LauncherGamepadInfo* choose_pad(const LauncherModel* model, int index, Pads pads, int players) {
     for (const LauncherGamepadInfo& pad : pads)
         if (has_text(pad.guid) && !is_taken(model, pad.guid, index, players)) return &pad;

@@ -1,4 +1,4 @@
-// One key of an INI file changes, and nothing else in it.
+// Changes one key of an INI file, and nothing else in it.
 #include "launcher/bindings/bindings.h"
 #include "launcher/text.h"
 #include "platform/files.h"
@@ -35,7 +35,7 @@ bool sets_key(const char* text, const std::string& key) {
     return same_in_any_case(std::string_view(text).substr(0, key.size()), key) && *after_blanks(text + key.size()) == '=';
 }
 
-// The key's line; else one that was made a comment. `end` when there is neither.
+// Finds the key's line, or else one that is commented out. Returns `end` if there is neither.
 size_t find_key(const Lines& lines, size_t start, size_t end, const std::string& key) {
     for (size_t i = start; i < end; i++)
         if (sets_key(after_blanks(lines[i].c_str()), key)) return i;

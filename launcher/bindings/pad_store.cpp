@@ -23,7 +23,7 @@ std::string sibling_path(const std::string& path, const char* name) {
 
 // --- The file ---
 
-// Also takes over what its player has written into it meanwhile. False: the change couldn't be kept.
+// Reads the file again first, because the player may have edited it. False: the change couldn't be saved.
 template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit& edit) {
     constexpr u64 LARGEST_FILE = 1 << 20;
     const TuiPadBindsSpec& spec = *store.spec;
@@ -42,7 +42,7 @@ template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit&
     return false;
 }
 
-// Up bound to what is still down's: left over from files that had these crossed.
+// Repairs a direction that is bound to another one's default control, which that still has. Old files had them mixed up.
 static void heal_cardinals(const TuiPadBindsSpec& spec, PadFile& file, const std::string& guid) {
     const auto is_pressed_by = [&](u32 row, u32 owner) {
         const PadSources& sources = guid.empty() ? file.sources : file.find(guid)->sources;
@@ -80,7 +80,7 @@ TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& 
 
 void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) { load(tui_pad_binds(spec, path)); }
 
-// --- Asking ---
+// --- Queries ---
 
 std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row) {
     if (row >= store.spec->rows.size()) return "(unbound)";
@@ -113,9 +113,9 @@ static std::string source_name(int kind, int index, int sign) {
     return name ? std::string(name) + (sign < 0 ? '-' : '+') : "";
 }
 
-// `edit` finds the gamepad among the known ones.
+// Creates the gamepad's profile if it has none, then calls `edit`.
 template <typename Edit> static bool change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
-    constexpr size_t MOST_PROFILES = 16; // a file that holds more keeps them
+    constexpr size_t MOST_PROFILES = 16; // a file with more of them keeps them
     if (guid.empty()) return false;
     bool has_room = true;
     const bool is_kept = change(store, [&](PadFile& file) {
@@ -123,7 +123,7 @@ template <typename Edit> static bool change_profile(TuiPadBindsStore& store, con
         has_room = is_known || file.profiles.size() < MOST_PROFILES;
         if (!has_room) return;
         if (!is_known) set_pad_deadzone(file, guid, store.spec->deadzone);
-        edit(file, PadProfile(*file.find(guid))); // each change makes the profiles anew
+        edit(file, PadProfile(*file.find(guid))); // a copy: each change rebuilds the profiles
     });
     return is_kept && has_room;
 }

@@ -1,5 +1,5 @@
-// Gamepads' layouts for one kind of console pad, kept in a file like input.ini. Every change is written at once, and
-// nothing is written when there is none.
+// Gamepad layouts for one console's pad, kept in a file like input.ini. Every change is written at once; without changes
+// nothing is written.
 #pragma once
 
 #include "common/types.h"
@@ -7,7 +7,7 @@
 
 struct TuiPadBindsSpec { // of one console
     std::vector<PadRow> rows;
-    u32 first_cardinal;     // four rows for up, down, left and right, which are mended when they are crossed
+    u32 first_cardinal;     // first of four rows for up, down, left and right, which are repaired if they are mixed up
     int deadzone;           // percent
     std::string first_text; // of a new file
 };
@@ -16,25 +16,25 @@ struct TuiPadBindsStore {
     const TuiPadBindsSpec* spec;
     std::string path;
     PadFile file;
-    bool is_unwritten = false; // the last change couldn't be kept; it goes along with the next one
+    bool is_unwritten = false; // the last change couldn't be saved; the next one includes it
 };
 
-// Reads the file, or writes it when it is missing. Once it is read, this costs nothing. One thread.
+// Reads the file, or creates it if it is missing. Later calls only return the store. Not thread-safe.
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path);
 void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path); // reads it again
 
 std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid,
                                 u32 row); // "a, rightshoulder"
 std::string tui_pad_binds_name(const TuiPadBindsStore& store,
-                               const std::string& guid); // for the player, never ""
+                               const std::string& guid); // to be shown; never ""
 int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& guid);
 
-// Changes make the profile when the gamepad has none. There is room for 16.
+// Changes create the gamepad's profile if it has none. There is room for 16.
 void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign);
 void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
-// A gamepad was seen. A name that the player chose stays; a negative dead zone changes nothing.
+// Stores what is known of a gamepad. A name that the player chose stays; a negative dead zone changes nothing.
 void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name, int deadzone);
-// False: it couldn't be kept.
+// False: it couldn't be saved.
 bool tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
                                 int deadzone);
 void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name);

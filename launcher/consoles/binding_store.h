@@ -1,11 +1,11 @@
-// The keys and buttons of the other consoles' launchers. Each console keeps them in a file of its own and is one row of
-// functions here; launcher/bindings/bindings.h calls them for whatever console the model is for.
+// The keys and buttons of the other consoles' launchers. Each console keeps them in a file of its own, and has one row of
+// functions here, which launcher/bindings/bindings.h calls.
 #pragma once
 
 #include "launcher/model/model.h"
 
 struct ConsoleBindings { // players and rows from 0; functions may be null
-    const char* profile; // null: of consoles that have no row of their own
+    const char* profile; // null: for consoles without a row of their own
     const char* default_file;
     void (*load)(const std::string& path);
     u32 (*key)(int player, u32 row, u32 slot); // scancode; 0: none

@@ -1,5 +1,5 @@
-// What only the launchers of other consoles offer: cartridges in a controller's pak, battery saves, passwords, patches.
-// Where the game doesn't offer a thing, its functions do nothing. A disc console offers none of them.
+// What only other consoles' launchers offer: cartridges in a controller's pak, battery saves, passwords, patches. Functions do
+// nothing if the game doesn't offer their feature. Disc consoles offer none of them.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -14,7 +14,7 @@ void launcher_model_clear_tpak(LauncherModel* model, int port);
 void lm_inspect_tpak(LauncherModel* model, int port); // reads the cartridge's title and owner
 
 // --- Saves ---
-void launcher_model_import_sram(LauncherModel* model, const char* from); // the save from before stays as .bak
+void launcher_model_import_sram(LauncherModel* model, const char* from); // keeps the previous save as .bak
 void launcher_model_clear_sram(LauncherModel* model);
 void launcher_model_password_reload(LauncherModel* model);
 void launcher_model_password_commit(LauncherModel* model, const char* text);

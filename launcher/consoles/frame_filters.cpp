@@ -19,7 +19,7 @@ struct StoredFrame {
     int width = 0, height = 0;
     bool valid = false;
 
-    // False: it was of another size, or there was none.
+    // False: there is no previous frame of this size.
     bool matches(const Frame& frame) {
         if (frame.width == width && frame.height == height) return valid;
         width = frame.width;
@@ -46,7 +46,7 @@ struct Average {
     int sum() const { return channels[0] + channels[1] + channels[2]; }
 };
 
-Average measure(const Frame& frame) { // a pixel of eight
+Average measure(const Frame& frame) { // of one pixel in eight
     u64 sums[3] = {}, count = 0;
     for (int y = 0; y < frame.height; y += 2)
         for (int x = 0; x < frame.width; x += 4, count++)
@@ -123,7 +123,7 @@ void tovel_flash_guard_get_stats(const tovel_flash_guard* guard, tovel_flash_gua
     if (guard) out->holding = guard->hold_frames > 0;
 }
 
-// Light that goes on and off is worse than one change: from a turn on, all changes are softened for a while.
+// Flicker is worse than a single change: once the brightness reverses, all changes are softened for a while.
 static void note_change(tovel_flash_guard& guard, const Average& now) {
     constexpr int HOLD = 44;
     const int change = now.distance(guard.input), towards = now.sum() - guard.input.sum();

@@ -43,7 +43,7 @@ static void save() {
     write_file_atomic(s_path, text.data(), text.size());
 }
 
-// Of several places with one key, the first that the player chose keeps it, else the first.
+// If a key is bound several times, keeps only the first binding that the player chose, or else the first one.
 static void keep_one_place(u32 key) {
     u32* kept = nullptr;
     for (const bool chosen : {true, false})

@@ -7,11 +7,11 @@ struct LauncherGamepadInfo;
 
 // --- NES: light gun, and the keys of a camera ---
 void launcher_binds_set_zapper(LauncherModel* model, bool mouse, bool crosshair);
-void launcher_binds_refresh_camera(LauncherModel* model); // and reads how the light gun is set
+void launcher_binds_refresh_camera(LauncherModel* model); // also reads the light gun's settings
 void launcher_binds_set_camera(LauncherModel* model, u32 action, u32 key);
 void launcher_binds_reset_camera(LauncherModel* model);
 
-// --- SNES: each gamepad's layout lies in config.ini ---
+// --- SNES: gamepad layouts are in config.ini ---
 void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player);
 void launcher_binds_apply_snes_pad_profile(LauncherModel* model, int player);

@@ -27,7 +27,7 @@ bool rom_patch_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
 
 // --- IPS: records of offset, size and data; size 0 is a run of one byte ---
 
-static bool write_at(std::vector<u8>& out, u64 offset, u64 size) { // makes room; what lies between is zero
+static bool write_at(std::vector<u8>& out, u64 offset, u64 size) { // extends `out` with zeros
     if (offset + size > LARGEST_RESULT) return false;
     if (out.size() < offset + size) out.resize(offset + size);
     return true;
@@ -41,7 +41,7 @@ bool ips_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
     out.assign(source.begin(), source.end());
     patch = patch.subspan(5);
     if (patch.size() < offset_size) return false;
-    const auto take = [&](size_t size, u64& value) { // big end first
+    const auto take = [&](size_t size, u64& value) { // big-endian
         if (patch.size() < size) return false;
         value = 0;
         for (size_t i = 0; i < size; i++) value = value << 8 | patch[i];
@@ -70,7 +70,7 @@ namespace {
 struct BpsReader {
     Bytes rest;
 
-    // Seven bits a byte, the lowest first; each byte more also adds its place's one.
+    // Seven bits per byte, the lowest first. Each further byte also adds 1 at its own place value.
     bool number(u64& value) {
         constexpr int MOST_BYTES = 10;
         value = 0;
@@ -139,7 +139,7 @@ bool bps_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
             break;
         case TARGET_COPY:
             if (!reader.move(target_at) || u64(target_at) >= at) return false;
-            for (u64 i = 0; i < length; i++) out[at + i] = out[u64(target_at) + i]; // may read what it just wrote
+            for (u64 i = 0; i < length; i++) out[at + i] = out[u64(target_at) + i]; // the ranges may overlap
             target_at += i64(length);
             break;
         }

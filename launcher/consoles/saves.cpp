@@ -1,4 +1,4 @@
-// Battery saves, and passwords that stand in a save.
+// Battery saves, and passwords stored in them.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/model.h"
 #include "launcher/text.h"

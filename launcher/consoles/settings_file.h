@@ -1,5 +1,5 @@
-// SNES launchers keep their settings in config.ini, from where their games read them. For other consoles
-// loading and saving do nothing.
+// SNES launchers keep their settings in config.ini, where their games read them. For other consoles, loading and saving do
+// nothing.
 #pragma once
 
 #include "launcher/launcher.h"

@@ -1,5 +1,5 @@
-// SNES: gamepads' buttons lie in config.ini as a list, one for each of two players, and one for each gamepad that was saved.
-// Keys are the generic ones.
+// SNES: config.ini has a list of gamepad buttons for each of two players, and for each saved gamepad. Keys are handled by
+// generic_bindings.cpp.
 #include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
@@ -17,7 +17,7 @@ using Order = std::array<std::string, ROWS>; // names of gamepad buttons; "" for
 
 static const Order USUAL_ORDER = {"DpadUp", "DpadDown", "DpadLeft", "DpadRight", "Back", "Start",
                                   "B",      "A",        "Y",        "X",         "Lb",   "Rb"};
-static constexpr u32 PLACES[ROWS] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4}; // in the order, of the pages' rows
+static constexpr u32 PLACES[ROWS] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4}; // index in an Order, by the pages' rows
 
 static const char* config_file(const LauncherModel* model) { return text_or(model->info.config_ini_path, "config.ini"); }
 static bool is_snes(const LauncherModel* model, int index) {

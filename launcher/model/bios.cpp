@@ -1,5 +1,5 @@
-// The choice of a BIOS: the host says whether an image can be used at once, after it was made part of the program, or
-// never. The empty path is the built-in BIOS.
+// Choosing a BIOS. The host says whether an image can be used at once, only after it was built into the program, or not at all.
+// The empty path is the built-in BIOS.
 #include "launcher/model/model_local.h"
 
 #include <filesystem>
@@ -61,7 +61,7 @@ static std::string full_path(const char* path) {
     return error ? path : full;
 }
 
-// Some file systems know one file by several spellings.
+// Some file systems are case-insensitive.
 static bool is_same_file(const std::string& a, const std::string& b) {
     std::error_code error;
     if (!same_in_any_case(a, b)) return false;
@@ -94,7 +94,7 @@ void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
     }
 }
 
-// --- Making it part of the program ---
+// --- Building it into the program ---
 
 bool launcher_model_bios_prepare_available(const LauncherModel* model) {
     return model->info.codegen_present && model->info.bios_prepare;

@@ -1,4 +1,4 @@
-// Waiting for the next key or button, and who gets it.
+// Captures: waiting for the next key or button, and what it is for.
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
@@ -79,7 +79,7 @@ void launcher_model_reset_assist_bindings(LauncherModel* model) {
     }
 }
 
-// --- Keys of the host ---
+// --- The program's own hotkeys ---
 
 void launcher_model_begin_hk_capture(LauncherModel* model, u32 hotkey) {
     if (hotkey >= LAUNCHER_HOTKEYS) return;

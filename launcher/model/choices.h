@@ -1,4 +1,4 @@
-// Settings that are one of several values: a row each, from which the pages show them and go from one value to the next.
+// Settings with a list of values. The pages use these rows to show a setting and to step through its values.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -14,10 +14,10 @@ struct SettingChoice {
 
 struct ChoiceSetting {
     i32 TovelLauncherCSettings::*setting;
-    SettingChoice usual[7] = {};                                      // up to the first without a label
-    TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // take their place, if there are any
+    SettingChoice usual[7] = {};                                      // ends at the first without a label
+    TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // the game's own, if any, replace these
 
-    // Any other value counts as the nearest, unless this says what follows it, and what it is called ("{}": the number).
+    // Any other value counts as the nearest one, unless these give the value that follows it, and its label ("{}": the number).
     std::optional<i32> after_others = {};
     const char* others = nullptr;
 };

@@ -98,7 +98,7 @@ void match_disc_slot(LauncherModel* model) {
             !names_same_disc(model->game.path, model->info.disc_roster[slot].default_path))
             continue;
         model->disc_slot = slot;
-        // A cue sheet from another folder is the same disc, and the one that the player has.
+        // A cue sheet from another folder can be the same disc. That is the one that the player has.
         if (model->game.path != launcher_model_disc_path(model, slot)) model->disc_paths[slot] = model->game.path;
         return;
     }

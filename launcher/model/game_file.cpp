@@ -1,4 +1,4 @@
-// The game's file: the host tells what a disc is, the launcher itself holds cartridges against those it knows.
+// The game's file: the host identifies discs, the launcher itself compares cartridges with known ones.
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 
@@ -22,7 +22,7 @@ bool disc_is_accepted(const LauncherModel* model) {
            (model->disc_checked && verdict != DISC_VERDICT_NONE && verdict != DISC_VERDICT_REJECTED);
 }
 
-// --- Cartridges: what they are held against ---
+// --- Cartridges: the known ones ---
 
 static bool same_digits(const char* known, const std::string& found) {
     return has_text(known) && same_text_any_case(known, found.c_str());
@@ -137,7 +137,7 @@ static void read_cartridge(LauncherModel* model, i64 size) {
     }
 }
 
-// --- Discs: the host knows ---
+// --- Discs: the host identifies them ---
 
 static void take_verdict(LauncherModel* model) {
     model->game.verdict = !model->disc_checked                           ? RomVerdict::not_recognized
@@ -157,7 +157,7 @@ static void verify_disc(LauncherModel* model) {
     model->disc = {};
     model->disc_checked = false;
     if (model->game.path.empty()) return;
-    if (!model->info.disc_verify) { // nobody can tell, so nobody may object
+    if (!model->info.disc_verify) { // discs aren't verified, so any one is accepted
         copy_text(model->disc.serial, "UNCHECKED");
         copy_text(model->disc.region, text_or(model->info.region_label, "NTSC-U"));
         model->disc.identified = 1;
@@ -207,7 +207,7 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
     if (model->info.bios_applies) launcher_model_refresh_bios_status(model);
 }
 
-// --- Telling ---
+// --- Results ---
 
 const char* launcher_model_effective_rom_path(const LauncherModel* model) {
     return (model->game.prepared_path.empty() ? model->game.path : model->game.prepared_path).c_str();

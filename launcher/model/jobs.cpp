@@ -1,5 +1,5 @@
-// Long work of the host, one job at a time on a thread of its own. A starter fills the job in, the thread calls the host,
-// and the poll of every frame shows how far it is and applies what came of it.
+// Long work of the host, one job at a time on a thread of its own. A start function fills in the job, the thread calls the
+// host, and launcher_model_poll_prepare_disc shows its progress in every frame and applies the result.
 #include "launcher/model/model_local.h"
 #include "platform/threads.h"
 
@@ -205,7 +205,7 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
     }
 }
 
-// --- What came of it ---
+// --- Results ---
 
 static void finish_wizard(LauncherModel* model) {
     if (launcher_model_can_finish_setup(model)) model->setup.open = false;
@@ -275,7 +275,7 @@ void launcher_model_poll_prepare_disc(LauncherModel* model) {
     LauncherJobView& view = model->job;
     if (!view.running) return;
     view.pulse = view.pulse + 0.02f > 1 ? 0 : view.pulse + 0.02f;
-    const bool done = s_job.done; // before the last news are read
+    const bool done = s_job.done; // first, or the last news could be missed
     {
         const std::lock_guard lock(s_progress_lock);
         if (s_job.has_news && s_job.progress >= 0) view.progress = std::min(s_job.progress, 1.f);

@@ -8,7 +8,7 @@
 
 static bool is_slot(int slot) { return slot == 0 || slot == 1; }
 
-// No card is in two slots of a console: a game would offer to copy saves onto themselves.
+// A card mustn't be in both slots: a game would offer to copy saves onto themselves.
 static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     namespace fs = std::filesystem;
     const char* other = model->settings.memcard_path[1 - slot];

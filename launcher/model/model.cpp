@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// --- The host's record, with its gaps filled ---
+// --- The host's record, with defaults filled in ---
 
 static int disc_slots_in(const TovelLauncherCGameInfo& info) {
     if (!info.disc_roster) return 0;
@@ -46,7 +46,7 @@ static void fill_gaps(TovelLauncherCGameInfo& info) {
 
 // --- The player's settings, with what the game offers ---
 
-static void end_texts(TovelLauncherCSettings& s) { // fields of the host that may not end
+static void end_texts(TovelLauncherCSettings& s) { // the host's fields may lack a NUL
     const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
     end(s.msu1_dir, s.bios_path, s.memcard_path[0], s.memcard_path[1], s.audio_device, s.hdpack_dir, s.player_name, s.solar_zip,
         s.solar_country, s.shader_path, s.rom_patch_path, s.rom_patch_source, s.rom_patch_sha1, s.rom_patch_crc32, s.renderer);
@@ -121,7 +121,7 @@ static void begin_setup(LauncherModel* model) {
     setup.latest_version = latest;
 }
 
-// --- Its life ---
+// --- Start and end ---
 
 void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                          const char* rom_path) {

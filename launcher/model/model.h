@@ -1,12 +1,12 @@
-// Everything that the launcher shows, in one plain record. The pages read it. A setting that concerns nothing else they change
-// themselves, everything else only through the functions here and in the headers beside it:
+// Everything that the launcher shows, in one plain record. The pages read it. They change independent settings directly, and
+// everything else only through the functions here and in these headers:
 //
 //     settings.h               display, sound, renderer and the like
 //     choices.h                settings that are one of several values
 //     input.h                  players, pads, captures of keys and buttons, memory cards
 //     ../consoles/consoles.h   what only other consoles have
 //
-// One thread: the launcher's own. Long work of the host runs beside it and arrives through launcher_model_poll_prepare_disc.
+// Only for the launcher's own thread. The host's long work runs on another; launcher_model_poll_prepare_disc gets its results.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -41,13 +41,13 @@ struct LauncherGameFile {
     std::string path;          // "": none is selected
     std::string name;          // "(none)"
     std::string size;          // "--"
-    bool missing = false;      // it was remembered, and isn't there any more
-    std::string prepared_path; // what the game uses instead: patched, or converted
+    bool missing = false;      // the remembered file can't be found
+    std::string prepared_path; // the patched or converted file that the game uses instead
     RomVerdict verdict = RomVerdict::none;
-    std::string message; // more about it, for the player
+    std::string message; // details for the player
 
     // Cartridges only.
-    std::string sha256, sha1, crc32; // digits; "" before the file was read
+    std::string sha256, sha1, crc32; // hexadecimal; "" until the file has been read
     std::string dump_name;
     bool crc32_matches = false, sha256_matches = false, sha1_matches = false;
 };
@@ -58,21 +58,21 @@ struct LauncherBios {
     bool needs_build = false;
     bool overridden = false;     // the host has its own: no choice is shown
     std::string message;         // under the row
-    bool change_pending = false; // the player is asked whether the new one is to be built in
-    std::string previous_path;   // until then
+    bool change_pending = false; // the player is being asked whether to build in the new one
+    std::string previous_path;   // restored if the player declines
     bool play_prompt = false;    // PLAY was pressed, and this BIOS can't be used yet
 };
 
 struct LauncherMemcard {
     bool inspected = false, formatted = false, drive_is_silent = false;
     u32 used_blocks = 0; // bit n: block n + 1
-    std::string error;   // why another card wasn't taken
+    std::string error;   // why another card was refused
     std::string problem; // why nothing can be saved there; "": it can
 };
 
 struct LauncherJobView { // of the one job that may run
     bool running = false;
-    float pulse = 0;     // 0 to 1, for bars without an end
+    float pulse = 0;     // 0 to 1, for progress bars without a known end
     float progress = -1; // negative: unknown
     std::string title;
     bool closes_after = false; // the player has closed the window
@@ -80,13 +80,13 @@ struct LauncherJobView { // of the one job that may run
 
 struct LauncherSetup {
     bool open = false;        // the wizard is shown
-    bool media_step = false;  // else, if the title has it, the step with the build tools
+    bool media_step = false;  // false: the step with the build tools, if the title has it
     bool media_ready = false; // something was prepared or built
     bool toolchain_ready = false;
     bool update_available = false, keep_current = false;
-    bool automatic_download = false; // offered by hosts that know which tools are the latest
+    bool automatic_download = false; // offered if the host knows which tools are the latest
     std::string installed_version, latest_version;
-    std::string archive; // of tools, that the player chose
+    std::string archive; // with the tools, chosen by the player
 };
 
 struct LauncherCapture { // of the next key or button
@@ -95,33 +95,33 @@ struct LauncherCapture { // of the next key or button
     u32 slot = 0;                  // 1: the alternate key
     bool pad = false;              // a gamepad's button, not a key
     bool assist = false;           // for a host shortcut
-    u32 chord = 0;                 // its buttons so far: it ends when the first is released
+    u32 chord = 0;                 // buttons held so far; complete once the first is released
     bool map_all = false;          // all rows in turn
     u32 step = 0;                  // of map_all
-    bool wait_for_release = false; // what is held was meant for the row before
-    double began = 0;              // seconds; 0: nobody has looked yet
-    int axes_of = 0;               // a gamepad whose axes stood so when the capture began
+    bool wait_for_release = false; // held buttons still belong to the previous row
+    double began = 0;              // in seconds; 0: not polled yet
+    int axes_of = 0;               // the gamepad whose axis positions at the start are in `axes`
     int axes[6] = {};
     bool hotkey = false, camera = false;
     u32 hotkey_index = 0, camera_index = 0;
-    float left = 0, top = 0, right = 0, bottom = 0; // of the button that waits: the mouse's buttons count there alone
+    float left = 0, top = 0, right = 0, bottom = 0; // of the waiting button: mouse buttons only count on it
     bool any() const { return active || hotkey || camera; }
 };
 
 struct LauncherModPages {
-    std::string error;              // what failed last, there or with PLAY
-    char search[96] = "";           // of both pages
+    std::string error;              // the last error, on these pages or after PLAY
+    char search[96] = "";           // shared by both pages
     int feature = -1, package = -1; // selected, as the provider counts them
-    bool feature_is_new = false;    // its list has to scroll there
+    bool feature_is_new = false;    // the list has to scroll to it
     bool shows_packages = false;
 };
 
 struct LauncherModel {
-    // --- The game: the host's record with its gaps filled and its counts checked ---
+    // --- The game: the host's record, with defaults filled in and counts checked ---
     TovelLauncherCGameInfo info = {};
     const LauncherProfile* profile = &launcher_default_profile();
 
-    // --- What the player chose: goes back to the host whole ---
+    // --- What the player chose: returned to the host as a whole ---
     TovelLauncherCSettings settings = {};
 
     // --- The game's file ---
@@ -138,12 +138,12 @@ struct LauncherModel {
     // --- Long work and first-run setup ---
     LauncherJobView job;
     LauncherSetup setup;
-    std::string status; // what goes on, or was done
-    std::string error;  // what failed last, with the game's file, the BIOS or a build
+    std::string status; // what is being done, or was done last
+    std::string error;  // the last error, about the game's file, the BIOS or a build
 
     // --- Players ---
     int config_player = 0;
-    int direct_shortcut = -1; // host shortcut that has a chord of the title's own
+    int direct_shortcut = -1; // host shortcut that has a button combination of the title's own
     LauncherCapture capture;
     // Filled from the files of bindings (bindings.h).
     std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
@@ -169,7 +169,7 @@ struct LauncherModel {
     std::string patched_rom_sha1, rom_patch_status;
 };
 
-// --- Its life ---
+// --- Start and end ---
 // Either record may be null. `rom_path`: the game's file as the host knows it, or null.
 void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                          const char* rom_path);
@@ -198,15 +198,15 @@ bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider, c
 bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id);
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
-bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id); // there, and for this game
+bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id); // it exists for this game
 
 // --- The game's file ---
-void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined beside the window
+void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined on another thread
 void launcher_model_poll_memcards(LauncherModel* model);                   // every frame: their drives may wake up
 void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
 const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use
 bool launcher_model_rom_verified(const LauncherModel* model);
-bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is something to hold it against
+bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is a known fingerprint to compare with
 std::string launcher_model_rom_headline(const LauncherModel* model); // "Disc verified"
 std::string launcher_model_rom_report(const LauncherModel* model);   // some lines, for the clipboard
 
@@ -218,18 +218,18 @@ int launcher_model_disc_number(const LauncherModel* model,
 std::string launcher_model_disc_label(const LauncherModel* model, int slot);
 const char* launcher_model_disc_path(const LauncherModel* model, int slot);
 std::string launcher_model_disc_suggested_name(const LauncherModel* model, int slot); // of its file
-bool launcher_model_disc_ready(const LauncherModel* model, int slot);                 // its file opens
+bool launcher_model_disc_ready(const LauncherModel* model, int slot);                 // its file can be opened
 int launcher_model_discs_ready_count(const LauncherModel* model);
 void launcher_model_select_disc(LauncherModel* model, int slot);
 void launcher_model_set_disc_path(LauncherModel* model, int slot, const char* path);
-int launcher_model_autofill_sibling_discs(LauncherModel* model); // finds "Disc 2" beside "Disc 1"; how many
+int launcher_model_autofill_sibling_discs(LauncherModel* model); // finds "Disc 2" next to "Disc 1"; returns how many
 
 // --- BIOS; the empty path is the built-in one ---
-bool launcher_model_bios_applies(const LauncherModel* model); // there is a choice
+bool launcher_model_bios_applies(const LauncherModel* model); // the player can choose one
 bool launcher_model_bios_missing(const LauncherModel* model);
 void launcher_model_refresh_bios_status(LauncherModel* model);
-void launcher_model_set_bios_path(LauncherModel* model, const char* path);     // without any question
-void launcher_model_request_bios_path(LauncherModel* model, const char* path); // as the player wishes
+void launcher_model_set_bios_path(LauncherModel* model, const char* path);     // without asking
+void launcher_model_request_bios_path(LauncherModel* model, const char* path); // asks before building it in
 void launcher_model_bios_confirm_accept(LauncherModel* model);
 void launcher_model_bios_confirm_cancel(LauncherModel* model);
 
@@ -247,7 +247,7 @@ const char* launcher_model_bios_prepare_button(const LauncherModel* model);
 // --- First-run setup ---
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model);
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model);
-const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: nothing is in the way
+const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: it can start
 bool launcher_model_can_start_bios_regen(const LauncherModel* model);
 void launcher_model_setup_start_bios_regen(LauncherModel* model);
 bool launcher_model_can_advance_toolchain(const LauncherModel* model);
@@ -255,7 +255,7 @@ void launcher_model_skip_toolchain_update(LauncherModel* model);
 bool launcher_model_can_finish_setup(const LauncherModel* model);
 void launcher_model_finish_setup(LauncherModel* model);
 
-// --- What may be done now ---
+// --- Which actions are possible now ---
 bool launcher_model_can_launch(const LauncherModel* model);
 bool launcher_model_can_open_mods(const LauncherModel* model);
 bool launcher_model_netplay_available(const LauncherModel* model);
@@ -263,7 +263,7 @@ bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
 // --- Long work: one job at a time; each does nothing while one runs ---
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
-void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // and selects what it became
+void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // and selects the result
 void launcher_model_start_rebuild(LauncherModel* model);
 void launcher_model_start_ensure_toolchain(LauncherModel* model);
 void launcher_model_begin_bios_prepare(LauncherModel* model);
@@ -273,11 +273,11 @@ void launcher_model_pgo_confirm_cancel(LauncherModel* model);
 void launcher_model_request_fmv_timing_optimize(LauncherModel* model);
 void launcher_model_fmv_timing_confirm_accept(LauncherModel* model);
 void launcher_model_fmv_timing_confirm_cancel(LauncherModel* model);
-void launcher_model_poll_prepare_disc(LauncherModel* model); // every frame: progress, and what came of it
-void launcher_jobs_finish();                                 // before the window goes: waits for the job
+void launcher_model_poll_prepare_disc(LauncherModel* model); // every frame: progress and results
+void launcher_jobs_finish();                                 // before the window closes: waits for the job
 
 // --- Files that the player chooses ---
 bool file_opens(const std::string& path);
-// False, and the player is told: cut to the length of a setting's field it would name another file.
+// False, with an error for the player: cut to the size of a setting's field, the path would name another file.
 bool path_fits(const char* path, std::string& error);
 void remember_cartridge(const LauncherModel* model, const std::string& path); // for the next runs (config/remembered.h)

@@ -1,4 +1,4 @@
-// What the online pages keep between frames. Everything else they ask the session layer for (netplay_layer.h).
+// What the online pages keep between frames. They ask the session layer for everything else (netplay_layer.h).
 #pragma once
 
 #include "common/types.h"
@@ -9,25 +9,25 @@
 enum { NETPLAY_LAN = 1, NETPLAY_ONLINE = 2 }; // settings.netplay_mode
 
 struct LauncherNetplayPages {
-    bool active = false; // one of their views was entered
+    bool active = false; // one of these pages has been opened
     bool list_requested = false;
-    std::string status; // what goes on, or failed last
+    std::string status; // what is being done, or the last error
     bool settings_file_read = false;
 
-    struct Dialogs { // that wait to be answered
+    struct Dialogs { // that are open
         bool name, report, moderation, join, join_direct, server, host, automatch;
         bool rom_needed, files, room_settings, room_mods; // in the room
     } open = {};
 
     struct Naming {
-        bool opened_once = false; // the player was asked by itself
+        bool opened_once = false; // the dialog has opened automatically
         char edit[64] = "";
         std::string error;
     } naming;
 
     struct Server {
         char url[256] = "", edit[256] = "";
-        std::string blocks; // as it has them
+        std::string blocks; // the blocked accounts that the server knows
         bool has_blocks = false;
     } server;
 
@@ -43,22 +43,22 @@ struct LauncherNetplayPages {
         char name[96] = "", password[64] = "", port[16] = "7777";
         std::vector<Address> addresses;
         std::string address, preferred_address;
-        std::string name_error, error; // the latter: why there is no lobby
+        std::string name_error, error; // `error`: why the lobby couldn't be created
         int max_players = 2;
     } hosting;
 
     struct Room {
         bool is_lan = false;
         std::string address, public_address;
-        int max_players = 0; // 0: the layer says
+        int max_players = 0; // 0: not known yet
         bool settings_read = false, rom_needed_later = false;
         std::string files_seen;
         int input_delay = 4, prediction = 8;
         bool manual_delay = false, manual_prediction = false, rollback = true;
         double swaps_declined_until = 0;
         struct {
-            std::string mods, why; // "": none was refused
-        } refused_launch;          // for mods that can't be applied here
+            std::string mods, why; // `why` is "" if none was refused
+        } refused_launch;          // because of mods that can't be applied here
     } room;
 
     struct Chat {
@@ -73,6 +73,6 @@ struct LauncherNetplayPages {
         int reason = 0;
     } report;
 
-    // --- Since when a sign-in is awaited; 0: it isn't ---
+    // --- When waiting for a sign-in began; 0: not waiting ---
     double quiet_signin_since = 0, signin_waiting_since = 0;
 };

@@ -1,5 +1,5 @@
-// What the launcher knows about each console: its pad's buttons, which panels its pages have, what a game's file looks
-// like. The host's game names the console.
+// What the launcher knows about each console: its pad's buttons, the panels of its pages, its game files. The host's game names
+// the console.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -17,11 +17,11 @@ struct LauncherPadType {
 struct LauncherProfile {
     const char* id;          // "psx"
     const char* system_name; // "PLAYSTATION"
-    int players;             // most
+    int players;             // the most that can play
 
     const char* const* buttons;
     u32 button_count;
-    const u8* bind_order; // in which all are bound, and shown; null: as they come
+    const u8* bind_order; // the order in which buttons are bound and shown; null: as listed
     u32 key_slots;        // 2: a button has an alternate key
     const LauncherPadType* pad_types;
     u32 pad_type_count; // 0: analog and digital, with all buttons
@@ -35,7 +35,7 @@ struct LauncherProfile {
     const char *pad_image, *pad_analog_image, *pad_digital_image, *brand_image, *wordmark_image;
 
     TovelLauncherCPatterns rom_patterns;
-    bool disc_media; // the host verifies it; else the launcher holds the file against known ones
+    bool disc_media; // the host verifies it; else the launcher compares the file with known ones
     bool gallery;    // covers and a checklist
     SaveKind save_kind;
     int card_slots;
@@ -45,6 +45,6 @@ struct LauncherProfile {
     bool pak_per_player;
 };
 
-// By the console's name, without regard to case; null when it is none of ours.
+// Finds a profile by the console's name, ignoring case; null: unknown console.
 const LauncherProfile* launcher_profile_by_name(const char* system_name);
 const LauncherProfile& launcher_default_profile(); // two players, twelve buttons

@@ -11,7 +11,8 @@
 
 static void flip(i32& flag) { flag = !flag; }
 
-// The value after the current one; from the last to the first. What isn't in the list goes to `otherwise`.
+// Returns the value after the current one; the first follows the last. Returns `otherwise` if the current one isn't in the
+// list.
 static i32 next_of(std::initializer_list<i32> values, i32 current, i32 otherwise) {
     const i32* at = std::find(values.begin(), values.end(), current);
     if (at == values.end()) return otherwise;
@@ -76,7 +77,7 @@ void launcher_model_cycle_fullscreen(LauncherModel* model) { setting_step(model,
 void launcher_model_toggle_fullscreen(LauncherModel* model) { flip(model->settings.fullscreen); }
 std::string launcher_model_fullscreen_label(const LauncherModel* model) { return setting_label(model, FULLSCREEN_MODES); }
 
-// --- Shape of the picture ---
+// --- Aspect ratio ---
 
 static constexpr const char* ASPECT_LABELS[] = {"4:3 (Native)", "16:9 (Widescreen)", "21:9 (Ultrawide)"};
 
@@ -109,7 +110,7 @@ void launcher_model_toggle_adaptive_view(LauncherModel* model) {
     if (model->info.view_mode_offered) flip(model->settings.adaptive_view);
 }
 
-// The fixed shapes in turn, and after the last of them the one that follows the window.
+// Steps through the fixed aspect ratios, then the one that follows the window.
 void launcher_model_cycle_view_mode(LauncherModel* model) {
     TovelLauncherCSettings& s = model->settings;
     const bool adaptive_offered = model->info.view_mode_offered;

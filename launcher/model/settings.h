@@ -1,5 +1,5 @@
-// Setters, steps and labels of what the settings pages show. Setters clamp; a step goes to the next value and from the last
-// to the first; what the game doesn't offer doesn't change.
+// Setters, steps and labels for the settings pages. Setters clamp; a step goes to the next value, and from the last to the
+// first. Settings that the game doesn't offer don't change.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -38,7 +38,7 @@ void launcher_model_cycle_supersampling(LauncherModel* model);
 std::string launcher_model_supersampling_label(const LauncherModel* model);
 void launcher_model_cycle_aa(LauncherModel* model);
 std::string launcher_model_aa_label(const LauncherModel* model);
-void launcher_model_normalize_texture_filter(LauncherModel* model); // to one that is offered
+void launcher_model_normalize_texture_filter(LauncherModel* model); // replaces a value that isn't offered
 void launcher_model_toggle_texture_filter(LauncherModel* model);
 std::string launcher_model_texture_filter_label(const LauncherModel* model);
 void launcher_model_cycle_fmv_filter(LauncherModel* model);
@@ -62,7 +62,7 @@ void launcher_model_set_vsync(LauncherModel* model, int mode); // LAUNCHER_VSYNC
 void launcher_model_cycle_vsync(LauncherModel* model);
 void launcher_model_toggle_vsync(LauncherModel* model);
 std::string launcher_model_vsync_label(const LauncherModel* model);
-std::string launcher_model_vsync_forced_off_by(const LauncherModel* model); // name of the mod; "": nobody
+std::string launcher_model_vsync_forced_off_by(const LauncherModel* model); // name of the mod; "": none
 
 // --- Sound and the rest ---
 void launcher_model_cycle_freq(LauncherModel* model);
@@ -90,7 +90,7 @@ const char* launcher_model_renderer_note(const LauncherModel* model);
 int launcher_model_renderer_id(const LauncherModel* model);
 void launcher_model_set_renderer(LauncherModel* model, int index);
 void launcher_model_toggle_renderer(LauncherModel* model);
-void launcher_model_apply_renderer_settings(LauncherModel* model); // the stored name decides
+void launcher_model_apply_renderer_settings(LauncherModel* model); // from the stored renderer name
 bool launcher_model_render_pipeline_offered(const LauncherModel* model);
 bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model);
 
@@ -101,7 +101,7 @@ int launcher_model_internal_resolution_index(const LauncherModel* model); // -1:
 const char* launcher_model_internal_resolution_note(const LauncherModel* model);
 void launcher_model_set_internal_resolution(LauncherModel* model, int index);
 
-// Every label that a setting can show, for lists and widths. The model stays as it is.
+// Calls back with every label that a setting can show, for lists and widths. Leaves the model unchanged.
 void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(LauncherModel*),
                                      std::string (*label)(const LauncherModel*),
                                      void (*callback)(const char* label, int position, void* user), void* user);

@@ -1,4 +1,4 @@
-// What may be done now, and the end of first-run setup.
+// Which actions are possible now, and the end of first-run setup.
 #include "launcher/model/model_local.h"
 
 static bool bios_is_ready(const LauncherModel* model) { return !model->info.bios_applies || model->bios.accepted; }

@@ -21,7 +21,7 @@ std::string file_name_part(const std::string& path) {
 }
 
 bool path_fits(const char* path, std::string& error) {
-    const bool fits = strlen(text_or(path, "")) < sizeof TovelLauncherCSettings::bios_path; // all are alike
+    const bool fits = strlen(text_or(path, "")) < sizeof TovelLauncherCSettings::bios_path; // all path fields have this size
     error = fits ? "" : "That path is too long: " + std::string(path);
     return fits;
 }

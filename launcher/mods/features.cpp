@@ -1,4 +1,4 @@
-// What the installed mods can do: switched on and off, and set.
+// The features of the installed mods: switches and options.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
 
@@ -50,7 +50,7 @@ std::string source_of(const TovelLauncherCModFeature& f) {
     return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "", f.package_version);
 }
 
-// All or nothing: when one stays on, those before it go on again.
+// All or nothing: if one can't be switched off, those before it are switched on again.
 void disable_all(LauncherModel* model) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     std::vector<TovelLauncherCModFeature> enabled;
@@ -138,7 +138,7 @@ void draw_list(LauncherModel* model, const std::vector<ModFeatureListItem>& rows
     }
 }
 
-// --- The selected one ---
+// --- The selected feature ---
 
 void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
@@ -238,7 +238,7 @@ void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& fe
 }
 
 void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
-    constexpr float LIST_WIDTH = 350; // a mod for another game says for which
+    constexpr float LIST_WIDTH = 350; // wide enough for a mod to say which game it is for
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     draw_mod_toolbar(model, "Search features, groups, packages...");
     ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {12, 7});

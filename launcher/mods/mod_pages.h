@@ -1,5 +1,5 @@
-// The player's mods: features to switch on and set, and the packages that bring them. Everything goes to the host's mod
-// runtime at once (mod_provider.h) and comes into force with PLAY (pages/mod_commit.h).
+// The player's mods: their features and options, and the packages that contain them. Changes go to the host's mod runtime at
+// once (mod_provider.h), and take effect with PLAY (pages/mod_commit.h).
 #pragma once
 
 #include "launcher/model/model.h"
@@ -12,13 +12,13 @@ void draw_mods(LauncherModel* model, const LauncherTheme& theme, int width); // 
 void draw_mod_features(LauncherModel* model, const LauncherTheme& theme);
 void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme);
 bool has_quick_mods(const LauncherModel* model);
-void draw_quick_mods(LauncherModel* model); // the features that the player wants at hand
+void draw_quick_mods(LauncherModel* model); // the features that the player marked as quick
 
 // --- For other pages that show mods ---
-// Switches it, then asks for the files that it can't do without.
+// Switches the feature, then asks for any files that it requires.
 void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& feature, bool enable);
 void draw_mod_feature_option(LauncherModel* model, const TovelLauncherCModFeature& feature,
                              const TovelLauncherCModOption& option);
-// Asks for a resource's file or folder. `done` may be empty; a null path: cancelled.
+// Asks for a resource's file or folder. `done` may be empty; a null path: canceled.
 void pick_mod_feature_resource(LauncherModel* model, const char* package, const char* feature,
                                const TovelLauncherCModResource& resource, std::function<void(const char* path, bool ok)> done);

@@ -1,4 +1,4 @@
-// Between the mod pages' own files.
+// Shared by the mod pages' own files.
 #pragma once
 
 #include "launcher/mods/mod_pages.h"
@@ -9,33 +9,33 @@
 
 #include <string_view>
 
-// --- What became of an action: one line on both pages ---
+// --- The result of an action: one line on both pages ---
 void mod_note_done(LauncherModel* model, const std::string& text);
-void mod_changed(LauncherModel* model, bool ok); // notes the error; and another BIOS may be needed now
+void mod_changed(LauncherModel* model, bool ok); // shows the error, if any, and checks whether another BIOS is needed now
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 
-bool tells_features(const TovelLauncherCModProvider& mods); // else it has packages alone
+bool tells_features(const TovelLauncherCModProvider& mods); // false: the provider only knows packages
 
 // --- Parts of the pages ---
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
-void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on
-// An entry of a list: a name, and something about it below. True: it is to be selected. `switched`, where it has a switch: keys
-// or a gamepad pressed it.
+void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // align_right can add to its line
+// A list entry: a name, and a description below it. True: select it. `switched`, for entries with a switch: set if a key or a
+// gamepad pressed the entry.
 bool mod_row(const char* name, const std::string& about, bool selected, float height, bool* switched = nullptr);
-// A button that removes a version once the player agrees; `obstacle`, if any, says why it can't.
+// A button that removes a version after asking the player; `obstacle`, if any, says why it can't.
 void draw_mod_removal(LauncherModel* model, const char* package, const char* version, const char* name, const char* obstacle);
 void mod_heading(const char* text, const LauncherTheme& theme);
-void mod_link(const char* text, const char* url); // opens web pages, and nothing else
+void mod_link(const char* text, const char* url); // only opens web pages
 void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,
                                const LauncherTheme& theme);
 void draw_mod_source(const char* name, const char* url);
 bool contains_any_case(std::string_view text, std::string_view part);
 
-// --- Options: true when the player has set another value, which is then in `value` ---
+// --- Options: true if the player has changed the value, which is then in `value` ---
 using ModChoiceGet = std::function<bool(int index, TovelLauncherCModChoice& out)>;
 bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value);
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option);
 
-// --- Files of the player's own that a feature needs ---
+// --- The player's own files that a feature requires ---
 void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme);
 void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature, int start);

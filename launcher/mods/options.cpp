@@ -4,7 +4,7 @@
 #include <charconv>
 #include <unordered_map>
 
-// The label at the left and the control beside it, or below it where there is no room.
+// Puts the control next to its label, or below it if there is no room.
 static void label_beside_control(const char* label) {
     constexpr float CONTROL_AT = 260, WIDTH = 230;
     ImGui::AlignTextToFramePadding();
@@ -16,7 +16,7 @@ static void label_beside_control(const char* label) {
 
 // --- Numbers ---
 
-// The lower end wins when the upper one lies below it; the steps are counted from it.
+// Clamps to the limits (`min` wins if `max` is smaller), and rounds down to a step, counted from `min`.
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option) {
     const i64 step = std::max<i64>(option.step, 1);
     value = std::max(std::min(value, option.max), option.min);
@@ -97,7 +97,7 @@ static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const 
     return chosen;
 }
 
-// --- Any of them ---
+// --- Options of any kind ---
 
 bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value) {
     ImGui::PushID(option.id);

@@ -1,4 +1,4 @@
-// The installed packages. Where the host's mods are made of features, switches and options stand on their page.
+// The installed packages. If the host's mods have features, their switches and options are on the features page.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
 
@@ -42,7 +42,7 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
     if (!selection_listed) model->mods.package = std::max(first, 0);
 }
 
-// --- The selected one ---
+// --- The selected package ---
 
 void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& package, int count) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
@@ -60,7 +60,7 @@ void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& p
     }
 }
 
-// What keeps a version where it is; null: nothing does.
+// Returns why a version can't be removed; null: it can.
 const char* why_kept(const TovelLauncherCModPackage& package, bool active, bool removable) {
     if (removable) return nullptr;
     return active && package.any_enabled ? "It is switched on. Switch it off on the page \"Features\" first."

@@ -1,4 +1,4 @@
-// The view, and what its two pages share.
+// The mods view, and what its two pages share.
 #include "launcher/consoles/consoles.h"
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/focus.h"
@@ -10,7 +10,7 @@
 #include <fstream>
 #include <map>
 
-// --- What became of an action ---
+// --- The result of an action ---
 
 void mod_note_done(LauncherModel* model, const std::string& text) {
     model->status = text;
@@ -26,8 +26,8 @@ void mod_changed(LauncherModel* model, bool ok) {
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->mods.error.empty();
     std::string text = failed ? model->mods.error : model->status;
-    if (text.empty()) return ImGui::NewLine(); // what is below stays where it is
-    text[0] = uppered(text[0]);                // the runtime's own don't begin sentences
+    if (text.empty()) return ImGui::NewLine(); // keeps the rest of the page in place
+    text[0] = uppered(text[0]);                // the runtime's messages start in lower case
     wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }
 
@@ -47,7 +47,7 @@ static std::map<std::string, int> installed_packages(const TovelLauncherCModProv
     return packages;
 }
 
-// Both pages turn to what has just come.
+// Selects a newly installed package on both pages.
 static void select_new_package(LauncherModel* model, const std::map<std::string, int>& before) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     const std::map<std::string, int> now = installed_packages(mods);
@@ -123,7 +123,7 @@ void draw_mod_removal(LauncherModel* model, const char* package, const char* ver
     ImGui::PushID(package);
     ImGui::PushID(version);
     if (button_if(!obstacle, tr("Remove"), {110, 0})) ImGui::OpenPopup(QUESTION);
-    if (obstacle) { // a tooltip needs a mouse: the focus skips what is disabled
+    if (obstacle) { // a tooltip wouldn't do: keys and gamepads skip disabled buttons
         ImGui::SameLine();
         wrapped_text(obstacle, g_th->faint);
     }
@@ -156,7 +156,7 @@ bool contains_any_case(std::string_view text, std::string_view part) {
     return lowered(std::string(text)).find(lowered(std::string(part))) != std::string::npos;
 }
 
-// --- Links: their addresses come from whoever made the package ---
+// --- Links: their addresses come from the package's author ---
 
 void mod_link(const char* text, const char* url) {
     const std::string_view address = url;

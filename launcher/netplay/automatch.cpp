@@ -1,4 +1,4 @@
-// Being paired with whoever waits, and the foot of the window below the lobbies.
+// Automatch, which pairs waiting players, and the footer below the lobbies.
 #include "launcher/netplay/netplay_local.h"
 
 #include <algorithm>
@@ -8,7 +8,7 @@ enum { QUEUED = 1, OFFERED, ACCEPTED }; // match_state
 
 static void np_automatch_queue(LauncherModel* model, const char* id) {
     const Net net(model);
-    const bool joined = net.succeeds(&NetLayer::queue_join, id); // the reason is there only then
+    const bool joined = net.succeeds(&NetLayer::queue_join, id); // first: this sets the reason
     const std::string reason = net.text(&NetLayer::matchmaking_error);
     model->netplay.status = joined ? "" : text_or(reason.c_str(), "Could not join the automatch queue.");
 }
@@ -81,7 +81,7 @@ void draw_match_found_dialog(LauncherModel* model, const LauncherTheme& theme) {
     muted_text("Declining or letting this lapse puts you on a short queue cooldown.");
 }
 
-// --- The foot ---
+// --- Footer ---
 
 struct Automatch {
     bool offered;

@@ -17,7 +17,7 @@ bool is_port_text(const char* text) {
 
 std::string disc_refusal(const LauncherModel* model, const char* usual) { return text_or(model->disc.message, usual); }
 
-// --- The list's life ---
+// --- Keeping the list up to date ---
 
 void np_connect_and_list(LauncherModel* model) {
     const Net net(model);
@@ -42,7 +42,7 @@ void np_refresh_list(LauncherModel* model) {
     pages.list_requested = true;
 }
 
-// The server has to know whom the player doesn't want to meet: anew after each connecting.
+// Tells the server which players are blocked: once per connection, and after changes.
 static void np_push_blocks(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
     if (!net(&NetLayer::is_connected)) {

@@ -1,4 +1,5 @@
-// The way to playing over the net: which kind, signing in, and what the layer says by itself: errors, and matches.
+// The first online pages: choosing LAN or online, and signing in. Also handles what the layer reports by itself: errors and
+// matches.
 #include "launcher/mod_provider.h"
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/pages/mod_commit.h"
@@ -146,7 +147,7 @@ void np_try_launch(LauncherModel* model) {
     model->action = ACTION_PLAY;
 }
 
-// --- Which kind ---
+// --- LAN or online ---
 
 void draw_display_choice(LauncherModel* model) {
     const TovelLauncherCChoices& layouts = model->info.display_layouts;
@@ -200,7 +201,7 @@ static void go_to_lobbies(LauncherModel* model, int mode, const char* status) {
 }
 static void go_online(LauncherModel* model) { go_to_lobbies(model, NETPLAY_ONLINE, "Connecting to lobby server…"); }
 
-// A sign-in that is being checked gets some seconds before guests may go on.
+// Gives the check of a sign-in a few seconds before players may continue as guests.
 static bool is_checked_quietly(LauncherModel* model, int state) {
     constexpr double PATIENCE = 5;
     double& since = model->netplay.quiet_signin_since;

@@ -1,4 +1,4 @@
-// Opening a lobby, and the settings of the net.
+// Opening a lobby, and the network settings.
 #include "launcher/model/input.h"
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/online/udp_ports.h"
@@ -10,7 +10,7 @@
 
 // --- Remembered between runs ---
 
-// Beside the program, as the bindings are.
+// Below the folder with the bindings.
 static std::string settings_path(const LauncherModel* model) {
     const std::filesystem::path binds = text_or(model->info.binds_path, "");
     return binds.parent_path() / "saves/netplay/network settings";
@@ -68,7 +68,7 @@ void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
     pages.open.server = false;
 }
 
-// --- Where others find this machine ---
+// --- This machine's addresses ---
 
 void np_refresh_host_ip(LauncherModel* model) {
     constexpr int MOST = 8;
@@ -125,7 +125,7 @@ static std::string port_is_busy(bool lan, const char* port) {
                : fmt::format("No free UDP port near {}. Try again.", port);
 }
 
-// Others were told the port of a lobby on the local network; online any near one will do.
+// On the local network, other players have been told this port. Online, any free port near it will do.
 static bool find_port(bool lan, char* endpoint, size_t size) {
     constexpr int TRIED = 32;
     const int wished = launcher_endpoint_port(endpoint);
@@ -138,7 +138,7 @@ static int max_players_offered(const LauncherModel* model) {
     return std::clamp<int>(launcher_model_netplay_room_max_players(model, is_lan(model)), 2, LAUNCHER_PLAYERS);
 }
 
-// "": it is open.
+// Returns "" on success, else why there is no lobby.
 static std::string create_lobby(LauncherModel* model, const Net& net) {
     constexpr int PORT_IS_BUSY = -4;
     LauncherNetplayPages& pages = model->netplay;

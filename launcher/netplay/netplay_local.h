@@ -1,4 +1,4 @@
-// Between the online pages' own files.
+// Shared by the online pages' own files.
 #pragma once
 
 #include "launcher/netplay/netplay_pages.h"
@@ -12,7 +12,7 @@
 
 using NetLayer = TovelLauncherCNetplayCallbacks;
 
-// Texts of the layer's records come from the net: they end, whatever was sent.
+// Texts in the layer's records come from the net, so these make sure that they are terminated.
 template <size_t N> void end_text(char (&field)[N]) { field[N - 1] = 0; }
 inline void end_texts(TovelLauncherCNetplayLobby& r) { end_text(r.id), end_text(r.name), end_text(r.country); }
 inline void end_texts(TovelLauncherCNetplayOnlinePlayer& r) {
@@ -31,7 +31,7 @@ inline void end_texts(TovelLauncherCNetplayPlanEntry& r) {
     end_text(r.package), end_text(r.version), end_text(r.name), end_text(r.features), end_text(r.note);
 }
 
-// The layer's functions. What it lacks isn't called, and answers 0.
+// Calls the layer's functions. Missing ones return 0.
 struct Net {
     const NetLayer* layer;
 
@@ -42,7 +42,7 @@ struct Net {
     R operator()(R (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
         return has(slot) ? (layer->*slot)(layer->user_data, arguments...) : R();
     }
-    // For those that answer 0 when all is well.
+    // For functions that return 0 on success.
     template <typename... P> bool succeeds(int (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
         return has(slot) && (layer->*slot)(layer->user_data, arguments...) == 0;
     }
@@ -52,7 +52,7 @@ struct Net {
         end_texts(out);
         return found;
     }
-    int count(int (*NetLayer::*slot)(void*)) const { // of a list that is drawn whole
+    int count(int (*NetLayer::*slot)(void*)) const { // of a list that is drawn completely
         constexpr int MOST = 1000;
         return std::min((*this)(slot), MOST);
     }
@@ -62,11 +62,11 @@ struct Net {
 // --- Names and launching ---
 enum { SIGN_IN_CHECKING = 1, SIGNED_IN, NOT_SIGNED_IN }; // auth_state
 bool offers_sign_in(const Net& net);
-std::string np_effective_name(const LauncherModel* model); // "": the player has none yet
+std::string np_effective_name(const LauncherModel* model); // "": the player has no name yet
 void np_open_name_modal(LauncherModel* model);
 void np_ingest_last_error(LauncherModel* model);
 void np_try_launch(LauncherModel* model);
-std::string mods_of_match(const LauncherModel* model, const Net& net); // changes when applying them may
+std::string mods_of_match(const LauncherModel* model, const Net& net); // changes whenever the result of applying them might
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
 void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme);
@@ -89,7 +89,7 @@ void draw_room_footer(LauncherModel* model, const LauncherTheme& theme);
 // --- People ---
 void np_draw_country_flag(const LauncherTheme& theme, const char* code);
 void np_player_menu(LauncherModel* model, const char* account, const char* name,
-                    const char* message); // of the last item
+                    const char* message); // context menu of the last item
 
 struct ChatPanelIo {
     int (*NetLayer::*count)(void*);

@@ -1,11 +1,11 @@
-// Playing over the net: the way there, lobbies, the room before a match, and chat. All of it works against the session layer
-// that the host supplies (netplay_layer.h); without one nothing here is ever shown.
+// The pages for playing over the net: signing in, lobbies, the room before a match, and chat. They all use the session layer
+// that the host supplies (netplay_layer.h), and are never shown without one.
 #pragma once
 
 #include "launcher/model/model.h"
 #include "launcher/theme.h"
 
-void netplay_follow_room(LauncherModel* model); // every frame: the view goes where the layer says the player is
+void netplay_follow_room(LauncherModel* model); // every frame: switches to the view where the layer says the player is
 
 // --- Views ---
 void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, int width);
@@ -14,8 +14,8 @@ void draw_netplay(LauncherModel* model, const LauncherTheme& theme, int width); 
 void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int width);   // the room
 
 // --- Around them ---
-bool netplay_shows_name(const LauncherModel* model); // in the window's head
+bool netplay_shows_name(const LauncherModel* model); // in the window's header
 void draw_netplay_name_button(LauncherModel* model, float width, float height);
 bool draw_netplay_footer(LauncherModel* model,
-                         const LauncherTheme& theme); // false: this view has the usual one
+                         const LauncherTheme& theme); // false: this view has the default footer
 void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme);

@@ -169,7 +169,7 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
         wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a guest."),
                      theme.faint, WIDTH);
         const bool pressed = ImGui::Button(tr("Sign in with Discord"), {200, 32});
-        const bool begun = pressed && net.succeeds(&NetLayer::signin_begin); // the reason is there only then
+        const bool begun = pressed && net.succeeds(&NetLayer::signin_begin); // first: this sets the reason
         const std::string reason = net.text(&NetLayer::signin_error);
         if (pressed) error = begun ? "" : text_or(reason.c_str(), "Could not start the sign-in.");
         if (state == NOT_SIGNED_IN && !reason.empty()) wrapped_text(reason, theme.warning, WIDTH);
@@ -184,7 +184,7 @@ static void save_name(LauncherModel* model, const Net& net) {
     const std::string restored = emoji_restore(pages.naming.edit);
     const char* name = restored.c_str();
     const bool signed_in = offers_sign_in(net) && net(&NetLayer::auth_state) == SIGNED_IN;
-    if (restored.size() >= sizeof model->settings.player_name) { // an emoji may be as long as a word
+    if (restored.size() >= sizeof model->settings.player_name) { // an emoji may take many bytes
         pages.naming.error = "That name is too long.";
         return;
     }

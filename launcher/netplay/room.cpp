@@ -15,7 +15,7 @@ static void lobby_pick_game_rom(LauncherModel* model) {
 
 // --- The view ---
 
-// The view and its foot show the same one.
+// One snapshot per frame, so that the page and its footer agree.
 static const LobbySnapshot& room_of_frame(LauncherModel* model) {
     static LobbySnapshot s_room;
     static int s_frame = -1;

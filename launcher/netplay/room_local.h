@@ -1,4 +1,4 @@
-// The room before a match, as it is this frame.
+// The state of the room before a match in the current frame.
 #pragma once
 
 #include "launcher/mod_provider.h"
@@ -14,7 +14,7 @@ std::string lobby_files_labels(const LauncherModel* model, const char* files); /
 constexpr int MOST_SPECTATORS = 4;
 
 struct LobbySnapshot {
-    TovelLauncherCNetplaySeat seats[LAUNCHER_PLAYERS] = {}, spectators[MOST_SPECTATORS] = {}; // free: without a name
+    TovelLauncherCNetplaySeat seats[LAUNCHER_PLAYERS] = {}, spectators[MOST_SPECTATORS] = {}; // free seats have no name
     int capacity = 2, spectator_slots = 0, spectator_base = 0;
     int seated = 0;
     int not_ready = 0, needing_files = 0;

@@ -1,11 +1,11 @@
-// Who sits where. Seats are changed by dragging: the host moves anyone, others themselves.
+// The seats of a room. Players are moved by dragging: the host moves anyone, others only themselves.
 #include "launcher/model/input.h"
 #include "launcher/netplay/room_local.h"
 
 #include <algorithm>
 #include <fmt/core.h>
 
-// --- The room as the layer tells it ---
+// --- The room as the layer reports it ---
 
 static int room_capacity(LauncherModel* model, const Net& net) {
     int& most = model->netplay.room.max_players;
@@ -130,7 +130,7 @@ void draw_handle(const LauncherModel* model, const LobbySnapshot& room, const Se
 
 bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 
-// The second player's memory card can be the match's second one: the host allows it, the player offers it.
+// The match can use the second player's memory card as its second one, if the host allows it and the player offers it.
 void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLauncherCNetplaySeat& seat,
                const LauncherTheme& theme) {
     const Net net(model);

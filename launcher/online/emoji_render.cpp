@@ -1,5 +1,5 @@
-// Drawing with the system's emoji font. Its own rules join the letters of a sequence into one picture; those that it can't
-// join stand side by side, as Unicode has it.
+// Draws with the system's emoji font. Its own rules combine a sequence into one picture; otherwise the parts are drawn side by
+// side, as Unicode specifies.
 #include "launcher/online/emoji.h"
 #include "platform/files.h"
 
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int LARGEST_SIDE = 1024;
 
-// The first that is there, in colour or not.
+// Returns the first font that exists, in color or not.
 FT_Face emoji_font() {
     static const FT_Face s_font = [] {
         FT_Library library;
@@ -30,7 +30,7 @@ FT_Face emoji_font() {
     return s_font;
 }
 
-// Fonts of pictures have them in a few sizes: the largest is scaled down.
+// Bitmap fonts have a few fixed sizes: the largest is scaled down.
 bool choose_size(FT_Face font, int size) {
     return FT_IS_SCALABLE(font) ? !FT_Set_Pixel_Sizes(font, 0, u32(size))
                                 : font->num_fixed_sizes > 0 && !FT_Select_Size(font, font->num_fixed_sizes - 1);
@@ -88,7 +88,7 @@ struct Glyph {
     size_t at;  // of its first letter
 };
 
-// What the font's rules make of the sequence.
+// Applies the font's rules to the sequence.
 std::vector<Glyph> glyphs_of(std::string_view sequence) {
     static hb_font_t* const s_shaper = [] {
         hb_face_t* face = emoji_font() ? hb_ft_face_create_referenced(emoji_font()) : hb_face_get_empty();
@@ -108,7 +108,7 @@ std::vector<Glyph> glyphs_of(std::string_view sequence) {
     return glyphs;
 }
 
-// Left alone, skin, tags and the wish to be an emoji only changed the letter before them.
+// False for skin tones, tags and the like, which only modify the character before them.
 bool is_drawn(u32 letter) {
     return letter != 0x200D && letter != 0xFE0F && letter != 0x20E3 && !(letter >= 0x1F3FB && letter <= 0x1F3FF) &&
            letter < 0xE0000;

@@ -17,14 +17,14 @@ static struct {
 
 // --- Reading ---
 
-// What the lobby server calls an account, as long as the file can hold it.
+// Whether this can be an account's id, and can be stored in the file.
 static bool is_account_id(const std::string& id) {
     const auto breaks_lines = [](unsigned char c) { return c < 0x20 || c == 0x7F || c == '=' || c == ';'; };
     return !id.empty() && id.size() <= LONGEST_ID && !strchr("#[ ", id[0]) && id.back() != ' ' &&
            std::none_of(id.begin(), id.end(), breaks_lines);
 }
 
-// Names come from other players: one line, and no part of a letter at the end.
+// Names come from other players: keeps them on one line, and never cuts within a UTF-8 sequence.
 static std::string label_of(std::string name) {
     for (char& c : name)
         if (u8(c) < 0x20 || c == 0x7F) c = ' ';

@@ -1,5 +1,5 @@
-// Whom the player doesn't want to hear from, or not to meet: accounts of the lobby server, kept in moderation.ini. Names
-// are only labels; an account is known by its id. One thread: the launcher's own.
+// Accounts of the lobby server that the player ignores or blocks, kept in moderation.ini. Accounts are identified by their id;
+// names are only labels. Only for the launcher's own thread.
 #pragma once
 
 #include "common/types.h"
@@ -15,11 +15,11 @@ struct ModerationEntry {
 };
 
 bool tovel_moderation_load(const std::string& folder); // false: there is no file, or it can't be read
-bool tovel_moderation_save();                          // false: it can't be written, or wasn't read before
+bool tovel_moderation_save();                          // false: it can't be written, or hasn't been read
 int tovel_moderation_level(const std::string& id);
-bool tovel_moderation_is_ignored(const std::string& id); // whoever is blocked is ignored as well
+bool tovel_moderation_is_ignored(const std::string& id); // also true for blocked accounts
 bool tovel_moderation_is_blocked(const std::string& id);
-// MODERATION_NONE takes the account off the list. An empty label leaves the one from before. Saves.
+// Sets an account's level and saves. MODERATION_NONE removes the account from the list. An empty label keeps the old one.
 void tovel_moderation_set(const std::string& id, const std::string& label, int level);
 const std::vector<ModerationEntry>& tovel_moderation_entries();
 std::string tovel_moderation_blocked_list(); // ids joined by ";"

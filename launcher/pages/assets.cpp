@@ -51,7 +51,7 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
     return paths;
 }
 
-// --- Folders as addresses ---
+// --- Folders as URLs ---
 
 std::string launcher_directory_path_url(const std::string& path) {
     std::string url = path.starts_with('/') ? "file://" : "file:///";

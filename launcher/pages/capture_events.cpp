@@ -73,7 +73,7 @@ static void take_key(LauncherModel* model, const SDL_KeyboardEvent& key) {
     if (capture.active && !capture.pad) bind_key(model, key.scancode);
 }
 
-// A click elsewhere ends the wait, and does there what it always does.
+// A click outside the waiting button cancels the capture, and still has its normal effect.
 static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& mouse) {
     const LauncherCapture& capture = model->capture;
     if (mouse.x < capture.left || mouse.x >= capture.right || mouse.y < capture.top || mouse.y >= capture.bottom) {
@@ -115,7 +115,8 @@ static bool has_held_control(LauncherModel* model, int pad) {
     return launcher_input_gamepad_button_mask(pad) != 0;
 }
 
-// A d-pad's row takes only its own direction, and the others none: whoever binds all in turn rolls over them.
+// D-pad rows accept only their own direction, and other rows none: thumbs roll over several directions while all rows are bound
+// in turn.
 static bool fits_button(u32 row, int button) {
     const bool is_dpad = button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT;
     return row < DPAD_ROWS ? button == int(row) + SDL_GAMEPAD_BUTTON_DPAD_UP : !is_dpad;
@@ -128,7 +129,7 @@ static void release_button(LauncherModel* model, int button) {
     const u32 chord = std::exchange(model->capture.chord, model->capture.chord & ~(1u << button));
     if (!(chord >> button & 1)) return;
     if (chord & (chord - 1)) return bind_shortcut(model, 1000 + int(chord));
-    if (button == SDL_GAMEPAD_BUTTON_BACK) return; // it is held for the others
+    if (button == SDL_GAMEPAD_BUTTON_BACK) return; // Back is only held for combinations
     bind_shortcut(model, launcher_model_assist_pad_button_capture_binding(model, int(model->capture.target), u32(button)));
 }
 
@@ -161,7 +162,7 @@ static void take_axis(LauncherModel* model, int pad, int axis, int value) {
         bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
 }
 
-// There may be no keyboard with an Escape at hand. B does the same, unless it can be what is waited for.
+// B cancels like Escape, for players without a keyboard at hand, unless B could be the input that is being captured.
 static bool calls_off(const LauncherModel* model, const SDL_GamepadButtonEvent& event) {
     const LauncherCapture& capture = model->capture;
     if (event.button != SDL_GAMEPAD_BUTTON_EAST) return false;
@@ -191,8 +192,8 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
     return true;
 }
 
-// There may be no Escape at hand, and B can be what is waited for: a wait for a gamepad ends by itself and leaves all as it was.
-// To hold on to the last button ends all rows at once.
+// Players may have no Escape key at hand, and B can be a valid input. So captures of gamepad inputs time out without a change.
+// Holding the last button cancels the binding of all rows in turn.
 static bool has_waited_enough(LauncherModel* model, double now) {
     constexpr double TO_PRESS = 5, TO_RELEASE = 2; // seconds
     LauncherCapture& capture = model->capture;
@@ -207,7 +208,7 @@ static bool has_waited_enough(LauncherModel* model, double now) {
     return true;
 }
 
-// Some pads tell their d-pad as a hat: no button event comes of it, but the button's state does.
+// Some gamepads report their d-pad as a hat, which changes the button's state without a button event.
 void capture_held_buttons(LauncherModel* model, double now) {
     LauncherCapture& capture = model->capture;
     const int pad = pad_of_player(model);

@@ -1,4 +1,4 @@
-// What a controller may have beside its buttons: a mouse, a sense of its motion, a camera to turn, a light gun.
+// What a controller may have besides buttons: a mouse, motion sensors, camera keys, a light gun.
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/other_bindings.h"

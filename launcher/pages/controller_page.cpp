@@ -73,7 +73,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
 
 // --- Bindings ---
 
-// What is held when a capture begins was meant for the button that was clicked.
+// Buttons held when a capture starts were pressed to start it: ignores them until they are released.
 static void wait_for_release(LauncherModel* model) {
     LauncherCapture& capture = model->capture;
     capture.wait_for_release = capture.active && capture.pad;
@@ -83,7 +83,7 @@ static bool captures(const LauncherModel* model, bool pad) {
     return model->capture.active && !model->capture.assist && model->capture.pad == pad;
 }
 
-// These pages are long: below all keys it might be out of sight.
+// Next to the waiting button, because the end of these long pages may be out of sight.
 static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to) {
     constexpr float GAP = 4, HEIGHT = 80;
     const bool below = to.y + HEIGHT < ImGui::GetIO().DisplaySize.y;

@@ -21,7 +21,7 @@ struct KnownPad {
     int number; // among connected ones of its model, from 1
 };
 
-// All that are connected with this GUID, or the one that was.
+// Adds all connected gamepads with this GUID; if there is none, the unplugged one.
 void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name) {
     constexpr size_t MOST = 32;
     const auto is_same = [&](const KnownPad& pad) { return pad.guid == guid; };
@@ -90,7 +90,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
 
 // --- On the dashboard ---
 
-// Without a choice of the player's, a pad is plain until the game switches its sticks on.
+// Unless the player has chosen a mode, a pad is digital until the game turns on its sticks.
 static bool begins_plain(const LauncherModel* model, int player) {
     const i32 type = model->settings.pad_type[player];
     return type == PLAYER_DIGITAL || (type == PLAYER_BY_GAME && model->info.pad_modes_offered);

@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-// ImGui's letters may be of 16 bits: the private range of the first plane has room for all of ours.
+// ImGui's characters may be limited to 16 bits; the private use area there is large enough.
 constexpr u32 FIRST_MARKER = 0xE000, BOX = 0xF8FF; // the last one: for all that have no picture
 constexpr size_t MOST_SPRITES = BOX - FIRST_MARKER, MOST_PICTURES = 1024, MOST_BYTES = 8 << 20;
 
@@ -35,7 +35,7 @@ static void draw(size_t index) {
     g_emoji.bytes += sprite.image.pixels.size();
 }
 
-// The letter that stands for it; 0: none is left, or there is no font yet.
+// Returns the character that stands for the emoji; 0: none is left, or there is no font yet.
 static u32 marker_of(const std::string& sequence) {
     const auto known = g_emoji.lookup.find(sequence);
     if (known != g_emoji.lookup.end()) return FIRST_MARKER + u32(known->second);
@@ -72,7 +72,7 @@ std::string emoji_restore(const std::string& shown) {
 
 // --- In fields ---
 
-// ImGui refuses typed letters of the private range, but not those that a field's callback puts in.
+// ImGui refuses typed characters of the private use area, but not those that a field's callback inserts.
 static struct {
     int last_frame = -1; // in which such a field was active
     std::string waiting; // for that callback
@@ -111,7 +111,7 @@ bool emoji_letters_wanted() { return g_emoji.dirty; }
 
 static int box_side() { return std::max(g_emoji.pixels * 7 / 8, 5); }
 
-static void draw_box(u8* pixels, int width) { // with a clear margin: letters stand between pixels, too
+static void draw_box(u8* pixels, int width) { // with a transparent margin, as letters may be drawn between pixels
     const ImFontAtlasCustomRect* place = ImGui::GetIO().Fonts->GetCustomRectByIndex(g_emoji.box);
     const int last = box_side() - 1;
     for (int y = 0; y <= last; y++)
@@ -159,6 +159,6 @@ void emoji_draw_letters() {
             memcpy(pixels + (size_t(place->Y + y) * size_t(width) + place->X) * 4,
                    &sprite.image.pixels[size_t(y) * size_t(sprite.image.width) * 4], row);
         const ImFontGlyph* letter = atlas->Fonts[0]->FindGlyphNoFallback(ImWchar(FIRST_MARKER + i));
-        if (letter) const_cast<ImFontGlyph*>(letter)->Colored = 1; // in its own colours, not the text's
+        if (letter) const_cast<ImFontGlyph*>(letter)->Colored = 1; // in its own colors, not the text's
     }
 }

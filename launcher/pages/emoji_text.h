@@ -1,5 +1,5 @@
-// Emoji in ImGui's texts: each becomes a picture among the font's letters, under a letter of the private range that stands
-// for it in what is shown, and never in what is sent.
+// Emoji in ImGui's texts. Each is drawn into the font as a picture, under a character of the private use area. That character
+// replaces the emoji in displayed text, but never in text that is sent.
 #pragma once
 
 #include <string>
@@ -7,12 +7,12 @@
 std::string emoji_display(const std::string& text);
 std::string emoji_restore(const std::string& shown);
 
-// --- Typing them: only a field that restores its text takes emoji as pictures ---
+// --- Typing emoji: only fields that restore their text show them as pictures ---
 bool emoji_input(const char* id, const char* hint, char* text, size_t size,
                  int flags);                      // ImGui::InputTextWithHint
-std::string emoji_typed(const std::string& text); // what ImGui is to be given of it; the field gets the rest itself
+std::string emoji_typed(const std::string& text); // the part that ImGui gets; the field handles the rest itself
 
-// --- For whoever makes the font's letters ---
-bool emoji_letters_wanted();        // new ones wait for a place in the font
-void emoji_add_letters(int pixels); // before the font's picture is made; their height in it
-void emoji_draw_letters();          // into that picture
+// --- For the code that builds the font ---
+bool emoji_letters_wanted();        // new emoji have to be added to the font
+void emoji_add_letters(int pixels); // before the font's texture is built; `pixels` is their height in it
+void emoji_draw_letters();          // into that texture

@@ -3,8 +3,8 @@
 #include <imgui_internal.h>
 #include <utility>
 
-// Dear ImGui looks for the nearest thing in the arrow's direction, as things are drawn: the direction, and the place where it
-// starts from, can be changed on the way.
+// While items are drawn, Dear ImGui searches for the nearest one in the arrow's direction. The direction and the starting point
+// can be changed during the frame.
 
 static ImGuiContext& context() { return *ImGui::GetCurrentContext(); }
 static bool moves(ImGuiDir direction) { return context().NavMoveScoringItems && context().NavMoveDir == direction; }
@@ -37,7 +37,7 @@ void begin_out_of_reach(bool is_so) {
 }
 void end_out_of_reach() { ImGui::PopItemFlag(); }
 
-// --- Entering from a side: what comes first there is the nearest ---
+// --- Entering an area from a side: its first item counts as the nearest ---
 
 static struct {
     bool changed;
@@ -69,7 +69,8 @@ void focus_begins_page() {
     if (moves(ImGuiDir_Down) && from.Max.y <= at.y) from.Min.x = from.Max.x = at.x;
 }
 
-// Nothing stood beside the focus: in the other column the last thing above that height is meant, or else the first below.
+// Set if there was nothing next to the focused item. The target is then the other column's last item above that height, or else
+// its first one below.
 static ImGuiDir s_crosses = ImGuiDir_None;
 static bool s_is_in_column;
 

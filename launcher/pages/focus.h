@@ -1,34 +1,34 @@
-// Who has the focus: what a key or a gamepad's button is pressed for, and where arrows and d-pads lead from there.
+// Keyboard and gamepad focus: which item a button press goes to, and where the arrows and the d-pad lead.
 #pragma once
 
 void focus_last_item();
-void show_focus_ring();   // around what has the focus: the mouse hides it
-void ring_in_dialog();    // that opens just now: one press answers it, also for those who came with the mouse
+void show_focus_ring();   // around the focused item; hidden while the mouse is used
+void ring_in_dialog();    // for a dialog that is just opening: one press answers it, even if it was opened with the mouse
 bool focus_leads();       // keys or a gamepad were used last, not the mouse
-bool focus_is_here();     // it leads, and is on the last item
+bool focus_is_here();     // focus_leads(), and the last item has the focus
 bool focus_goes_right();  // from the last item
-bool focus_goes_down();   // from whatever has it
-bool focus_found_below(); // among what was drawn so far
+bool focus_goes_down();   // from the focused item
+bool focus_found_below(); // Down has found an item among those drawn so far
 bool focus_goes_up();
-bool focus_is_in_list(); // of choices, or in a menu: Escape closes that first
+bool focus_is_in_list(); // in an open combo or menu: Escape closes that first
 
-// What stands between can't be reached, when that is so.
+// If `is_so`, keys and gamepads can't reach the items between these two calls.
 void begin_out_of_reach(bool is_so);
 void end_out_of_reach();
 
-// Down leads from what was drawn so far to the left end of what follows.
+// Call before drawing the page: pressing Down above it then moves to its leftmost item.
 void focus_begins_page();
 
-// Columns: Up and Down stay in the one that has the focus. Left and Right lead to the other one, also where nothing stands
-// beside the focus. Columns in turn are read one after the other: Down leads from one's end to the beginning of the next.
+// Columns: Up and Down stay in the focused column. Left and Right move to the other one, even if nothing is next to the focused
+// item. With `in_turn`, Down also leads from the end of one column to the top of the next.
 void begin_focus_column(bool in_turn = true);
 void end_focus_column();
-void end_focus_columns(); // after the last
+void end_focus_columns(); // after the last column
 
-// A list, and beside it what belongs to its chosen entry. Right leads from an entry to the first thing there, wherever that
-// stands; so does pressing the chosen one again, unless that does something else. Left leads back to it.
+// A list, with the details of its chosen entry next to it. Right moves from an entry to the first item of the details, wherever
+// that is. So does pressing the chosen entry again, unless `leads_on` is false. Left moves back to the entry.
 void begin_focus_list();
-bool focus_list_entry(bool chosen, bool pressed, bool leads_on = true); // the last item. True: it is to be the chosen one
+bool focus_list_entry(bool chosen, bool pressed, bool leads_on = true); // for the last item. True: make it the chosen one
 void end_focus_list();
-void begin_focus_detail(); // in a window of its own, from where Right shall lead
+void begin_focus_detail(); // in a window of its own, where Right should lead
 void end_focus_detail();

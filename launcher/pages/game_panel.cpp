@@ -92,7 +92,7 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     gap(10);
 }
 
-// --- What the disc is ---
+// --- The state of the disc ---
 
 static void draw_verdict(const LauncherModel* model, const LauncherTheme& theme, float width) {
     const struct {
@@ -149,7 +149,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
         kv_row("File", model->game.name, theme);
-        // Discs without a serial are no worse where any will do.
+        // If any disc is accepted, a missing serial is no problem.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
         const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // what is right there doesn't help
         kv_row("Serial", text_or(disc.serial, "—"), theme, marked && (rejected || has_text(disc.serial)),
@@ -172,7 +172,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
     wrapped_text(disc.message, theme.warning, width);
 }
 
-// Consoles whose games are cartridges have one line, and what to do about it.
+// For cartridges: one line with the result, and what to do about it.
 static void draw_headline(const LauncherModel* model, const LauncherTheme& theme) {
     const bool verified = launcher_model_rom_verified(model);
     state_mark(verified, theme);
@@ -220,7 +220,7 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     open_builtin_picker(model, std::move(request));
 }
 
-// For whoever has a dump that no game starts from.
+// For players who have a raw dump, which can't be played as it is.
 static void draw_conversion(LauncherModel* model, float width) {
     if (!model->info.prepare_disc || (model->disc_checked && !model->disc.is_raw_dump)) return;
     if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
@@ -255,7 +255,7 @@ static bool has_saves(const LauncherModel* model) {
     return has_text(info.password_text_path) || has_text(info.password_save_path) || has_text(info.battery_save_path);
 }
 
-// The cover gets what everything else in the card left of the window in the last frame.
+// The cover gets the height that the card's other content left free in the last frame.
 static float s_other_height = 300;
 static float cover_height() {
     constexpr float LARGEST = 480, SPACING = 12;

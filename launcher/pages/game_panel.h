@@ -1,4 +1,4 @@
-// The dashboard's card of the game: its covers, what its disc is, and choosing another.
+// The dashboard's game card: covers, the state of its disc, and choosing another one.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -7,4 +7,4 @@
 void panel_game_draw(LauncherModel* model, const LauncherTheme* theme);
 void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme,
                         float width); // also in the setup wizard
-void free_covers();                   // before the window goes
+void free_covers();                   // before the window closes

@@ -104,7 +104,7 @@ void imgui_input_event(const SDL_Event& event) {
 
 // --- Frames ---
 
-// The left stick is one more d-pad here.
+// The left stick also works as a d-pad.
 static u32 stick_direction(int pad) {
     constexpr int PUSHED = 20000;
     int axes[LAUNCHER_AXES];

@@ -1,5 +1,5 @@
-// PLAY takes the player's choice of mods into force. That may take long, then it runs on a thread of its own while the
-// window tells so.
+// PLAY applies the player's selection of mods. If that takes long, it runs on a thread of its own while the window shows
+// progress.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -7,13 +7,13 @@
 #include <atomic>
 #include <thread>
 
-// At once, on this thread. False: the launcher stays open, and the model's error says why.
+// Applies the mods at once, on this thread. False: the launcher stays open, and the model's error says why.
 bool mod_commit_launch(LauncherModel* model);
-void mod_note_error(LauncherModel* model); // the provider's last one becomes the model's
+void mod_note_error(LauncherModel* model); // copies the provider's last error to the model
 
 struct LauncherModCommitJob {
     std::thread thread;
-    std::atomic<bool> done = false; // the thread's last word: then `ok` and `error_text` can be read
+    std::atomic<bool> done = false; // set last by the thread: `ok` and `error_text` can then be read
     bool running = false, start_pending = false;
     bool ok = false;
     const TovelLauncherCModProvider* provider = nullptr;
@@ -23,7 +23,7 @@ struct LauncherModCommitJob {
     void start(); // once armed
 };
 
-// What a provider prepares ahead of PLAY, known by its revision.
+// Preparation by the provider before PLAY is pressed, identified by its revision.
 struct LauncherModPreparation {
     enum Answer { READY = 1, QUEUED, FAILED };
 
@@ -32,14 +32,14 @@ struct LauncherModPreparation {
     std::string path, error_text;
     u64 revision = 0;
     bool observing = false, launch_after_commit = false, failed = false;
-    bool close_requested = false; // the window shall close when the job is done
+    bool close_requested = false; // close the window when the job is done
 
     bool read_revision(const TovelLauncherCModProvider* mods, u64& out);
     void observe(const TovelLauncherCModProvider* mods, const char* game, u64 new_revision);
     Answer request(const TovelLauncherCModProvider* mods, const char* game, bool launch);
 };
 
-// Of the window that is open; null: none is.
+// The open window's; null if there is none.
 extern LauncherModPreparation* s_launch_commit;
-void mod_play(LauncherModel* model);                  // PLAY was pressed, and nothing else is in the way
-void mod_prepare_in_background(LauncherModel* model); // every frame in which nothing else happens
+void mod_play(LauncherModel* model);                  // call when PLAY was pressed and nothing else prevents it
+void mod_prepare_in_background(LauncherModel* model); // call in every idle frame

@@ -1,12 +1,12 @@
-// The launcher's face: pages drawn anew each frame over the model, with Dear ImGui. A view is made of panels; the console's
-// profile says which. To add a panel: its draw function here, its row in panels.cpp.
+// The launcher's pages, drawn from the model in each frame with Dear ImGui. Views consist of panels, which the console's
+// profile lists. To add a panel: its draw function here, its row in panels.cpp.
 #pragma once
 
 #include "launcher/model/model.h"
 #include "launcher/shell/shell.h"
 #include "launcher/theme.h"
 
-// Runs until the player has chosen. The launcher's window is open.
+// Runs until the player has chosen. Requires an open launcher window.
 LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model, const LauncherTheme* theme);
 
 // --- Views ---
@@ -20,10 +20,10 @@ struct LauncherPanel {
     bool (*available)(const LauncherModel* model); // null: always
     void (*draw)(LauncherModel* model, const LauncherTheme* theme);
 };
-const LauncherPanel* launcher_panels_all(); // ends with a row without id
+const LauncherPanel* launcher_panels_all(); // ends with a row whose id is null
 const LauncherPanel* launcher_panel_find(const char* id);
 bool launcher_panel_available(const LauncherPanel* panel, const LauncherModel* model);
-// The panel, when the list names it and it is available.
+// Returns the panel if it is in the list and available; else null.
 const LauncherPanel* find_composed(const char* const* ids, const char* id, const LauncherModel* model);
 
 // --- What all pages share ---

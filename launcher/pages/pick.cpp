@@ -59,7 +59,7 @@ void close_picker() {
     g_picker = {};
 }
 
-// By title, where the player found the last one: the next is mostly beside it.
+// The last folder by dialog title: the next file is usually in the same one.
 static std::map<std::string, std::string> s_last_folders;
 
 static void builtin_picker_finish(const char* path) {
@@ -74,7 +74,7 @@ void ui_pick(LauncherModel* model, PickRequest request) {
     static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
     static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file, FileChoice::open_folder};
     if (request.title.empty()) request.title = titles[int(request.kind)];
-    const bool by_gamepad = imgui_input_gamepad_activates(); // which moves in this window alone
+    const bool by_gamepad = imgui_input_gamepad_activates(); // the desktop's dialog can't be used with a gamepad
     if (by_gamepad || !launcher_native_file_picker_available()) return open_builtin_picker(model, std::move(request));
     std::vector<FileFilter> filters;
     if (!request.patterns.empty()) filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
@@ -163,7 +163,7 @@ static void show_folder(const fs::path& folder) {
     g_picker.overwrite_armed = false;
 }
 
-// A name comes from the request alone; the game's own file tells others at most where the player keeps his things.
+// Only the request can preset a file name. The game's own path is just one of the folders to start in.
 void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
@@ -195,7 +195,7 @@ static bool goes_to(int place) {
     return true;
 }
 
-// --- Its list ---
+// --- The browser's list ---
 
 static std::vector<PickerEntry> list_folder() {
     std::vector<PickerEntry> entries;
@@ -286,11 +286,11 @@ static void draw_folder_row() {
     if (ImGui::Button(tr("Home"), {BUTTONS, 30}) && *home) show_folder(home);
 }
 
-// --- Its answer ---
+// --- The browser's result ---
 
 static constexpr char ALREADY_THERE[] = "That file already exists. Press Overwrite to replace it.";
 
-// What is saved has to be found again: a name that fits no pattern gets the first one's extension.
+// Adds the first pattern's extension to a name that fits no pattern, so that the file can be found again.
 static fs::path saved_as(fs::path target) {
     const std::vector<std::string>& patterns = g_picker.request.patterns;
     if (!builtin_picker_matches(target, patterns)) target += patterns[0].substr(patterns[0].find('.'));
@@ -392,7 +392,7 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::TextUnformatted(tr("Waiting for the file dialog…"));
     gap(6);
     if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes) return builtin_picker_finish(nullptr);
-    if (refused) { // one press of Enter or of a gamepad's button, also for those who came with the mouse
+    if (refused) { // one press of Enter or a gamepad's button closes it, even after using the mouse
         focus_last_item();
         return show_focus_ring();
     }

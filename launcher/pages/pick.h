@@ -1,4 +1,4 @@
-// Asking for a path: with the desktop's own dialog, or where there is none with a browser in the launcher's window.
+// Asks for a path: with the desktop's own dialog, or if there is none, with a file browser in the launcher's window.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -12,12 +12,12 @@ enum class PickKind { open_file, save_file, folder };
 
 struct PickRequest {
     PickKind kind = PickKind::open_file;
-    std::string title;                            // "": as usual
+    std::string title;                            // "": the default
     std::vector<std::string> patterns;            // "*.cue"; none: all files
-    std::string label;                            // what the patterns are
+    std::string label;                            // describes the patterns
     std::string start;                            // a file or folder; may be ""
-    bool in_wizard = false;                       // the browser is drawn there, and not over the pages
-    std::function<void(const char* path)> chosen; // null: cancelled
+    bool in_wizard = false;                       // the wizard draws the browser, instead of the pages
+    std::function<void(const char* path)> chosen; // null: canceled
 };
 
 void ui_pick(LauncherModel* model, PickRequest request);
@@ -25,7 +25,7 @@ void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::stri
                   std::function<void(const char* path)> chosen);
 void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(const char* path)> chosen);
 
-// --- For what the launcher itself needs; null texts: as usual ---
+// --- Requests for games, dumps and BIOS images; null texts: the defaults ---
 PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
 void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
 void request_disc_slot_picker(LauncherModel* model, int slot, const char* title, TovelLauncherCPatterns patterns,
@@ -33,10 +33,10 @@ void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
 void request_dump_picker(LauncherModel* model, bool in_wizard, void (*chosen)(LauncherModel*, const char* path));
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard);
 
-// --- While the player chooses: the pages wait, the window doesn't ---
+// --- While the player chooses: the pages are blocked, the window isn't ---
 bool picker_is_open(bool in_wizard);
 void close_picker(); // without an answer
-// Every frame, outside the wizard.
+// Call every frame, outside the wizard.
 void draw_builtin_picker_modal(LauncherModel* model, const LauncherTheme& theme);
 void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup);
 

@@ -1,4 +1,4 @@
-// What the player is asked before something is done: each question is open while its flag in the model is set.
+// Confirmation dialogs: each is open while its flag in the model is set.
 #pragma once
 
 #include "launcher/model/model.h"

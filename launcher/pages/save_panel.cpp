@@ -56,7 +56,7 @@ static void browse(LauncherModel* model, int slot) {
     ui_pick(model, std::move(request));
 }
 
-// The first two are the slots' own.
+// card1 and card2 belong to the slots.
 static fs::path free_card_name(const fs::path& folder) {
     std::error_code error;
     for (int number = 3;; number++) {

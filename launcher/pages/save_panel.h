@@ -1,4 +1,4 @@
-// Memory cards, one box each; or whatever else the console saves to.
+// Memory cards, one box each; for other consoles, whatever they save to.
 #pragma once
 
 #include "launcher/model/model.h"

@@ -1,5 +1,5 @@
-// Rows of the settings: a label at the left, its control at the right edge. What changes nothing but its own setting is drawn
-// from that alone; the others bring functions along.
+// Rows of the settings: a label on the left, its control at the right edge. Independent settings are changed directly; others
+// need functions of their own.
 #pragma once
 
 #include "launcher/model/choices.h"
@@ -8,10 +8,10 @@
 #include <functional>
 #include <span>
 
-struct SettingRow { // where a row's control goes and what it says
+struct SettingRow {
     LauncherModel* model;
     const LauncherTheme& theme;
-    const char* mark = nullptr; // a word of warning behind its button
+    const char* mark = nullptr; // a warning after its button
 
     void toggle(const char* label, i32 TovelLauncherCSettings::*setting, const char* help = nullptr) const;
     void toggle(const char* label, i32 value, const std::function<void(LauncherModel*)>& flip,

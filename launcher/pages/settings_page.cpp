@@ -172,7 +172,7 @@ u32 shown_hotkeys(const LauncherModel* model) {
            (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);
 }
 
-// The file has SDL's names, and players read "Enter" elsewhere.
+// The file has SDL's key names; everywhere else players see "Enter".
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     constexpr std::string_view SDLS = "Return";
     std::string keys = model->hotkey_labels[hotkey];
@@ -180,7 +180,7 @@ std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     return keys;
 }
 
-// The first of two that share a key takes it.
+// Returns the other hotkeys that share a key with this one: only the first of them gets it.
 static std::string other_hotkeys(const LauncherModel* model, u32 hotkey) {
     std::string others;
     for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {

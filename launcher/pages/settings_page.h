@@ -12,7 +12,7 @@ bool avail_input(const LauncherModel* model);
 void panel_input_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_system(const LauncherModel* model);
 void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
-u32 shown_hotkeys(const LauncherModel* model); // a bit each
+u32 shown_hotkeys(const LauncherModel* model); // one bit per hotkey
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey);
 // The button with its key.
 void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, const char* prompt, float width);

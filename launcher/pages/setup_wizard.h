@@ -1,10 +1,10 @@
-// First-run setup: build tools, BIOS and disc; and whatever the host works on for long.
+// First-run setup: build tools, BIOS and disc. Also shows the host's other long work.
 #pragma once
 
 #include "launcher/model/model.h"
 #include "launcher/theme.h"
 
-// The button that makes the chosen BIOS part of the program, while it isn't.
+// The button that builds the chosen BIOS into the program, shown until that is done.
 void draw_bios_build(LauncherModel* model, const LauncherTheme& theme);
 
 void draw_setup_wizard_modal(LauncherModel* model, const LauncherTheme& theme); // every frame

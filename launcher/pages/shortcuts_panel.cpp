@@ -1,4 +1,4 @@
-// Keys and gamepad buttons for what the host does: fast-forward, savestates and the like; with them a title's assist tools.
+// Keys and gamepad buttons for fast-forward, savestates and the like, and a title's assist tools.
 #include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/model/input.h"
@@ -67,7 +67,7 @@ static bool first_player_has_pad(const LauncherModel* model) {
     return false;
 }
 
-// Hosts without shortcut keys of their own have them among the hotkeys.
+// If the host has no shortcut keys of its own, these hotkeys take their place.
 static constexpr u32 SHORTCUT_HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
 static constexpr u32 OPEN_MENU = 16;
 
@@ -105,7 +105,7 @@ static void draw_shortcut(LauncherModel* model, const LauncherTheme& theme, u32 
     ImGui::PopID();
 }
 
-// The same on every gamepad, so that there is always a way out of the game.
+// The menu's button combination is the same on every gamepad, so that there is always a way out of the game.
 static void draw_menu_row(LauncherModel* model, const LauncherTheme& theme, bool has_pad) {
     if (!(shown_hotkeys(model) >> OPEN_MENU & 1)) return;
     ImGui::TableNextRow();

@@ -20,7 +20,7 @@ struct FontFile {
     int number = 0; // among those in the file
 };
 
-// Whether ImGui can draw with it, too: there are kinds of fonts that it doesn't know.
+// Also checks that ImGui can use the font: it doesn't support all formats.
 static bool has_japanese(const FontFile& font) {
     constexpr int LETTER_A = 0x3042, LARGEST = 64 << 20;
     std::vector<u8> content;
@@ -30,7 +30,7 @@ static bool has_japanese(const FontFile& font) {
     return at >= 0 && stbtt_InitFont(&info, content.data(), at) && stbtt_FindGlyphIndex(&info, LETTER_A);
 }
 
-// One of our own where there is one, else the system's.
+// Returns our own font if there is one, else the system's.
 static FontFile find_japanese_font() {
     constexpr int PATIENCE_MS = 2000, TRIES = 5, NUMBER = 0xFFFF;
     const FontFile own = {asset("assets/fonts/NotoSansJP-Subset.ttf")};
@@ -84,7 +84,7 @@ static void make_letters(float size, float scale) {
     ImGui::GetIO().FontGlobalScale = 1 / scale;
 }
 
-// --- Colours and sizes ---
+// --- Colors and sizes ---
 
 static void make_style(const LauncherTheme& theme) {
     ImGuiStyle style;
@@ -136,7 +136,7 @@ static void load_picture(LauncherTexture& texture, const char* name) {
     if (name && *name) launcher_texture_load(&texture, asset((std::string("assets/img/") + name).c_str()).c_str());
 }
 
-// Pictures of pads without transparency stand on a plain colour.
+// Pictures of pads without an alpha channel have a plain background, which becomes transparent.
 static void load_pad(LauncherTexture& texture, const char* name) {
     constexpr int NEAR = 24, BITS_AT = 16;
     const std::string file = asset((std::string("assets/img/") + name).c_str());

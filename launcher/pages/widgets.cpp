@@ -87,7 +87,7 @@ void wrapped_text(const std::string& text, const ThemeColor& c, float width) {
     ImGui::PopTextWrapPos();
 }
 
-// Beside the mouse; for keys and gamepads at the window's lower edge, or it would hide where they go next.
+// Next to the mouse. With keys or a gamepad, at the window's lower edge, where it doesn't hide the next items.
 void tooltip(const char* text) {
     constexpr float WIDTH = 360, WIDTH_BELOW = 640;
     if (!has_text(text) || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
@@ -228,7 +228,7 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
     return pressed && enabled;
 }
 
-// An open combo's gamepads and arrow keys begin at the current one.
+// Keys and gamepads start at the current choice when the combo opens.
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags) {
     const bool chosen = ImGui::Selectable(label, is_current, flags);
     if (is_current) ImGui::SetItemDefaultFocus();

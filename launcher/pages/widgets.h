@@ -1,5 +1,5 @@
-// The launcher's own look: what its pages are drawn with. Texts pass through launcher_i18n_text here, labels of your own
-// do before. Heights and widths are in logical units.
+// The building blocks of the launcher's pages. These translate fixed texts (launcher_i18n_text); texts that you compose have to
+// be translated first. Heights and widths are in logical units.
 #pragma once
 
 #include "launcher/shell/shell.h"
@@ -11,14 +11,14 @@
 
 ImVec4 color(const ThemeColor& c, float alpha = 1);
 ImU32 packed(const ThemeColor& c, float alpha = 1);
-extern const ThemeColor BAD_COLOR; // what failed
+extern const ThemeColor BAD_COLOR; // for errors
 const char* tr(const char* text);  // launcher_i18n_text
 
-// --- Boxes: a child region as high as what it holds ---
-void begin_panel(const char* id, float width = 0, bool border = true); // 0: all there is
+// --- Boxes: child regions as high as their content ---
+void begin_panel(const char* id, float width = 0, bool border = true); // 0: the available width
 void end_panel();
-void begin_box(const char* id, ImVec2 size); // of a size of its own; ImGui::EndChild
-// Without a background; ImGui::EndChild.
+void begin_box(const char* id, ImVec2 size); // with a fixed size; ends with ImGui::EndChild
+// Without a background; ends with ImGui::EndChild.
 void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags = 0);
 void gap(float height); // empty space
 
@@ -42,8 +42,8 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
 // --- Buttons and pictures ---
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);
 float button_width(const char* label, float least); // as wide as its text needs
-void align_right(float width);                      // what follows ends at the right edge of this line
-bool escape_pressed();                              // or a gamepad's B, and no text is being typed
+void align_right(float width);                      // right-aligns the next item, which has this width
+bool escape_pressed();                              // or a gamepad's B; false while text is being typed
 bool leave_button(const char* label, ImVec2 size);  // "Cancel" and the like: escape_pressed does the same
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags = 0);
@@ -53,13 +53,13 @@ void hero_boxart_centered(const LauncherTexture& texture, float max_width, float
 void draw_crt_background(ImVec2 position, ImVec2 size);
 
 // --- Files ---
-std::string asset(const char* name); // beside the program; what is rooted stays as it is
+std::string asset(const char* name); // next to the program; absolute paths are unchanged
 
 struct launcher_artwork { // covers of one game
     std::vector<std::string> paths;
     static int rank(const std::string& path); // front, back, disc, others
     static std::vector<std::string> scan(const std::string& root,
-                                         const std::string& id); // "" and odd ids: none
+                                         const std::string& id); // "" and invalid ids: none
 };
 // False: `error` says why.
 bool launcher_directory_url(const char* folder, std::string& url, std::string& error);

@@ -1,4 +1,4 @@
-// The launcher's frames: events, gamepads, the pages, and in their place what PLAY still has to wait for.
+// The launcher's main loop: events, gamepads and pages; after PLAY, the progress of what it has to wait for.
 #include "launcher/pages/front_end.h"
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
@@ -33,8 +33,8 @@ struct FrontEnd {
     LauncherPlatform* shell;
     LauncherModel* model;
     LauncherModPreparation preparation;
-    float font_scale = 0; // for which the letters were made
-    int frames_left = 0;  // of a run that only tries whether all works; 0: there is no limit
+    float font_scale = 0; // that the fonts were built for
+    int frames_left = 0;  // of a test run; 0: no limit
     int still_frames = 0; // since something last happened
     SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
@@ -67,7 +67,7 @@ void take_event(FrontEnd& f, SDL_Event event) {
     imgui_input_event(event);
 }
 
-// Without an event the next picture may differ from this one.
+// Whether the picture may change without an event.
 bool is_moving(const FrontEnd& f) {
     const bool awaits_gamepad = f.model->capture.active && f.model->capture.pad; // whose buttons may bring no event
     return f.preparation.job.running || f.model->job.running || awaits_gamepad || is_netplay_view(f.model->view) ||
@@ -93,7 +93,7 @@ void take_events(FrontEnd& f) {
     SDL_Event event = std::exchange(f.next, {});
     if (!event.type && !wait_for_event(event, f.still_frames > SETTLED ? STILL_MS : FRAME_MS)) return;
     f.still_frames = 0;
-    // The pages see states, not events: what is pressed stays so for one frame.
+    // The pages see states, not events, so a press has to last for a whole frame.
     bool pressed = false;
     do {
         if (pressed && is_release(event)) {
@@ -152,7 +152,7 @@ void draw_commit(const FrontEnd& f) {
     ImGui::SetNextWindowSize({420, 0});
     ImGui::Begin("Preparing game##launch_commit", nullptr, FIXED);
     ImGui::TextUnformatted(tr("Preparing your game..."));
-    const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // there is no end to tell
+    const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // the end isn't known
     ImGui::ProgressBar(position, {-1, 12}, "");
     ImGui::TextWrapped("%s", tr(f.preparation.close_requested ? "Closing when preparation finishes."
                                                               : "Checking and preparing your selected content. Please wait."));
@@ -161,7 +161,7 @@ void draw_commit(const FrontEnd& f) {
 
 // --- Frames ---
 
-// Long work of the host can't be interrupted: the window stays until it is done.
+// The host's long work can't be interrupted: the window stays open until it is done.
 bool is_done(FrontEnd& f) {
     if (f.preparation.job.running) return finish_commit(f);
     return !f.model->job.running && (f.model->action != ACTION_NONE || f.shell->close_requested);
@@ -179,8 +179,8 @@ void draw(FrontEnd& f) {
     ImGui::Render();
 }
 
-// On a fine display clip rectangles end between pixels. ImGui's OpenGL half then cuts off a whole one at the top and at the
-// right, and with it the frames there: it leaves out the fractions of a corner and of the size, counted from the bottom left.
+// On high-density displays, clip rectangles may end between pixels. ImGui's OpenGL backend truncates their corner and size,
+// counted from the bottom left, and so cuts off a whole pixel at the top and right, where frames are.
 void clip_at_pixels(const ImDrawData& data) {
     const ImVec2 scale = data.FramebufferScale;
     for (int i = 0; i < data.CmdListsCount; i++)
@@ -207,7 +207,7 @@ void show(FrontEnd& f) {
     f.presented = true;
 }
 
-// Only while someone writes: it may bring a keyboard on the screen.
+// Text input is only on while a field is edited: it may open an on-screen keyboard.
 void follow_text_field(FrontEnd& f) {
     if (f.writes == ImGui::GetIO().WantTextInput) return;
     f.writes = !f.writes;

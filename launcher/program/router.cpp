@@ -1,4 +1,4 @@
-// The window around the pages: its head with the views' buttons, its foot with PLAY, and the questions.
+// The window around the pages: a header with buttons for the views, a footer with PLAY, and the confirmation dialogs.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
 #include "launcher/mods/mod_pages.h"
@@ -21,7 +21,7 @@
 
 float g_game_visible_h;
 
-// Of the last frame: what a button of the gamepad or the keyboard was pressed for.
+// The focus in the last frame: what a key or gamepad button was pressed for.
 static struct {
     bool can_play;
     bool in_foot;
@@ -29,7 +29,7 @@ static struct {
     int view;
 } s_focus;
 
-// B or Escape leaves the page, unless it had something else to end.
+// B or Escape leaves the page, unless it closed something else.
 static bool leaves_page() { return !s_focus.elsewhere && imgui_input_cancels(); }
 
 // --- Dashboard ---
@@ -93,7 +93,7 @@ static void draw_body(LauncherModel* model, const LauncherTheme& theme, int widt
     draw_dashboard(model, theme, width);
 }
 
-// --- Head ---
+// --- Header ---
 
 static void draw_title(const LauncherModel* model) {
     constexpr float TITLE_SCALE = 1.55f;
@@ -171,7 +171,7 @@ static void draw_head_rule(const LauncherTheme& theme) {
     gap(12);
 }
 
-// --- Foot ---
+// --- Footer ---
 
 static std::string why_not_play(const LauncherModel* model) {
     const char* noun = model->info.media_noun;
@@ -189,7 +189,7 @@ static void press_play(LauncherModel* model) {
     else if (launcher_model_prepare_rom_patch(model))
         mod_play(model);
     else
-        launcher_model_set_view(model, VIEW_MODS); // where the patch's problem stands
+        launcher_model_set_view(model, VIEW_MODS); // which shows what is wrong with the patch
 }
 
 static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
@@ -206,7 +206,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetCursorPosY(top + 8);
     bool skips = model->settings.skip_launcher;
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
-    begin_out_of_reach(enabled && focus_goes_down()); // Down is PLAY, and from there Left is the others
+    begin_out_of_reach(enabled && focus_goes_down()); // Down leads to PLAY, and from there Left leads to these
     if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
         launcher_model_request_skip_toggle(model);
     if (model->view == VIEW_SETTINGS && launcher_model_can_restore_defaults(model) &&
@@ -214,7 +214,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         launcher_model_request_restore_defaults(model);
     end_out_of_reach();
 
-    // From the right: PLAY, and beside it what else there is. Nobody who goes down wants to end here.
+    // From right to left: PLAY, then the other buttons, which Down skips because it should lead to PLAY.
     const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
     float left = play_at;
     const auto button = [&](const char* label, float width) {

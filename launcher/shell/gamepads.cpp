@@ -57,7 +57,7 @@ int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion) {
     int connected = 0;
     SDL_JoystickID* ids = SDL_GetGamepads(&connected);
     const int count = ids ? std::min(connected, max) : 0;
-    for (LauncherPadSlot& slot : s_open) // first those that went: their places may be needed
+    for (LauncherPadSlot& slot : s_open) // first those that are gone: their slots may be needed
         if (slot.pad && std::find(ids, ids + count, slot.id) == ids + count) close_slot(slot);
     for (int i = 0; i < count; i++) {
         LauncherGamepadInfo& info = out[i];

@@ -1,4 +1,4 @@
-// RAZ_SCRIPT plays the player: events that the window takes for real ones, and steps that go straight to the model.
+// RAZ_SCRIPT simulates a player, with events that look real to the window, and steps that change the model directly.
 #include "common/log.h"
 #include "common/png.h"
 #include "launcher/model/input.h"
@@ -24,7 +24,7 @@ struct Script {
     size_t next = 0;
     int wait = 0;
     char text[256];             // of the event under way
-    SDL_JoystickID gamepad = 0; // a real one to everybody else
+    SDL_JoystickID gamepad = 0; // virtual, but the launcher can't tell
     int held_button = -1;       // on it
 } s_script;
 

@@ -1,4 +1,4 @@
-// The launcher's window and what comes with it: pictures, gamepads, file dialogs, and a driver for runs without a player.
+// The launcher's window with its textures, gamepads and file dialogs, and scripts that control it without a player.
 #pragma once
 
 #include "common/types.h"
@@ -14,20 +14,20 @@ struct LauncherPlatform {
     SDL_GLContext context = nullptr; // OpenGL 3.3, current while the window is open
     i32 width = 0, height = 0;       // logical
     i32 pixel_width = 0, pixel_height = 0;
-    float content_scale = 1; // of letters
-    float pointer_scale = 1; // the mouse's units for a logical one
+    float content_scale = 1; // for text
+    float pointer_scale = 1; // mouse units per logical unit
     bool fills_screen = false;
     bool close_requested = false;
 };
 
 bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height);
-bool launcher_platform_can_open();                           // also while a game has its own window
-void launcher_platform_fill_screen(LauncherPlatform* shell); // and make all so large that it can be read from a sofa
+bool launcher_platform_can_open();                           // also if a game has its own window open
+void launcher_platform_fill_screen(LauncherPlatform* shell); // and enlarges everything to be readable from a sofa
 void launcher_platform_set_icon(LauncherPlatform* shell, const char* path);
 void launcher_platform_refresh_metrics(LauncherPlatform* shell);
 void launcher_platform_present(LauncherPlatform* shell);
 void launcher_platform_close(LauncherPlatform* shell);
-void launcher_platform_set_quit_sdl(int quit); // when the window closes; 1 unless changed
+void launcher_platform_set_quit_sdl(int quit); // whether closing the window quits SDL; default 1
 
 // --- Pictures ---
 struct LauncherTexture {
@@ -36,7 +36,7 @@ struct LauncherTexture {
 };
 
 LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path);
-// All that is as near to the colour of the first pixel becomes transparent.
+// Pixels whose color is within `tolerance` of the first one become transparent.
 LauncherTexture* launcher_texture_load_colorkey(LauncherTexture* out, const char* path, int tolerance);
 void launcher_texture_free(LauncherTexture* texture);
 
@@ -48,7 +48,7 @@ struct LauncherGamepadInfo {
     float motion_rate;
 };
 
-int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // how many there are
+int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // returns how many there are
 enum { LAUNCHER_AXES = 6 };                                                  // of a gamepad, -32768 to 32767
 void launcher_input_gamepad_axes(int id, int out[LAUNCHER_AXES]);
 u32 launcher_input_gamepad_button_mask(int id);
@@ -56,13 +56,13 @@ void launcher_input_shutdown();
 
 // --- Dialogs of the desktop ---
 int launcher_native_file_picker_available();
-FileDialog& launcher_file_dialog();   // there is one at a time
-bool launcher_file_picker_selftest(); // true: it was asked for, and ran
+FileDialog& launcher_file_dialog();   // only one can be open
+bool launcher_file_picker_selftest(); // true: the self-test was requested, and ran
 
 // --- Runs without a player ---
-// RAZ_SCRIPT holds commands, one a frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are
-// player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT gamepad:BUTTON, which
-// plugs one in and presses as long as a person does, and idle, which waits for the desktop's dialog and the host's work.
+// RAZ_SCRIPT holds commands, one per frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are player:
+// capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT; gamepad:BUTTON, which connects one and presses the
+// button for as long as a person would; and idle, which waits for the desktop's dialog and the host's work.
 void launcher_debug_init();
 bool launcher_debug_active();
 bool launcher_debug_step_pending(LauncherPlatform* shell);               // before events; true: the script has ended

@@ -1,4 +1,4 @@
-// Between the shell's own files.
+// Shared by the shell's own files.
 #pragma once
 
 #include "launcher/shell/shell.h"
@@ -7,5 +7,5 @@ struct LauncherWindowSize {
     int width, height;
     bool operator==(const LauncherWindowSize&) const = default;
 };
-// The wished size, or the same shape smaller where the display's usable area is too small for it.
+// Returns the wanted size, scaled down if it doesn't fit the display's usable area.
 LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area);

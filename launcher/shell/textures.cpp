@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <stb/stb_image.h>
 
-// Our own pictures are TGA as well. That has no signature, so of other files none is taken for one.
+// Our own pictures may also be TGA. That format has no signature, so no other files are tried as TGA.
 static bool load_own(const std::string& path, TextureImage& image) {
     const bool is_own = path.starts_with(program_folder() + "/assets/") && path.ends_with(".tga");
     int width = 0, height = 0;

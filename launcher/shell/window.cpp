@@ -19,7 +19,7 @@ void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
 // --- Sizes ---
 
 LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindowSize area) {
-    constexpr int AROUND = 64;                       // for the desktop's own things
+    constexpr int AROUND = 64;                       // for the desktop's panels and borders
     constexpr LauncherWindowSize LEAST = {820, 600}; // below this the pages change their layout
     const LauncherWindowSize room = {area.width - AROUND, area.height - AROUND};
     const bool fits = wished.width <= room.width && wished.height <= room.height;
@@ -68,7 +68,7 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
     shell->width = width;
     shell->height = height;
     shell->pointer_scale = 1;
-    // Some desktops count windows in pixels whatever the display's scale is: then the scaling is ours.
+    // Some desktops measure windows in pixels, whatever the display's scale: then the launcher has to do the scaling.
     if (width <= 0 || scale <= 1 || (width != shell->pixel_width && !shell->fills_screen)) return;
     shell->width = int(float(shell->pixel_width) / scale);
     shell->height = int(float(shell->pixel_height) / scale);
@@ -79,7 +79,7 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
 
 static void resize(SDL_Window* window, LauncherWindowSize size) {
     SDL_SetWindowSize(window, size.width, size.height);
-    SDL_SyncWindow(window); // until the desktop has agreed, the window says its old size
+    SDL_SyncWindow(window); // the window reports its old size until the desktop has responded
 }
 
 static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int left, int bottom, int right) {

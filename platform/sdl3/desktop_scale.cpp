@@ -1,4 +1,4 @@
-// How much larger than usual an X11 desktop wants everything. SDL 2 doesn't tell.
+// The scale that an X11 desktop asks for. SDL 2 doesn't report it.
 #define SDL3_LAYER
 #include "platform/sdl3/desktop_scale.h"
 

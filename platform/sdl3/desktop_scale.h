@@ -2,4 +2,4 @@
 
 struct SDL_Window;
 
-float desktop_scale(SDL_Window* window); // 1 where nobody wishes for anything else
+float desktop_scale(SDL_Window* window); // 1 by default

@@ -34,9 +34,9 @@ void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
     SDL_JoystickGetGUIDString(same, text, size);
 }
 
-// --- Virtual ones ---
+// --- Virtual joysticks ---
 
-// SDL 2 wants another kind of answer from the callback. Descriptions are kept for as long as the program runs.
+// SDL 2's callback returns another type. Descriptions are kept for as long as the program runs.
 static sdl3_VirtualJoystickDesc s_virtual[32];
 static int s_virtual_count;
 

@@ -103,7 +103,7 @@ void sdl3_DestroyWindow(SDL_Window* window) { SDL_DestroyWindow(window); }
 Uint64 sdl3_GetWindowFlags(SDL_Window* window) { return SDL_GetWindowFlags(window); }
 const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(window); }
 
-// SDL 2's setters tell nothing; they fail only without a window.
+// SDL 2's setters return nothing; they fail only without a window.
 #define SETTER(name, parameters, call)                                                                                         \
     bool name parameters {                                                                                                     \
         if (!window) return false;                                                                                             \
@@ -121,7 +121,7 @@ SETTER(sdl3_MaximizeWindow, (SDL_Window * window), SDL_MaximizeWindow(window))
 SETTER(sdl3_RestoreWindow, (SDL_Window * window), SDL_RestoreWindow(window))
 #undef SETTER
 
-// A window manager answers when it likes, and often in several steps: it has settled when nothing changes any more.
+// A window manager responds late, and often in several steps. It counts as done once nothing changes anymore.
 bool sdl3_SyncWindow(SDL_Window* window) {
     if (!window) return false;
     enum { LOOKS = 10, MS_BETWEEN = 10, SETTLED = 3 };
@@ -139,7 +139,7 @@ bool sdl3_SyncWindow(SDL_Window* window) {
     return true;
 }
 
-// SDL 2 takes the frame into account when it places a window, so it must have heard that the frame is gone, or back.
+// SDL 2 takes the border into account when it positions a window, so this waits until SDL knows that the border has changed.
 bool sdl3_SetWindowBordered(SDL_Window* window, bool on) {
     if (!window) return false;
     SDL_SetWindowBordered(window, SDL_bool(on));
@@ -156,7 +156,7 @@ bool sdl3_SetWindowIcon(SDL_Window* window, sdl3_Surface* icon) {
     return true;
 }
 
-// What fullscreen means is remembered with the window, under this name, until it is asked for.
+// sdl3_SetWindowFullscreenMode only stores its choice with the window, under this name; sdl3_SetWindowFullscreen applies it.
 static const char EXCLUSIVE[] = "exclusive";
 
 bool sdl3_SetWindowFullscreenMode(SDL_Window* window, const sdl3_DisplayMode* mode) {

@@ -1,4 +1,4 @@
-// Vulkan surfaces. SDL 2 tells a window's extensions only; here they don't depend on one.
+// Vulkan surfaces. SDL 2 reports extensions per window; here they don't depend on one.
 #define SDL3_LAYER
 #define VK_NO_PROTOTYPES
 #include <vulkan/vulkan.h>

@@ -32,7 +32,7 @@ static i16 s_buffer[2 * PUMP_FRAMES];
 static Gate s_gate;
 static int s_fade_in_left;
 static bool s_resync;
-static bool s_rebase_underruns; // shortages during silence aren't worth a report
+static bool s_rebase_underruns; // underruns during silence aren't reported
 static u64 s_known_underruns;
 static u64 s_queue_underruns;
 static bool s_queued_once;
@@ -90,7 +90,7 @@ static RabStats ring_stats() {
 
 // --- the pump
 
-// After a pause or a silence.
+// Resumes after a pause or a silence.
 static void go_on() {
     s_rebase_underruns = true;
     if (!s_drc_ready) return;
@@ -100,7 +100,7 @@ static void go_on() {
 }
 
 void audio_pause() {
-    s_queued_once = false; // an empty queue is no shortage now
+    s_queued_once = false; // an empty queue isn't an underrun now
     if (!s_drc_ready) return;
     psx_sdl_audio_lock();
     rab_pause(&s_drc);
@@ -190,8 +190,8 @@ static void close_device() {
 
 void audio_device_removed() { s_device_is_lost |= psx_sdl_audio_is_open(); }
 
-// SDL doesn't know a sound server again that was ended and comes back, so its sound begins anew. Meanwhile it mustn't take the
-// hardware itself: the server couldn't have that back.
+// SDL doesn't reconnect to a sound server that was restarted, so its audio is restarted here. The hint keeps SDL from opening
+// the hardware itself meanwhile, which would lock the server out.
 static void replace_device() {
     constexpr u64 PAUSE_MS = 1000;
     static u64 s_last_try;
@@ -244,7 +244,7 @@ void audio_frame(bool mute, bool hurry) {
         fade_in_from_now(0);
     }
     if (s_gate == MUTED) {
-        spu_catch_up(); // behind the closed gate, or it would all be heard when that opens
+        spu_catch_up(); // while the gate is closed, or all of it would be heard when that opens
         return;
     }
     if (hurry && g_turbo_audio_sink_enabled) {
@@ -275,7 +275,7 @@ static void start_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
-    constexpr int SMALL_MS = 60; // a device usually takes 23 ms at once, and the guest brings 17
+    constexpr int SMALL_MS = 60; // a device usually takes 23 ms at a time, and the guest delivers 17
     SDL_SetHint("SDL_AUDIO_DEVICE_SAMPLE_FRAMES", buffer_ms < SMALL_MS ? "512" : nullptr);
     if (open_device()) return audio_trace_set_tap_rate(AUDIO_TAP_HOST, SOUND_RATE);
     log_warn("no sound: %s", SDL_GetError());

@@ -58,7 +58,7 @@ static RabError check(const RabConfig& config) {
     return RAB_OK;
 }
 
-// Steering makes up for clocks that differ by letting the ring become fuller: up to this, where they differ the most.
+// The highest fill level that steering allows: the ring gets fuller to make up for a difference between the clocks.
 static double fullest_ms(const RabConfig& config) { return config.target_ms * (1 + config.max_adjust / config.kp); }
 
 int rab_init(RabState* state, const RabConfig* config) {
@@ -94,8 +94,8 @@ void rab_free(RabState* state) {
 
 // --- in
 
-// Making room frame by frame would leave the ring full to the brim, and cut the sound again with every uneven batch. So
-// one cut goes back to the target, and next_frame() smooths it.
+// Goes back to the target at once, and next_frame() smooths the cut. Making room frame by frame would leave the ring full, and
+// every uneven batch would cut the sound again.
 static void drop_oldest(RabState& s) {
     const double target = s.config.target_ms * s.config.in_rate / 1000;
     const double dropped = static_cast<double>(s.write_pos) - target - s.read_pos;
@@ -133,7 +133,7 @@ double rab_fill_ms(const RabState* state) {
 
 // --- out
 
-// Sets the ratio for the next `frames` frames: more input than wanted makes it be consumed faster.
+// Sets the ratio for the next `frames` frames: the fuller the ring, the faster input is consumed.
 static void steer(RabState& s, int frames) {
     const RabConfig& c = s.config;
     const double dt_ms = std::clamp(frames * 1000 / c.out_rate, 0.1, 100.0);
@@ -176,8 +176,8 @@ static bool next_frame(RabState& s, float fade) {
     return true;
 }
 
-// When the guest has stood still and caught up, the ring holds more than before. Steering would take half a minute to work
-// that off, and the sound would lag behind the picture all that time.
+// After the guest has stalled and caught up, the ring is fuller than before. Steering alone would need half a minute to correct
+// that, with the sound behind the picture all that time.
 static void cut_what_stays_late(RabState& s, int frames) {
     constexpr double PATIENCE_MS = 250; // uneven batches come and go
     const double taken_ms = frames * 1000 / s.config.out_rate;

@@ -13,7 +13,7 @@ struct RabConfig {
     int phases; // positions between two samples that have a filter of their own
     double target_ms;
     double capacity_ms;
-    double kp, ki;         // how hard the controller answers to the fill error, and to what is left of it
+    double kp, ki;         // the controller's gain for the fill error, and for its integral
     double max_adjust;     // largest change of the ratio
     double filter_ms;      // time constant that smooths the fill error
     double slew_pct_per_s; // how fast the ratio may change
@@ -37,7 +37,7 @@ struct RabState {
     double read_pos; // of the next frame out, on the same count
     double step;
     double err_filtered, integral, adjust;
-    double late_ms; // for how long there has been more than steering needs
+    double late_ms; // how long the ring has been fuller than steering needs
     float gain;     // fades in and out
     bool primed;    // the fill level has reached its target
     bool paused;    // no input is expected
@@ -54,10 +54,10 @@ void rab_free(RabState* state);
 void rab_push(RabState* state, const i16* samples, int frames);
 int rab_pull(RabState* state, i16* out, int frames); // always gives all frames, silence if need be
 
-// There will be no input for a while. What is there plays out; that it ends is no shortage, and nothing to steer against.
+// Call when no input will come for a while. The rest plays out; running empty is no underrun, and doesn't change the ratio.
 void rab_pause(RabState* state);
-// The input goes on after a break. If the ring ran low, there is silence until it is filled as at first: going on at once
-// would mean one short gap after another.
+// Call when input resumes. If the ring ran low, there is silence until it has reached its target again: playing at once would
+// cause one short gap after another.
 void rab_refill(RabState* state);
 
 double rab_fill_ms(const RabState* state);

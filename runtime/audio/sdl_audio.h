@@ -1,4 +1,4 @@
-// The host's playback device as one stream of stereo 16-bit samples. It asks for them, or is given them.
+// The host's playback device as one stream of stereo 16-bit samples, which a callback fills or which are queued.
 #pragma once
 
 #include "common/types.h"

@@ -27,7 +27,7 @@ enum : u32 { BYTE = 0xFF, HALF = 0xFFFF, WORD = ~0u };
 
 u32 shift_of(u32 address) { return 8 * (address & 3); }
 
-// The part that a narrow access means of a device's words. The written value comes with the bits that it replaces.
+// Narrow accesses to a device with 32-bit registers. A write passes the value and a mask of the bits that it replaces.
 template <auto READ, auto WRITE, u32 WIDTH>
 constexpr RegisterAccess PART = {
     [](u32 address) { return READ(address & ~3u) >> shift_of(address); },
@@ -39,7 +39,7 @@ constexpr Widths IN_WORDS = {
 
 void merge(u32& reg, u32 value, u32 bits) { reg = (reg & ~bits) | (value & bits); }
 
-// --- Registers of the board's own, and what they have to do with others ---
+// --- The board's own registers, and accesses that affect other devices ---
 
 u32& control(u32 address) { return address & 0x40 ? g_memory_control.ram_size : g_memory_control.delays[address / 4 % 16]; }
 u32 read_control(u32 address) { return control(address); }
@@ -129,7 +129,7 @@ enum : u32 { ALL_LINES = ~0u, NEVER = ~0u };
 constexpr RegisterChange EVERY_CYCLE = {}, BY_ACCESS = {nullptr, false}, AT_EVENTS = {nullptr, true},
                          WITH_TRANSFERS = {dma_transfer_in_progress, true};
 
-// Each step of time takes them in this order.
+// Each step of guest time advances them in this order.
 constexpr Device DEVICES[] = {
     {
         // serial port
@@ -156,7 +156,7 @@ constexpr Device DEVICES[] = {
         .cycles_to_event = dma_cycles_to_internal_event,
         .cycles_to_irq = dma_cycles_to_deliverable_irq,
         .widths = IN_WORDS<dma_read, dma_write_masked>,
-        .registers = {{0x080, 4, 7, WITH_TRANSFERS}, // where each channel stands
+        .registers = {{0x080, 4, 7, WITH_TRANSFERS}, // each channel's current address
                       {0x084, 12, 7, AT_EVENTS},
                       {0x0F0, 16, 1, AT_EVENTS}},
     },
@@ -167,7 +167,7 @@ constexpr Device DEVICES[] = {
         .cycles_to_event = timers_cycles_to_event,
         .cycles_to_irq = timers_cycles_to_irq,
         .widths = {{nullptr, PART<timers_read, write_timers, BYTE>.write}, TIMER, TIMER},
-        .registers = {{0x100, 4, 3, BY_ACCESS}, // a count knows how late it is
+        .registers = {{0x100, 4, 3, BY_ACCESS}, // a count is computed up to now on each read
                       {0x104, 4, 3, EVERY_CYCLE},
                       {0x108, 8, 3, BY_ACCESS}},
     },
@@ -264,7 +264,7 @@ void devices_power_on() {
         if (device.power_on) device.power_on();
 }
 
-// Unrolled, the next ones are plain calls: they are made for every event.
+// Unrolled, the loops below become plain calls. They run for every event.
 void devices_advance(u32 cycles) {
 #pragma GCC unroll 16
     for (const Device& device : DEVICES)

@@ -1,13 +1,13 @@
-// The vertical blank: 60 or 50 times a second the picture chip says so, and the host gets its frame.
+// The vertical blank: 60 or 50 times a second it interrupts the guest, and the host gets its frame.
 #pragma once
 
 #include "common/types.h"
 
 void vblank_init();
-// Takes the serial port as it stands for the start of its exchange. After a savestate was loaded.
+// Call after loading a savestate: treats a card exchange in progress as if it had just started.
 void vblank_resync();
 
-// 1 while a card exchange goes on that holds the vertical blank back; a session's frame waits for it, too.
+// 1 while a memory card exchange delays the vertical blank; a network session's frame waits for it, too.
 int sio_hold_present_for_card();
 // Called at each vertical blank, after the host's frame: moves sound to the host.
 void psx_set_midframe_audio_pump(void (*pump)());

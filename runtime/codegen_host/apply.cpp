@@ -1,4 +1,4 @@
-// What the launcher gets to offer, and what people get to see of it.
+// What the launcher can offer, and the self-check that prints what was found.
 #include "common/json.h"
 #include "common/log.h"
 #include "common/toml_text.h"
@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 // --- Whether there is anything to build from ---
 
-// Translated by the generator into the project's folder, or by a build itself: that of the player's program, or ./play's.
+// Whether a source has been generated: in the project's folder, in the build of the player's program, or in ./play's.
 static bool has_source(const fs::path& in_project) {
     const fs::path built = "generated" / in_project.filename();
     return file_exists(g_codegen.root / in_project) || file_exists(g_codegen.build / built) ||
@@ -129,7 +129,7 @@ static bool overlay_cache_is_configured() {
     try {
         return toml::find<bool>(parse_toml(text, g_codegen.config->config_relpath), "runtime", "overlay_cache");
     } catch (const std::exception&) {
-        return false; // it isn't there, or start-up tells what is wrong with the file
+        return false; // it is missing, or start-up reports what is wrong with the file
     }
 }
 
@@ -147,7 +147,7 @@ void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int
     printf("{\n  \"display_name\": %s,\n  \"project_root\": %s,\n", json_string(config->display_name).c_str(),
            json_string(g_codegen.root).c_str());
     puts("  \"expected_bios_stem\": \"SCPH1001\",\n  \"expected_bios_id\": \"SCPH-1001\",\n"
-         "  \"expected_bios_crc32\": \"0x37157331\","); // of the player's, for those who don't take ours
+         "  \"expected_bios_crc32\": \"0x37157331\","); // for players who use their own instead of ours
     printf("  \"game_dispatch\": %s,\n  \"game_dispatch_present\": %s,\n", json_string(config->game_dispatch).c_str(),
            flag(!codegen_game_is_missing()));
     printf("  \"bios_backends_present\": %s,\n  \"sources_missing\": %s,\n", flag(!bios_backends_missing()), flag(is_missing));

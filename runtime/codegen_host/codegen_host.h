@@ -1,8 +1,8 @@
-// The launcher's way to a program of the player's own: translates the game's code from their disc, builds the program anew
-// with the tools of this machine, and starts it.
+// Lets players build a program of their own from the launcher: translates the game's code from their disc, rebuilds the program
+// with this machine's tools, and starts it.
 //
-// The work is done by the project's own script (psxtovel/psxtovel_cli.py) and CMake. ./play says where they are; a program that
-// was started in another way simply doesn't offer any of this.
+// The project's own script (psxtovel/psxtovel_cli.py) and CMake do the work. ./play passes their location; a program that finds
+// no project doesn't offer any of this.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -12,12 +12,12 @@ struct CodegenHostConfig {
     const char* project_root_env; // environment variables that name the project's folder and the build's...
     const char* build_dir_env;
     const char* force_setup_env; // ...and open the setup in any case
-    const char* cli_relpath;     // these are seen from the project's folder
+    const char* cli_relpath;     // this and the next four are relative to the project's folder
     const char* project_marker;
     const char* config_relpath;
     const char* game_dispatch; // there when the game's code was translated
     const char* build_dir_name;
-    const char* cmake_target;        // without this and the next there is no host
+    const char* cmake_target;        // if this or the next is missing, nothing is offered
     const char* exe_basename;        // in the build's folder
     const char* desc_helper_rebuild; // what the setup says about it
 };
@@ -25,7 +25,7 @@ extern const CodegenHostConfig kCodegenConfig;
 
 // Fills in what the launcher can offer.
 void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHostConfig* config);
-// After LAUNCHER_RELAUNCH: becomes what the launcher chose, or ends the program with exit code 1.
+// Call after LAUNCHER_RELAUNCH: replaces this process with what the launcher chose, or ends the program with exit code 1.
 [[noreturn]] void psxtovel_codegen_host_relaunch_or_exit(const char* disc);
 // With --setup-selfcheck among the arguments: prints what was found, as JSON, and ends the program.
 void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc, char** argv);

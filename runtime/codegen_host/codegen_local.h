@@ -39,13 +39,13 @@ constexpr float SAME_FRACTION = -1;
 // --- The project (project.cpp) ---
 bool discover_project_root();
 bool resolve_cli_path(const std::filesystem::path& folder, std::filesystem::path& cli);
-// Why nothing can be written there; empty when all is well.
+// Returns why nothing can be written to the project's folder; empty when all is well.
 std::string host_preflight_project_root();
 bool resolve_build_paths();
 void load_game_toml_disc_roster();
 
-// --- Choices that last: disc.cfg and bios.cfg (choices.cpp) ---
-// In the project's folder and wherever setup_folders (config/remembered.h) says. Without paths the file goes.
+// --- Saved choices: disc.cfg and bios.cfg (choices.cpp) ---
+// Writes to the project's folder and to setup_folders() (config/remembered.h). Without paths, deletes the file.
 void codegen_remember(const char* name, const std::vector<std::filesystem::path>& paths);
 void codegen_remember_bios();
 std::string codegen_remembered_bios();
@@ -55,7 +55,7 @@ std::string absolutize_existing_file(const std::string& path); // empty: it isn'
 
 // --- Build tools (toolchain.cpp, toolchain_install.cpp) ---
 int version_cmp(const char* a, const char* b); // of "v1.0.14" and the like: -1, 0 or 1
-// Finds them and puts them in front of PATH. False: there are none.
+// Finds build tools and puts their folder first in PATH. False: there are none.
 bool activate_toolchain();
 bool toolchain_bin_is_healthy(const std::filesystem::path& bin);
 bool find_python();
@@ -64,7 +64,7 @@ std::filesystem::path find_toolchain_pack(const std::filesystem::path& folder); 
 constexpr char PACK_MARK[] = "vantorr-toolchain.json"; // in every pack that was installed for all games
 // Whether it is such a pack: nothing else in the cache folders may be moved, replaced or removed.
 bool is_our_pack(const std::filesystem::path& folder);
-// BASE/NAME+ENDING where nothing lies yet, or one of our packs; else another name.
+// Returns BASE/NAME+ENDING if nothing is there, or one of our packs; else a free name like it.
 std::filesystem::path place_for_pack(const std::filesystem::path& base, const std::string& name, const char* ending = "");
 std::string read_pack_version(const std::filesystem::path& pack);
 void write_project_toolchain_stamp(const std::filesystem::path& bin);
@@ -73,7 +73,7 @@ int host_toolchain_is_ready();
 const char* host_toolchain_repair_note();
 int host_ensure_toolchain_with_progress(int mode, const char* zip, char* message, size_t message_size,
                                         LauncherProgressFn report, void* user);
-// Both or the reason why not.
+// Whether there are build tools and Python; otherwise `error` says why not.
 bool codegen_has_tools(CodegenProgress progress, std::string& error);
 
 // --- Making the program (generate.cpp, rebuild.cpp) ---

@@ -60,7 +60,7 @@ std::string generate(const char* disc, CodegenProgress progress) {
     if (error = host_preflight_project_root(); !error.empty() || !codegen_has_tools(progress, error)) return error;
     progress(0.02f, "Starting psxtovel generate…");
     const std::string bios = host.chose_bios ? host.bios : absolutize_existing_file(codegen_remembered_bios());
-    const bool is_away = bios.empty() && !host.chose_bios; // on a drive that isn't plugged in: it stays chosen
+    const bool is_away = bios.empty() && !host.chose_bios; // its drive may be unplugged, so it stays chosen
     host_persist_setup(nullptr, disc, is_away ? nullptr : bios.c_str());
     log_plain_error("psxtovel-codegen: generate disc=%s bios=%s", disc, bios.empty() ? "(OpenBIOS)" : bios.c_str());
 

@@ -1,4 +1,4 @@
-// Building the program anew, once this one has ended: a script takes its place, and starts the new one in the old one's folder.
+// Rebuilds the program after it has ended: a script replaces it, and starts the new one in the old one's folder.
 #include "common/log.h"
 #include "launcher/text.h"
 #include "platform/files.h"
@@ -36,7 +36,7 @@ echo "Starting $DISPLAY_NAME..."
 exec "$EXE" --launcher
 )";
 
-// In quotes that nothing can get out of.
+// Quotes the value so that nothing in it can end the quotation.
 std::string set_variable(const char* name, const std::string& value) {
     std::string line = std::string(name) + "='";
     for (const char c : value) line += c == '\'' ? "'\\''" : std::string(1, c);
@@ -50,7 +50,7 @@ std::string script(bool pgo, const char* disc) {
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
     text += set_variable("OLD_PROGRAM", program_folder());
-    text += "export " + set_variable(host.config->project_root_env, host.root); // terminals may lose it
+    text += "export " + set_variable(host.config->project_root_env, host.root); // terminals may not pass it on
     text += set_variable("DISPLAY_NAME", host.config->display_name);
     text += set_variable("GEN_MARKER", host.root / host.config->game_dispatch);
     if (pgo) text += set_variable("DISC", fs::absolute(disc));
@@ -86,7 +86,7 @@ int finish(const std::string& error, const std::string& path, char* out, size_t 
     return error.empty();
 }
 
-// A program that was started from a desktop has nowhere to show how the build goes, but for a terminal of its own.
+// A program started from a desktop has nowhere to show the build's output, so it opens a terminal.
 std::vector<std::string> command_for(const std::string& path) {
     if (fs::path(path).filename() != SCRIPT_NAME) return {path, "--launcher"};
     const bool is_seen = isatty(STDOUT_FILENO) || find_program("x-terminal-emulator").empty();

@@ -21,7 +21,7 @@ const CodegenHostConfig kCodegenConfig = {
     "Uses your disc with the local psxtovel SDK to regenerate generated/, then quits, rebuilds and starts again.",
 };
 
-// The setup would refuse every other game's disc.
+// Only for our title, because the setup refuses other games' discs.
 void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) {
     const char* const* serials = info->expected_serials;
     if (std::count(serials, serials + info->expected_serial_count, SERIAL)) psxtovel_codegen_host_apply(info, &kCodegenConfig);

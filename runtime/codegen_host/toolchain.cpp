@@ -11,7 +11,7 @@
 
 namespace fs = std::filesystem;
 
-// A missing version ends with its last number: 1.0 comes behind 1.
+// If one version continues where the other ends, it is the higher one: 1.0 is above 1.
 int version_cmp(const char* a, const char* b) {
     struct Version {
         const char* at;
@@ -42,7 +42,7 @@ constexpr char BROKEN[] = ".broken";
 
 static bool has_cmake(const fs::path& folder) { return file_exists(folder / "bin/cmake"); }
 
-// One folder down.
+// Searches one folder down.
 static fs::path first_below(const fs::path& folder, bool (*is_wanted)(const fs::path&)) {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder, error))
@@ -69,7 +69,7 @@ fs::path place_for_pack(const fs::path& base, const std::string& name, const cha
     return place;
 }
 
-// The player may keep other things there, too.
+// Only our own packs, because the player may keep other things there, too.
 static fs::path find_pack_in_cache(const fs::path& base) {
     const auto is_pack = [](const fs::path& folder) { return is_our_pack(folder) && has_cmake(folder); };
     for (const char* name : {"latest", "offline"})
@@ -175,7 +175,7 @@ static bool meets_minimum(const fs::path& bin) {
     return version.empty() || version_cmp(version.c_str(), minimum.empty() ? "1.0.14" : minimum.c_str()) >= 0;
 }
 
-// Our own packs that don't work are put aside, so that others get their turn.
+// Renames a pack of ours that doesn't work, so that others are tried.
 static bool set_aside(const fs::path& bin) {
     std::error_code error;
     const fs::path pack = fs::canonical(bin, error).parent_path();

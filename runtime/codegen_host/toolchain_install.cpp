@@ -26,7 +26,7 @@ static fs::path extract(const fs::path& zip, const fs::path& staging) {
     return pack;
 }
 
-// Its version names the folder.
+// Named after the pack's version.
 static std::string folder_name(const fs::path& pack) {
     std::string name = read_pack_version(pack);
     for (char& c : name)
@@ -34,7 +34,7 @@ static std::string folder_name(const fs::path& pack) {
     return name.empty() || name == "latest" || name[0] == '.' ? "offline" : name;
 }
 
-// A folder that is clearly ours comes before others.
+// Prefers a folder that is clearly ours.
 static fs::path preferred_base() {
     const std::vector<fs::path> bases = collect_toolchain_cache_bases();
     need(!bases.empty(), "Cannot resolve shared toolchain directory.");
@@ -59,7 +59,7 @@ static void install(const fs::path& zip, CodegenProgress progress) {
     const fs::path base = preferred_base(), staging = base / ".staging-host";
     progress(0.45f, "Extracting portable cmake/clang…");
     const fs::path pack = extract(zip, staging);
-    // It must work before it takes anything's place.
+    // It has to work before it replaces anything.
     need(toolchain_bin_is_healthy(pack / "bin"), "Extracted toolchain but it cannot build a program here.");
     progress(0.7f, "Installing into shared toolchain cache…");
     if (!is_our_pack(pack)) need(write_file_fast(pack / PACK_MARK, "{}\n", 3), "Cannot write into " + pack.string());
@@ -74,7 +74,7 @@ static void install(const fs::path& zip, CodegenProgress progress) {
     remove_others(base, installed);
 }
 
-// Build tools are programs: none are fetched from anywhere, since nobody could tell whether they are the right ones.
+// Never downloads build tools, because nothing could verify them.
 int host_ensure_toolchain_with_progress(int, const char* zip, char* message, size_t message_size, LauncherProgressFn report,
                                         void* user) {
     const CodegenProgress progress = {report, user};

@@ -28,7 +28,7 @@ namespace {
 const PsxCodeTables s_no_tables = {};
 const PsxCodeTables* s_tables = &s_no_tables;
 
-// Words of RAM and ROM for which a table has a row, so that all others are known at once.
+// Words of RAM and ROM for which a table has a row, so that all others can be ruled out quickly.
 enum : u32 { RAM_WORDS = RAM_BYTES_MAX / 4, ROM_WORDS = BIOS_ROM_BYTES / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
 bool is_uncached_ram(u32 address) { return !is_cached(address) && !(address & NOT_MAIN_RAM); }
@@ -37,7 +37,7 @@ u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address 
 
 enum : u32 { SHELL_RAM = 0x30000, USER_RAM = 0x10000 };
 
-// What was compared has to be compared again once somebody writes there.
+// Code that was compared has to be compared again after a store into it.
 void watch_code(const PsxCodeRange* ranges, u32 count) {
     for (u32 i = 0; i < count; i++) code_tracking_watch_code(ranges[i].start, ranges[i].length);
 }
@@ -46,7 +46,7 @@ void watch_code(const PsxCodeRange* ranges, u32 count) {
 
 const PsxBiosTables* s_bios; // of the active BIOS; null: it has no translated code
 
-// Code copied to RAM has one row, whichever copy is run.
+// Code that the BIOS copies to RAM has a single row for both copies.
 u32 bios_key(u32 address) {
     const PsxBiosImage& image = psx_bios_image;
     u32 p = physical_address(address);
@@ -66,7 +66,7 @@ const PsxDispatchEntry* bios_row(u32 key) {
     return row != last && row->key == key ? row : nullptr;
 }
 
-// The shell's rows hold while RAM still has the shell: any program may have been loaded over it.
+// The shell's rows are valid only while RAM still holds the shell: a program may have been loaded over it.
 bool shell_is_in_ram(const PsxDispatchEntry& row) {
     const u32 start = physical_address(row.lo), size = row.hi - row.lo;
     if (memcmp(memory_get_ram_ptr() + start, memory_get_bios_ptr() + s_bios->shell_rom_off + (start - SHELL_RAM), size))
@@ -82,7 +82,7 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     return !game_has_started() && shell_is_in_ram(row);
 }
 
-// Never NOT_NOW, which would be kept: nobody tells when this changes.
+// Never returns NOT_NOW: that would be cached, and nothing would reset it when these conditions change.
 FoundCode find_bios(u32 pc) {
     const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr;
     if (!row || row->address != pc) return {};
@@ -135,7 +135,7 @@ FoundCode find_in_user_ram(u32 pc) {
 
 // --- What can run at an address ---
 
-// The code there was made for another segment's address, so that the interpreter runs it each time.
+// Records that the code there was translated for another segment, so that the interpreter has to run it each time.
 void note_other_segment(const CPUState* ctx, u32 pc) {
     const auto note = [&](u32 home, SegmentMissKind kind) {
         psx_segment_miss_record_kind(pc, home, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(), kind);
@@ -147,8 +147,8 @@ void note_other_segment(const CPUState* ctx, u32 pc) {
     }
 }
 
-// While every call has to pass the dispatcher, nothing is allowed: code that is would call on by itself. What was found holds
-// just as long.
+// While every call has to pass the dispatcher, code can't be allowed, because allowed functions call each other directly.
+// Lookups are cached here instead, and stay valid just as long.
 struct Found {
     u32 pc, epoch;
     PsxCode code;
@@ -156,7 +156,7 @@ struct Found {
 Found s_found[4096];
 Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
-// Stands for NOT_NOW among the code that is allowed, so that nobody looks again before something changes.
+// Represents NOT_NOW among the allowed code, so that the address isn't looked up again before something changes.
 PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 FoundCode found_before(u32 pc) {
@@ -169,7 +169,7 @@ FoundCode found_before(u32 pc) {
 void keep_found(u32 pc, FoundCode found) {
     if (found.kind == FoundCode::NONE) return;
     if (found.kind == FoundCode::NOT_NOW) return translated_code_allow(pc, refuse);
-    if (lockstep_is_on_trial(pc)) return; // somebody has to see the guest come there
+    if (lockstep_is_on_trial(pc)) return; // the lockstep checker has to see the guest arrive there
     if (g_dispatch_sees_calls)
         found_at(pc) = {pc, translated_code_epoch(), found.function};
     else
@@ -295,7 +295,7 @@ bool program_code_covers(u32 address, CodeSegment segment) {
     const PsxGameDispatchEntry* row =
         std::upper_bound(first, first + s_program->row_count, p,
                          [](u32 p, const PsxGameDispatchEntry& e) { return p < physical_address(e.address); });
-    // The rows of one function mostly follow each other, and its code begins at its first or soon behind.
+    // The rows of a function are mostly adjacent, and its code begins at the first of them or soon after.
     for (u32 looked_at = ~0u; row-- > first; looked_at = row->first_range) {
         const PsxCodeRange* ranges = s_program->ranges + row->first_range;
         const bool may_run = segment == ANY_SEGMENT || (row->address ^ address) >> 29 == 0;

@@ -29,10 +29,10 @@ void psx_charge_fractions(u64 fractions) {
     psx_cycle_count += fractions >> 16;
 }
 
-// The counter after so many plain cycles from now.
+// The counter's value after `cycles` more plain cycles.
 static u64 counter_after(u64 cycles) { return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16); }
 
-// What is ready at a cycle to come stays as many plain cycles away as it was, less those that pass.
+// Moves a ready time in the future so that it stays as many plain cycles away as before, less those that pass now.
 static u64 ready_after(u64 ready, u32 cycles) {
     if (ready <= psx_cycle_count) return ready;
     u64 wait = ready - psx_cycle_count;

@@ -4,21 +4,21 @@
 
 #include "runtime/include/guest_cycles.h"
 
-// Reads PSX_GUEST_CYCLE_SCALE. The processor has to be known because what it waits for is as fast as itself.
+// Reads PSX_GUEST_CYCLE_SCALE. Keeps `cpu`, because the latencies of its multiplier, divider and geometry engine scale, too.
 void psx_guest_cycle_scale_init(CPUState* cpu);
-void psx_guest_cycle_scale_set(u32 scale); // 1 to 64; others are brought into that range
-u32 psx_guest_cycle_scale();               // in force now: 1 while a gate is closed
+void psx_guest_cycle_scale_set(u32 scale); // clamped to 1 to 64
+u32 psx_guest_cycle_scale();               // in effect now: 1 while a gate is closed
 u32 psx_guest_cycle_scale_config();
 
 // --- Many instructions at once ---
-// Who runs them counts plain cycles meanwhile, on the counter as it stands at the beginning, and has the sum converted
-// at the end. Nothing that looks at the counter may run in between.
+// Code that runs many instructions adds plain (unscaled) cycles to the counter's initial value, and converts the sum at the
+// end. Nothing that reads the counter may run in between.
 enum : u32 { CONSOLE_SPEED = 0x10000 };
 extern u64 g_psx_stretch_start;
 u64 psx_plain_cycle_slow(u64 cycle);
 u64 psx_real_cycle_slow(u64 plain);
 
-// At which plain cycle the counter comes to `cycle`, and where it stands then.
+// The plain cycle at which the counter reaches `cycle`, and the counter's value at a plain cycle.
 inline u64 psx_plain_cycle(u64 cycle) { return g_psx_gcs_recip_q16 == CONSOLE_SPEED ? cycle : psx_plain_cycle_slow(cycle); }
 inline u64 psx_real_cycle(u64 plain) { return g_psx_gcs_recip_q16 == CONSOLE_SPEED ? plain : psx_real_cycle_slow(plain); }
 // Returns the plain cycle from which a block end has something to do.
@@ -34,15 +34,15 @@ inline void psx_stretch_end(u64 plain) {
 }
 
 // --- Time in 1/65536 cycles ---
-u32 psx_cycle_fraction(); // what has been charged beyond the counter
+u32 psx_cycle_fraction(); // charged, but not on the counter yet
 void psx_charge_fractions(u64 fractions);
 
 // --- Gates: the scale holds only while all are open ---
 // A mod's gate counts only when the title wants one.
 void psx_guest_cycle_scale_set_gated(int gated);
 void psx_guest_cycle_scale_gate_open(int open);
-// Words of main RAM that must hold these values, looked at once a frame. 0 when the condition can't be taken: eight
-// are the most, and address and size (1, 2, 4) must fit each other.
+// Adds a condition on main RAM, checked once per frame: under `mask`, it holds `value`. Returns 0 if there are eight already,
+// or if the address isn't aligned to the size (1, 2 or 4).
 int psx_guest_cycle_scale_ram_gate_add(u32 address, u32 size, u32 mask, u32 value);
 void psx_guest_cycle_scale_ram_gate_clear();
 void psx_guest_cycle_scale_vblank();

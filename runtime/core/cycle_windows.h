@@ -13,15 +13,15 @@ struct PsxCycleWindowSave {
     CycleScaleSnapshot scale;
 };
 
-// A budget of 0 is none; past it `overrun` is called once, at a block end, and may leave by a jump. Both begin
-// functions return 0 when a window is open already.
+// Past the budget (0: none), `overrun` is called once, at a block end, and may leave by a long jump. Both begin functions
+// return 0 if a window is open already.
 int psx_cycle_freeze_begin(PsxCycleWindowSave* save, u64 budget, void (*overrun)());
 void psx_cycle_freeze_end(const PsxCycleWindowSave* save);
 
-// The same, but a call that runs past its budget becomes real time, all of it: the end then returns 0.
+// The same, but past the budget the whole window counts as guest time after all, and the end function returns 0.
 int psx_cycle_uncharged_begin(PsxCycleWindowSave* save, u64 budget);
 u64 psx_cycle_uncharged_counted(); // cycles so far; 0 outside such a window
 int psx_cycle_uncharged_end(const PsxCycleWindowSave* save);
 
-// For the device service: a block end or a register access inside a window.
+// Called by the device service at block ends and register accesses inside a window.
 void psx_cycle_window_step();

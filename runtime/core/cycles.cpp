@@ -48,7 +48,7 @@ void psx_devices_service_to_now() {
     u64 now = psx_cycle_count, charged = 0;
     if (!g_psx_next_device_event) find_next_event();
     while (g_psx_next_device_event <= now) {
-        // An event finds every device right before it.
+        // Brings all devices to the cycle before the event first, and then to the event together.
         u32 before = (u32)(g_psx_next_device_event - g_psx_devices_synced_cycle) - 1;
         if (before) charged += advance_devices(before);
         charged += advance_devices(1);
@@ -103,7 +103,7 @@ void psx_block_end_slow(CPUState* ctx, u32 next) {
     psx_check_interrupts_at(ctx, next);
 }
 
-// --- Beginning anew ---
+// --- Reset ---
 
 void psx_cycles_reset_for_boot() {
     psx_cycle_count = g_psx_devices_synced_cycle = 0;
@@ -118,7 +118,7 @@ void psx_cycles_reset_for_boot() {
 void psx_cycles_reset_after_escape() {
     psx_in_device_service = 0;
     g_interpreter_stays_until = 0; // time may have gone back
-    psx_cycle_freeze_end(nullptr); // whoever opened a window is gone
+    psx_cycle_freeze_end(nullptr); // the code that opened a window is gone
 }
 
 void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored) {

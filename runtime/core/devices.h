@@ -17,11 +17,11 @@ struct RegisterAccess {
     void (*write)(u32 address, u32 value);
 };
 
-// When a register's value changes though nobody writes it. Every cycle is always right, but slow: all devices are brought up to
-// now before it is read.
+// When a register's value changes without a write. "Every cycle" is always correct but slow, because all devices are brought up
+// to date before each read.
 struct RegisterChange {
-    bool (*every_cycle)() = [] { return true; }; // for the time being; null: never
-    bool at_events = false; // and otherwise only then, not by being read: who reads it again and again just waits
+    bool (*every_cycle)() = [] { return true; }; // whether it does at the moment; null: never
+    bool at_events = false; // otherwise only then, and not by being read: a loop that polls it is just waiting
 };
 
 struct alignas(64) RegisterPort {

@@ -34,7 +34,7 @@ struct Watched {
 };
 Watched s_watched[1024];
 u32 s_watched_count;
-bool s_filter[4096]; // by the address's hash: most others are told apart by it
+bool s_filter[4096]; // by the address's hash: rules out most other addresses
 
 bool& filter_of(u32 p) { return s_filter[p * 0x9E3779B1u >> 20]; }
 
@@ -136,8 +136,8 @@ int recursion_limit() {
     return limit;
 }
 
-// Whether a jump to return_pc ends the call: a recursive function passes its return address many times, but only once
-// with the stack as it was. Code that swaps its stack for the scratchpad is known by its return register.
+// Whether a jump to return_pc ends the call: a recursive function gets to its return address many times, but only once with
+// the original stack pointer. Code that moves its stack to the scratchpad is recognized by its return register.
 bool has_returned(const CPUState* ctx, u32 return_pc, u32 entry_sp) {
     auto in_scratchpad = [](u32 sp) { return (sp & ~0x3FFu) == 0x1F800000; };
     u32 sp = ctx->gpr[SP];
@@ -166,7 +166,7 @@ void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
 void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc) { dispatch(ctx, pc, 0); }
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc) { dispatch(ctx, pc, return_pc); }
 
-// Code that runs by itself passes or avoids the dispatcher as the watched addresses were.
+// Translated and decoded code has been prepared for the previous set of watched addresses.
 static void forget_code() {
     translated_code_forbid_all();
     interpreter_forget_decoded_code();

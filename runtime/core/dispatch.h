@@ -6,21 +6,21 @@
 #include "runtime/include/dispatch_tables.h"
 
 // --- Start-up ---
-// Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted.
+// Sets the translated code that the dispatcher uses; null, the default, means that everything is interpreted.
 // Call before the BIOS is activated.
 void psx_use_code_tables(const PsxCodeTables* tables);
 // The BIOS that the tables belong to, or one without translated code.
 const PsxBiosBackend* psx_builtin_bios();
-// A program was copied to RAM and is about to run. Its translated code is used when the tables were made from
-// exactly this text; otherwise all user memory is interpreted.
+// Call when a program has been copied to RAM, before it runs. Its translated code is used if the tables were made from exactly
+// this text; otherwise the program is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 bool psx_program_is_translated(u32 load_address, const u8* bytes, u32 size); // whether there is such code
-// From where on programs load further code; 0: right behind their translated text.
+// The address from which on programs load further code; 0: right after their translated text.
 void psx_set_overlay_region_floor(u32 address);
 
 // --- Watching the guest from the host ---
 // Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it
-// stands in a delay slot. The callback may look at and change the guest, and may leave for good
+// is in a delay slot. The callback may look at and change the guest, and may leave for good
 // (runtime/core/run_loop.h). Costs nothing at other addresses.
 using PsxStopCallback = void (*)(CPUState* ctx, void* user);
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user);
@@ -43,14 +43,14 @@ bool dispatch_watches_range(u32 physical, u32 size);
 // Every call of a guest function passes the dispatcher: translated functions no longer call each other by themselves.
 void dispatch_see_calls(bool on);
 extern bool g_dispatch_sees_calls;
-// For the interpreter in the midst of its run: whether this address is the dispatcher's, because it is watched or has translated
-// code.
+// For the interpreter while it runs: whether it has to return to the dispatcher at this address, because that is watched or has
+// translated code.
 bool dispatch_wants_address(const CPUState* ctx, u32 address);
-// The same without translated code, which may be passed by.
+// The same, but translated code is ignored.
 bool dispatch_must_see_address(u32 address);
 
-// Whether whoever runs the guest goes on at pc. At address 0 it ends, and at return_pc (0: none) the host's call may be
-// over: the dispatcher knows.
+// Whether a loop that runs the guest continues at pc. At address 0 the run ends; at return_pc (0: none) the host's call may be
+// over, which the dispatcher decides.
 inline bool goes_on(u32 pc, u32 return_pc) { return pc != 0 && pc != return_pc; }
 
 // --- The translated program ---
@@ -61,16 +61,16 @@ int psx_game_is_function_entry(u32 address);
 extern int g_psx_dispatch_depth;   // active dispatcher frames
 extern u64 g_dispatch_static_hits; // how often it handed over to the BIOS's translated code
 
-// Where the guest is, for all who report it. An interrupt's handler leaves it as it was.
+// Where the guest is, for reports. Restored after an interrupt's handler.
 struct GuestPlace {
     u32 function;     // the translated one, or where the interpreter took over
     bool interpreted; // there is no translated code for it
-    u32 pc;           // what was there for the interpreter alone last: device registers, the kernel's instructions
-    u32 moves;        // how often that was somewhere else
+    u32 pc;           // the latest instruction that only the interpreter's slow path runs, such as an access to a device
+    u32 moves;        // how often `pc` has changed to another place
     u32 loop;         // the watched address that a loop just went back to: no function is called there; 0: none
 };
 extern GuestPlace g_guest_place;
-// The function again if the game loaded it; 0 for one of its program's or the BIOS's.
+// Returns `function` if the game has loaded it later on; 0 if it belongs to the game's main program or the BIOS.
 u32 loaded_function(u32 function);
 inline void note_odd_instruction(u32 pc) {
     enum : u32 { NEARBY = 256 }; // bytes: a loop that waits

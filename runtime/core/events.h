@@ -1,4 +1,4 @@
-// Where the guest stands in its frames, from one vertical blank to the next.
+// The guest's position within its frame, from one vertical blank to the next.
 #pragma once
 
 #include "common/types.h"

@@ -13,7 +13,7 @@ static void (*s_on_start)(CPUState* cpu);
 
 bool game_has_started() { return s_started; }
 
-// The entry has to pass the dispatcher until it was seen.
+// Makes the guest pass the dispatcher at its entry address, until it has been there.
 static void wait_for(u32 entry) {
     static u32 s_watched;
     if (s_watched) dispatch_unwatch_address(s_watched);

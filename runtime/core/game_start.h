@@ -1,5 +1,5 @@
-// Whether the game proper has started, or the BIOS or a loader still runs. It is part of the machine's state; mods, hurried loads
-// and the wide picture go by it.
+// Whether the game itself has started, or the BIOS or a loader is still running. This is part of the machine's state; mods,
+// load acceleration and widescreen depend on it.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -7,9 +7,9 @@
 bool game_has_started();
 
 void game_start_expect(u32 entry); // its entry address; 0: not known
-// Called once, right before the game's first instruction: what the host does for the game it knows. `is_there` is asked
-// first: a loader may use the game's addresses before it.
+// `started` is called once, right before the game's first instruction, for what the host does for this game. `is_there` is
+// asked first, because a loader may use the game's addresses before the game does.
 void game_start_call(bool (*is_there)(), void (*started)(CPUState* cpu));
-void game_start_restore(bool started); // for savestates: none of the start's effects
+void game_start_restore(bool started); // for savestates: doesn't call `started`
 void game_start_now(CPUState* cpu);
-void game_start_look(CPUState* cpu, u32 address); // the dispatcher goes there
+void game_start_look(CPUState* cpu, u32 address); // called by the dispatcher for the address that it goes to

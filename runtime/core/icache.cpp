@@ -34,7 +34,7 @@ u32 psx_icache_fill(u32 pc) {
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
     enum : u32 { CACHE_ENABLE = 1 << 11, TAG_TEST = 1 << 2 };
     if (!s_enabled || !(cache_control & CACHE_ENABLE) || !(cache_control & 7)) return;
-    // As fetching fills it: who runs code looks no further than where it comes in.
+    // A line is valid from one word to its end, as fetching fills it. Any other combination of tags counts as empty.
     const u32 valid = cache_control & TAG_TEST ? value << 8 * (address & 3) & 0xF : 0;
     const u32 first = (u32)std::countr_zero(valid | 1 << 4);
     *psx_icache_line(g_psx_icache_tv, address) = address - address % LINE + 4 * (valid == (0xF << first & 0xF) ? first : 4);
@@ -42,7 +42,7 @@ void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
 
 // --- Savestates ---
 
-enum : u32 { INVALID = 2 }; // added to a word's address; instructions lie on multiples of 4
+enum : u32 { INVALID = 2 }; // added to a word's address, which is a multiple of 4
 
 void psx_icache_snapshot_write(u8* out) {
     for (u32 place = 0; place < LINES * LINE; place += LINE) {

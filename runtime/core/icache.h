@@ -1,18 +1,17 @@
-// The processor's 4 KiB instruction cache, as far as it costs time: what it holds is read from memory.
+// The timing of the processor's 4 KiB instruction cache. The instructions themselves are always read from memory.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"
 
 void psx_icache_reset(); // power-on: nothing cached. PSX_ICACHE=0 turns the model off
 
-// A store while the guest has its cache isolated, which is how it empties it. `cache_control` is the register
-// at 0xFFFE0130.
+// A store while the cache is isolated, which is how the guest clears it. `cache_control` is the register at 0xFFFE0130.
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);
 bool psx_icache_is_modelled(); // 0 with PSX_ICACHE=0
 // Fills a line from the word at pc on; returns the cycles that it takes, 0 without the model.
 u32 psx_icache_fill(u32 pc);
 
-// As savestates have it: for each word of the cache its address, and 2 more where that isn't held.
+// The format in savestates: for each word of the cache its address, plus 2 if the word isn't valid.
 enum : u32 { ICACHE_SNAPSHOT_BYTES = 4096 };
 void psx_icache_snapshot_write(u8* out);
 void psx_icache_snapshot_read(const u8* data);

@@ -11,9 +11,9 @@
 
 enum : u32 {
     NEARBY = 256,           // bytes; a waiting guest is found in the same place at each event
-    MOST_BLOCKS = 64,       // to look at for two passes
+    MOST_BLOCKS = 64,       // in which two passes have to be found
     LONGEST_PERIOD = 32768, // cycles of a pass
-    MOST_PATIENCE = 63,     // events without another look at a place that turned out busy
+    MOST_PATIENCE = 63,     // events to skip before looking again at a place that turned out busy
     MOST_SITES = 16
 };
 
@@ -22,7 +22,7 @@ static bool s_skips_countdowns, s_leaves_one_out;
 static u32 s_witnesses;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
 static u32 s_place;            // where the guest was at the last look
-static u32 s_patience, s_wait; // looks to leave out there: after the next failure, and still now
+static u32 s_patience, s_wait; // looks to skip there: after the next failure, and remaining now
 static u32 s_blocks_left;
 static IdleSkipStats s_stats;
 static u32 s_sites[MOST_SITES], s_site_count;
@@ -34,13 +34,13 @@ struct Countdown {
     bool operator==(const Countdown&) const = default;
 };
 
-// The guest when it came to the loop's beginning last.
+// The guest when it last reached the loop's beginning.
 static struct {
     CPUState cpu;
     u32 head; // 0: not known yet
     u64 cycle, stores, accesses;
     u32 fraction;     // of the cycle
-    u8* changed_word; // last before that
+    u8* changed_word; // the last one changed before that
     u32 word_value;
     u32 passes;
     Countdown countdown;
@@ -81,7 +81,7 @@ static void enter(decltype(s_stage) stage) {
     }
 }
 
-// What the guest waits for may just have happened, so a loop that is being watched begins anew.
+// What the guest is waiting for may just have happened, so watching a loop starts over.
 void psx_idle_look() {
     s_loop.head = 0;
     if (s_leaves_one_out) {
@@ -117,8 +117,8 @@ static u32 value_of(const u8* word) {
     return value;
 }
 
-// The registers with which the block could do something else if they were lower, but still above 0. The guest has just
-// run it.
+// Returns the registers whose exact value matters: if they were lower, but still above 0, the block could do something else.
+// The guest has just run the block.
 static u32 registers_that_matter(const CPUState* ctx, u32 block) {
     enum : u32 { LONGEST = 256 }; // instructions
     Instruction branch = {0};
@@ -133,7 +133,7 @@ static u32 registers_that_matter(const CPUState* ctx, u32 block) {
         if (!counts_down) matter |= read_registers(i);
         written |= 1u << written_register(i);
         if (!branch.word) continue;
-        // Compared with 0 or less, by any branch, a countdown comes out the same until its end.
+        // A branch that compares a countdown with 0 or less goes the same way until the countdown ends.
         const auto matters_beside = [&](u32 reg, u32 other) {
             const bool is_above_0 = other && ((i32)ctx->gpr[other] > 0 || (written >> other & 1));
             return is_above_0 ? 1u << reg : 0;
@@ -157,14 +157,14 @@ static void note_head(const CPUState* ctx, u32 pc) {
     s_loop.accesses = g_mmio_access_count;
 }
 
-// The word that was the pass's only store, if that counted it down.
+// Returns the word that the pass has counted down, if that was its only store.
 static u8* counted_word() {
     u8* const word = g_guest_changed_word;
     const bool is_only = !s_witnesses && g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
     return is_only && word && is_site(s_loop.head) && value_of(word) == s_loop.word_value - 1 ? word : nullptr;
 }
 
-// Whether the pass since then changed nothing but a countdown.
+// Whether the last pass has changed nothing but a countdown.
 static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     countdown = {0, counted_word()};
     if (g_guest_store_count != s_loop.stores && !countdown.word) return false;
@@ -197,7 +197,7 @@ static void skip(CPUState* ctx, u64 period) {
 
 // The first pass fills the instruction cache; the second takes as long as all others will.
 static void end_pass(CPUState* ctx, u32 pc) {
-    // It asks a device whose answer may be another each time: no pass could be left out.
+    // The loop reads a device whose answer may change each time, so no pass can be skipped.
     if (g_mmio_access_count != s_loop.accesses) return give_up();
     u64 period = ((psx_cycle_count - s_loop.cycle) << 16) + psx_cycle_fraction() - s_loop.fraction;
     Countdown countdown;

@@ -1,9 +1,8 @@
-// Waiting loops of the guest, run in one step.
+// Runs the guest's waiting loops in one step.
 //
-// A loop that comes back to its beginning with everything as it was, and has read nothing that could be
-// another value next time, will do the same until a device has an event: its passes up to there are charged
-// at once. The guest can't tell. PSX_IDLE_SKIP=0 switches this off. With 1, a register may count down
-// meanwhile, if the loop only looks whether it has come to 0.
+// If a loop returns to its beginning with everything unchanged, and has read nothing that could differ next time, it will
+// repeat until the next device event. Its passes up to there are charged at once; the guest can't tell. PSX_IDLE_SKIP=0 turns
+// this off. With 1, the loop may also count down a register, if it only checks whether that has reached 0.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"
@@ -12,22 +11,21 @@ void psx_idle_skip_init();
 void psx_idle_skip_enable(int on); // as the variable does
 extern int g_idle_skip_enabled;    // whether anything is skipped
 int psx_idle_skip_is_enabled();    // whether countdowns are, too
-// Loops, by the address they begin at, that count down a word of memory on each pass. That is taken for a time-out which
-// ends at 0.
+// Start addresses of loops that count down a word of memory on each pass. The word is taken for a time-out that ends at 0.
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count);
-// Every countdown runs in full while the same frames run twice, or on several machines: what is found depends on what was
-// seen before, which no state holds.
+// While frames run twice, or on several machines, no countdown is skipped: which ones are found depends on what the detector
+// has seen before, and savestates don't hold that.
 enum IdleSkipWitness : u32 { WITNESS_SESSION = 1, WITNESS_SELF_CHECK = 2 };
 void psx_idle_skip_witness(IdleSkipWitness who, bool is_there);
 
-// A device had its turn: look at the next block end whether the guest waits.
+// Call after a device event: the next block end checks whether the guest is waiting.
 void psx_idle_look();
-// Not at the next event: translated code will be back right behind it.
+// Skips that check at the next event, because translated code takes over again right after it.
 void psx_idle_leave_one_out();
 int psx_idle_is_looking();
-// A block end at which the guest just goes on at pc.
+// Call at a block end without an interrupt; the guest continues at pc.
 void psx_idle_note_check(CPUState* ctx, u32 pc);
-// The host did something for the guest, or to it: what was seen no longer counts.
+// Call when the host has done something for the guest, or has changed it: the loop that is being watched no longer counts.
 void psx_idle_forget();
 
 struct IdleSkipStats {

@@ -76,8 +76,8 @@ void psx_irq_acknowledge(u32 lines) {
     psx_irq_refresh_cause_ip2();
 }
 
-// The interrupted code gets some cycles before the next interrupt, many when the handler acknowledged nothing: it would
-// be called for ever. The serial port's exchange can't wait.
+// The interrupted code gets some cycles before the next interrupt; many if the handler acknowledged nothing, because it would
+// be called again and again. Transfers on the serial port can't wait.
 static void set_cooldown(u32 acknowledged) {
     enum : u32 { SIO = 1 << IRQ_SIO, AFTER_HANDLER = 128, AFTER_IDLE_HANDLER = 8192 };
     u32 pending = i_stat & i_mask & IRQ_BITS;
@@ -185,7 +185,7 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
 }
 
-// What a waiting interrupt waits for: the first question when a game hangs.
+// What a pending interrupt is waiting for: the first question when a game hangs.
 static PsxIrqGate gate_of(const CPUState* ctx) {
     if (!(*s_cause & CAUSE_PENDING)) return GATE_OPEN;
     const bool is_enabled = ctx->cop0[COP0_SR] & SR_ENABLE;
@@ -229,7 +229,7 @@ void psx_poll_soon() {
     psx_update_next_service();
 }
 
-// Not in the pause after a handler: a state that is loaded begins without one.
+// Not during the cooldown after a handler, which savestates don't keep.
 static bool poll_is_due() {
     return s_poll_count && !s_handler && !s_host_calls && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
 }
@@ -261,7 +261,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
     psx_update_next_service();
 }
 
-// --- Beginning anew ---
+// --- Reset ---
 
 void interrupts_reset_after_escape() {
     s_handler = nullptr;

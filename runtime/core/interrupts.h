@@ -38,17 +38,17 @@ void psx_irq_acknowledge(u32 lines);
 void psx_irq_refresh_cause_ip2();
 
 // --- Delivery ---
-// Takes an interrupt if one is due, the guest being about to go on at `pc`. Returns when the guest is back there,
-// or not at all. Block ends come here by themselves (psx_block_end).
+// Takes an interrupt if one is due, with the guest about to continue at `pc`. Returns when the guest is back there, or not
+// at all. psx_block_end calls this when needed.
 void psx_check_interrupts_at(CPUState* ctx, u32 pc);
-// From which cycle a block end has to call it; all ones while nothing is pending.
+// The cycle from which on a block end has to call it; all ones while nothing is pending.
 u64 interrupts_next_check();
-// From which cycle the interrupt that waits can be taken; all ones when none does.
+// The cycle from which on the pending interrupt can be taken; all ones if there is none.
 u64 interrupts_next_delivery(const CPUState* ctx);
-// Whether a handler that was entered here runs.
+// Whether an interrupt handler that was entered here is running.
 int psx_get_in_exception();
 
-// The run loop calls this where escapes land: the handlers' host frames are gone.
+// Called by the run loop after an escape: the handlers' host frames are gone.
 void interrupts_reset_after_escape();
 // After a savestate was loaded; i_stat and i_mask come with it.
 void interrupts_resync_after_restore();
@@ -60,11 +60,11 @@ using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
 // At the very next such block end.
 void psx_poll_soon();
-// Between these the host waits for a guest function that it called: no state could be continued there, so polls wait too.
+// Wrap host code that calls a guest function in these. A state saved during such a call couldn't be continued, so no polls run.
 void psx_snapshot_host_call_begin();
 void psx_snapshot_host_call_end();
 u32 psx_snapshot_host_call_depth();
-void psx_snapshot_host_call_restore(u32 depth); // some ended by a jump
+void psx_snapshot_host_call_restore(u32 depth); // after a jump out of some of them
 
 // --- Diagnostics ---
 struct InterruptStats {
@@ -72,7 +72,7 @@ struct InterruptStats {
     u64 taken;                      // interrupts
     u64 deliveries[IRQ_LINES + 1];  // for each line pending at entry; the last counts software interrupts
     u64 line_cycles[IRQ_LINES + 1]; // the same for the time of their handlers
-    u64 exits, escapes;             // handlers that are over; those of them that went on elsewhere
+    u64 exits, escapes;             // handlers that have ended; those among them after which the guest continued elsewhere
     u64 handler_cycles;
 };
 const InterruptStats& psx_interrupt_stats();

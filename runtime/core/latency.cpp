@@ -82,7 +82,7 @@ void psx_latency_init() {
     set_register_latencies();
     s_charge_loads = env_on("PSX_LOAD_DELAY", true);
     s_extra_ram_cycles = (u32)env_number("PSX_POLL_PROOF", 0, 0, 1 << 20);
-    // loads from RAM then cost something else than the inline path charges
+    // the inline path would then charge loads from RAM wrongly
     if (!s_charge_loads || s_extra_ram_cycles) {
         g_psx_slow_access |= SLOW_LOAD_TIMING;
     } else {

@@ -15,10 +15,10 @@ inline u32 psx_load_latency(u32 address, u32 size) {
     return offset < 0x1000 ? g_psx_register_latency[offset / 4][size / 2] : 2;
 }
 
-// The time of a load of so many bytes into a general register, its own step included; and into the geometry engine.
+// Charge a load of `size` bytes into a general register, its own step included, and a load into the geometry engine.
 void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size);
 void psx_charge_lwc2(CPUState* ctx, u32 address);
 
 u32 psx_gte_cmd_latency(u32 command);
-// A geometry command starts; it waits for the one before.
+// Starts a geometry command, after waiting for the previous one.
 void psx_gte_set(CPUState* ctx, u32 latency);

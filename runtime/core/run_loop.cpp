@@ -22,7 +22,7 @@ enum Escape : u32 { RESUME_THREAD, RESUME_AT, END };
 CPUState* s_ctx;
 bool s_running, s_stopped;
 JumpPoint s_target;
-PsxFiber* s_fibre; // whose stack the run loop stands on
+PsxFiber* s_fibre; // whose stack the run loop uses
 
 Escape s_escape;
 u32 s_resume_pc;

@@ -4,7 +4,7 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Runs the guest from ctx->pc until psx_stop_guest; false: until it jumped to address 0. May be called again.
+// Runs the guest from ctx->pc until psx_stop_guest, or until it jumps to address 0; then it returns false. Can be called again.
 bool psx_scheduler_run(CPUState* ctx);
 int psx_scheduler_is_running();
 
@@ -17,11 +17,11 @@ void psx_scheduler_resume_at(u32 pc);
 // Makes psx_scheduler_run return.
 void psx_stop_guest();
 
-// An escape from a guest thread's own host stack first switches to the run loop's; whoever wakes up there calls this.
+// An escape from a guest thread's own host stack first switches to the run loop's stack. Call this after each switch, to
+// complete the escape.
 void psx_scheduler_take_escape();
 
 // --- How BIOS threads are switched ---
-// 1: by leaving to the run loop; 0: each guest thread on a host stack of its own. PSX_HLE_SCHEDULER wins over the
-// default.
+// 1: by an escape to the run loop; 0: each guest thread has its own host stack. PSX_HLE_SCHEDULER overrides the default.
 int psx_hle_scheduler_enabled();
 void psx_hle_scheduler_set_default(int on);

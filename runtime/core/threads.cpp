@@ -129,7 +129,7 @@ void switch_fibre(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
     caller->ctx = ctx;
     u32 status = psx_tcb_status(ctx, from);
     if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, from, resume_pc);
-    if (status == TCB_FREE) caller->done = true; // closed itself: nobody will come back
+    if (status == TCB_FREE) caller->done = true; // it closed itself: no thread will switch back to it
 
     HostThread* target = host_thread_for(to);
     if (target->done && target->owns_fibre && target->fibre != psx_fiber_current()) {
@@ -172,7 +172,7 @@ int psx_change_thread(CPUState* ctx, u32 target) {
     const ThreadEventKind kind = target == current ? THREAD_SAME : THREAD_SWITCH;
     thread_trace_note(ctx, in_handler ? THREAD_IN_HANDLER : kind, target, ctx->pc);
     if (in_handler) {
-        // The interrupted thread goes on: the handler can't be left for another one half-way.
+        // Continues the interrupted thread: the handler can't be abandoned halfway for another one.
         if (current) {
             load_registers(ctx, current);
             ctx->gpr[K0] = ctx->read_word(current + TCB_REGISTERS + 4 * K0);

@@ -13,10 +13,10 @@ u32 psx_tcb_status(CPUState* ctx, u32 tcb);
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc);
 u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb); // the resume address
 
-// The guest's request to continue another thread (system call 3). Returns what psx_syscall returns, or
-// leaves. What can't be done here is the guest kernel's: programs also continue blocks that aren't in its table.
+// The guest's request to switch to another thread (system call 3). Returns what psx_syscall returns, or doesn't return. Where
+// the first function returns 0, leave the call to the guest's kernel: programs also switch to blocks outside its table.
 int psx_can_change_thread(CPUState* ctx, u32 tcb);
 int psx_change_thread(CPUState* ctx, u32 tcb);
 
-// Frees the host stacks of guest threads. For a run loop that starts the guest afresh.
+// Frees the host stacks of guest threads. Called by the run loop after an escape.
 void psx_threads_reset();

@@ -43,8 +43,8 @@ enum : u32 {
     REACHED_TARGET = 1 << 11, // until the mode is read
     REACHED_OVERFLOW = 1 << 12,
     SEEN_BY_GUEST = 0x1FFF,
-    HAS_BEGUN = 1 << 13, // with the blank that a timer waited for; from then on it runs freely
-    HAS_FIRED = 1 << 14, // without REPEAT: once is enough, until the mode is written again
+    HAS_BEGUN = 1 << 13, // the blank that the timer was waiting for has come; from then on it runs freely
+    HAS_FIRED = 1 << 14, // without REPEAT: no further interrupt until the mode is written again
     WRITABLE = 0x3FF
 };
 enum FollowMode : u32 { PAUSE_IN_BLANK, RESTART_AT_BLANK, COUNT_IN_BLANK, BEGIN_AT_BLANK };
@@ -63,14 +63,14 @@ void timers_init() { std::fill_n(s_timers, 3, Timer{}); }
 u64 timers_fired(u32 timer) { return timer < 3 ? s_timers[timer].fired : 0; }
 
 // --- Timers that follow the beam: 0 the blank of each line, 1 the vertical one ---
-// Hardly any program has one, and time passes too often to be slowed by them: what only they need is cold.
+// Hardly any program uses them, and timers advance too often to be slowed down by them: code that only they need is cold.
 
 struct Beam {
     bool in_blank;
     u32 cycles; // until that changes, or the frame ends
 };
 
-// Frames and lines begin with their blanks. The largest picture has so many lines, and three quarters of each.
+// Frames and lines begin with their blanks. The picture is taken to have its full height, and three quarters of each line.
 static Beam beam_seen_by(u32 timer) {
     if (timer == 2) return {true, ~0u}; // as in a blank without beginning or end
     // The vertical blank's interrupt may come late; the beam goes on.
@@ -104,7 +104,7 @@ static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(
     return next;
 }
 
-// Before the beam has moved on by these cycles.
+// Call before the beam moves on by these cycles.
 [[gnu::cold]] static void begin_blanks(u32 cycles) {
     for (u32 i = 0; i < 3; i++) {
         Timer& t = s_timers[i];
@@ -120,7 +120,7 @@ static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(
 
 // --- Counting ---
 
-// How many parts of a cycle a clock measures in, and how many of them are a tick.
+// A clock measures time in fractions of a cycle: `parts` of them make a cycle, `tick` of them a tick.
 struct Clock {
     u32 parts, tick;
 };
@@ -132,7 +132,7 @@ static Clock clock_of(u32 i) {
     return {1, 1};
 }
 
-// What a timer counts in so many cycles, and those that it has towards the next tick.
+// Returns the ticks that a timer counts in `cycles`, and updates its remainder towards the next one.
 static u32 ticks_in(u32 cycles, u32 i, u32& remainder) {
     if (stands(i)) return 0;
     const Clock clock = clock_of(i);
@@ -167,7 +167,7 @@ static void fire(u32 i) {
     if (!(t.mode & REPEAT)) t.mode |= HAS_FIRED;
 }
 
-// Rounds from 0 to the target that change nothing any more: their interrupt is requested already.
+// Skips whole rounds from 0 to the target that change nothing any more, because their interrupt is requested already.
 static u32 skip_rounds(Timer& t, u32 ticks) {
     bool fires = interrupts(t) & IRQ_AT_TARGET;
     if (!t.target || (fires && (t.mode & (REPEAT | TOGGLE)) != REPEAT)) return ticks;
@@ -206,7 +206,7 @@ void timers_advance(u32 cycles) {
     if (any_follows_beam()) begin_blanks(cycles);
 }
 
-// Guests read counts all the time, so these come without an advance.
+// Guests read counts all the time, so this computes them without advancing the devices.
 static u32 count_now(u32 i) {
     const Timer& t = s_timers[i];
     u32 ticks = psx_devices_lag(), remainder = t.remainder;
@@ -237,7 +237,7 @@ u32 timers_cycles_to_irq(u32 mask) {
 }
 
 u32 timers_cycles_to_event() {
-    const u32 next = timers_cycles_to_irq(~i_stat); // one that still waits has nothing new to say
+    const u32 next = timers_cycles_to_irq(~i_stat); // raising a line that is still pending changes nothing
     return any_follows_beam() ? std::min(next, cycles_to_blank_or_picture()) : next;
 }
 

@@ -51,10 +51,10 @@ bool translated_code_can_run(const CPUState* ctx) {
     return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
 }
 
-// --- State that is kept in another form meanwhile ---
+// --- Converting state between CPUState and translated code ---
 
 static i32 start_countdown() {
-    // Translated code waits faster than anybody could find out that it does.
+    // Translated code runs a waiting loop faster than the idle detector could find it.
     if (psx_idle_is_looking()) {
         psx_idle_forget();
         psx_update_next_service();
@@ -65,7 +65,7 @@ static i32 start_countdown() {
     return (i32)left;
 }
 
-// Devices, and the geometry engine when it is waited for, cast longer shadows than translated code knows.
+// Loads from devices, and from a busy geometry engine, cast longer shadows than translated code can handle.
 static bool can_take_shadow(const CPUState* ctx) {
     return (ctx->load_pending == NO_LOAD ? ctx->load_ready[ctx->load_cur] : ctx->load_latency) <= RAM_LATENCY;
 }
@@ -94,7 +94,7 @@ static void put_back(CPUState* ctx, PsxFlow flow) {
 
 // --- Running ---
 
-// Otherwise the code has no entry there, or what begins there is nothing that anybody can run.
+// False: the code has no entry there, or nothing can run the instruction there.
 static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left; }
 
 static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
@@ -151,7 +151,7 @@ static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     return (u32)left + arrival.saved + ((u64)pack_entered(before, arrival.saved, count) << 32);
 }
 
-// What it has become after some of the block's instructions.
+// The shadow after the first `count` instructions of the block.
 static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
     LoadShadow now = unpack_shadow(shadow);
     if (shadow & SHADOW_LATE) now.pending = true;
@@ -161,7 +161,7 @@ static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
 
 // --- The interpreter's turn ---
 
-// Back to translated code, if it still holds.
+// Returns to translated code, if that is still valid.
 static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
     i32 left = start_countdown();
     if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= EVERYBODY_OUT;
@@ -170,11 +170,11 @@ static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
 
 static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_stretch_begin(); }
 
-// Runs at least one instruction, and goes on until it comes to a place where translated code can take over.
+// Runs at least one instruction, and continues to a place where translated code can take over.
 static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     do {
-        if (!interpreter_run(ctx, pc, 0)) { // nobody can: the dispatcher knows what to do
+        if (!interpreter_run(ctx, pc, 0)) { // nothing can run it: the dispatcher knows what to do
             pc |= EVERYBODY_OUT;
             break;
         }
@@ -185,7 +185,7 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     return go_on(ctx, pc, epoch);
 }
 
-// A guest that polls a device steps aside at every read. The interpreter does that sooner alone.
+// A guest that polls a device steps aside at every read. Leaving the whole loop to the interpreter is faster.
 static void note_polling(u32 pc) {
     enum : u32 { OFTEN = 8, LONGEST_PASS = 64, STAY = 4096 }; // times, cycles, cycles
     static u32 s_pc, s_times;
@@ -276,7 +276,7 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
     return psx_call(ctx, left, (u64)shadow << 32 | stub->target);
 }
 
-// --- What keeps registers ---
+// --- Functions that preserve registers ---
 
 static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
     if (address & (ODD_ADDRESS | (size - 1))) {
@@ -294,7 +294,7 @@ static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
     return 1;
 }
 
-// They return one word at most: GCC would restore the second over the result.
+// They return one word at most: GCC would overwrite the second one when it restores registers.
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
 #pragma GCC target("general-regs-only")
 #endif

@@ -4,26 +4,27 @@
 #include "runtime/include/translated_code.h"
 
 // --- What may run now ---
-// Translated code is looked up once, checked against the guest's memory, and allowed from then on. Whatever could make
-// it wrong forbids all of it, and it is looked up again: a store that changes code, a new program, a watched address.
+// Translated code is looked up once, checked against the guest's memory, and allowed from then on. Anything that could
+// invalidate it, such as a store that changes code, a new program or a watched address, forbids all of it, so that it is looked
+// up again.
 void translated_code_allow(u32 address, PsxCode code);
 void translated_code_forbid_all();
-u32 translated_code_epoch(); // another one after each time
-// Not while somebody has to see every access, say.
+u32 translated_code_epoch(); // changes each time
+// False while every memory access has to be seen, for example.
 bool translated_code_can_run(const CPUState* ctx);
 
 // --- Running ---
-// Runs the code for pc, and whatever is allowed behind it, until the guest comes to an address without any, or to
-// return_pc; ctx->pc is the next address then. False when nothing was run.
+// Runs the code for pc, and all allowed code that follows, until the guest reaches an address without any, or return_pc;
+// ctx->pc is then the next address. False if nothing was run.
 bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc);
 
-// --- The form that separately built libraries have (runtime/include/overlay_library.h) ---
+// --- Functions of separately built libraries (runtime/include/overlay_library.h) ---
 // Calls such a function from translated code.
 PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*), void (*flush_cycles)());
 // The other way round: calls translated code from ctx->pc, or from `entry` when that is 0.
 extern "C" void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry);
 
 // --- For the lockstep checker ---
-// One call that may run for so many cycles. False when nothing was run.
+// A single call that may take up to `cycles`. False if nothing was run.
 bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles);
 void translated_code_put_shadow(CPUState* ctx, u32 shadow);

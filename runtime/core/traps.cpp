@@ -71,10 +71,10 @@ u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_dela
         (cause & ~(CAUSE_DELAY_SLOT | CAUSE_COPROCESSOR | CAUSE_CODE)) | code << 2 | (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
     u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
     sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
-    // no load casts its shadow into the handler: how long it is, is only known for the code that was to come
+    // no load's shadow reaches into the handler: its length is only known for the code that would have followed
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
-    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, for ever: time has to pass all the same
+    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, in an endless loop: time still has to pass
     return vector;
 }
 
@@ -155,14 +155,14 @@ void psx_break(CPUState* ctx, u32 code, u32 pc) {
 
 // --- Addresses without code ---
 
-// What the processor finds wrong with the instruction at the address, or in the delay slot behind it.
+// Raises the exception that the instruction at the address, or the one in its delay slot, causes. Returns the next address.
 static u32 enter_fault(CPUState* ctx, u32 address) {
     u32 word = 0;
     bool is_code = psx_peek_code(address, &word);
     bool in_slot = is_code && is_control_transfer({word});
     if (in_slot) psx_peek_word(address + 4, &word);
     if (!is_code) return psx_enter_exception(ctx, FETCH_ERROR, address, false);
-    psx_icache_fetch(ctx, address); // translated code has, where a block begins with it
+    psx_icache_fetch(ctx, address); // translated code has already done so if a block begins here
     if (in_slot) psx_icache_fetch(ctx, address + 4);
 
     // Coprocessors 1 and 3 don't exist. When they are switched on, their instructions do nothing.

@@ -4,21 +4,21 @@
 
 #include "runtime/include/guest_runtime.h"
 
-extern const CPUState* debug_cpu_ptr; // the guest's processor, for whoever asks from outside; null before there is one
+extern const CPUState* debug_cpu_ptr; // the guest's processor, for diagnostics; null before there is one
 
 // --- Ends ---
 extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
 // Reports the reason and ends the process with exit code 1.
 [[noreturn]] void psx_fatal_halt(const char* message);
-extern void (*g_psx_report_halt)(const char* reason); // null: only the log tells
-// Then, if set: ends the threads that draw. A graphics driver that is still drawing crashes while the process exits.
+extern void (*g_psx_report_halt)(const char* reason); // null: it is only logged
+// Called next, if set: ends the drawing threads. A graphics driver that is still drawing crashes when the process exits.
 extern void (*g_psx_stop_drawing)();
-extern void (*g_psx_tell_player)(); // last, if set: he may read it for as long as he likes
+extern void (*g_psx_tell_player)(); // called last, if set: may block until the player has read the message
 
 // Writes the text to psx_crash.txt and halts.
 [[noreturn]] void trap_crash(const char* text);
 [[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
-// For a guest whose run ended there: a call of a function pointer that nobody set.
+// For a guest that has jumped to address 0, usually by calling a function pointer that was never set.
 [[noreturn]] void trap_jump_to_null(const CPUState* ctx);
 
 // --- Exceptions ---
@@ -37,6 +37,5 @@ enum ExceptionCode : u32 {
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot);
 u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_slot);
 
-// Whether the program has a handler of its own for faults. Otherwise the kernel would only hang, and the host reports
-// them instead.
+// Whether the program handles faults itself. Otherwise the kernel would just hang, so the host reports them instead.
 bool psx_program_handles_faults();

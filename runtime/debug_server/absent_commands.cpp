@@ -1,6 +1,6 @@
-// Questions about what this system has no part for, such as translated functions that call each other on the host's stack.
-// Tools that know the protocol ask them all the same, and get the members of an empty record. Who reads it is warned: that
-// nothing is in there doesn't mean that nothing happened.
+// Commands for things that this program doesn't have or record, such as translated functions that call each other on the
+// host's stack. Tools that know the protocol send them anyway, and get an empty record. A warning in the answer says that an
+// empty record doesn't mean that nothing happened.
 #include "runtime/debug_server/commands.h"
 
 #include <array>
@@ -11,7 +11,7 @@ namespace {
 struct Absent {
     const char* name;
     const char* members;          // of the answer
-    const char* needed = nullptr; // a number that the request must have, and gets back
+    const char* needed = nullptr; // a required number, which the answer repeats
 };
 
 #define EMPTY_LIST R"("total":0,"available":0,"entries":[])"

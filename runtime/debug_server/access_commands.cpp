@@ -27,8 +27,8 @@ enum : size_t { MOST_ACCESSES = 400000 };
 Access* s_accesses;
 size_t s_count, s_missed;
 i64 s_wanted_frame = -1;
-CPUState* s_watched;           // while it runs through the functions below
-TraceRange s_reads = {0, ~0u}; // of main memory, that are worth a place
+CPUState* s_watched;           // while its accesses go through the functions below
+TraceRange s_reads = {0, ~0u}; // the part of main memory whose reads are recorded
 
 struct Kinds {
     Kind ram, scratchpad, registers;
@@ -111,7 +111,7 @@ static void record_frame_accesses(const DebugRequest& request, DebugReply& reply
     reply.number("armed_frame", s_wanted_frame).number("cur_frame", frame);
 }
 
-// Entries from `first` on that are of the kind (-1: all), without the first `skip` of them.
+// Lists entries of the given kind (-1: all) from `first` on, without the first `skip` of them.
 static void list_accesses(DebugReply& reply, size_t first, int skip, int count, int kind) {
     reply.array("entries");
     for (size_t i = first; i < s_count && count > 0; i++) {

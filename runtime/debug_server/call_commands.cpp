@@ -39,7 +39,7 @@ template <const char* KEY> static void show_function(DebugReply& reply, u64 n, c
     reply.hex("a2", r.a2).hex("a3", r.a3).hex("s3", r.s3).hex("sp", r.sp).number("frame", r.frame).close();
 }
 
-// Between two numbers of the sequence; without them the latest ones, newest first.
+// Lists records between two sequence numbers; by default the latest ones, newest first.
 template <const char* KEY>
 static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key, const char* high_key) {
     const DebugAddresses wanted(request, low_key, high_key);
@@ -97,7 +97,7 @@ void read_function_filter() {
 static void tell_functions(const DebugRequest&, DebugReply& reply) {
     reply.number("entry_total", i64(fntrace_ring().total())).number("entry_capacity", FNTRACE_RECORDS);
     reply.hex("filter_lo", s_filter.low).hex("filter_hi", s_filter.high).number("active", s_filter.active);
-    // Of returns; callret_watch sees those.
+    // These are about returns, which only callret_watch records.
     reply.zeros({"exit_total", "exit_capacity", "stack_top", "unmatched_returns", "stack_overflows"});
     reply.zeros({"tail_calls", "direct_seen", "direct_no_cpu", "direct_filtered"});
 }
@@ -143,7 +143,7 @@ void begin_call(CPUState* ctx, void*) {
                   psx_get_in_exception() != 0});
 }
 
-// The guest may also come here by another way, and calls may be nested.
+// The guest may also get here without returning from a call, and calls may be nested.
 void end_call(CPUState* ctx, void*) {
     for (u64 n = s_calls.total(); n > s_calls.oldest(); n--) {
         CallRecord& call = *s_calls.get(n - 1);

@@ -1,5 +1,5 @@
-// Keeping what led to a moment: the rings of pictures and display events stand still from then on. And figures of each frame's
-// whole state, to find the frame at which two runs part.
+// Marks a moment: the rings of pictures and display events are then frozen, to keep what led to it. Also checksums of each
+// frame's state, to find the frame at which two runs diverge.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
@@ -62,14 +62,14 @@ static void control_mark(const DebugRequest& request, DebugReply& reply) {
     reply.numbers("gp0_ring", first ? first->frame : 0, last ? last->frame : 0).number("frame", frame);
 }
 
-// The mark comes by itself with that frame; 0 calls it off.
+// Sets the mark automatically at that frame; 0 cancels it.
 static void mark_later(const DebugRequest& request, DebugReply& reply) {
     if (const int frame = request.number("frame", -1); frame >= 0) s_mark.wanted_frame = u32(frame);
     reply.number("freeze_frame", s_mark.wanted_frame).number("cur_frame", i64(interrupts_vblank_count()));
     reply.number("frozen", s_mark.frozen);
 }
 
-// --- Figures of each frame ---
+// --- Checksums of each frame ---
 
 namespace {
 struct Fingerprint {
@@ -78,7 +78,7 @@ struct Fingerprint {
 };
 enum : u32 { FINGERPRINTS = 32768 };
 Ring<Fingerprint> s_fingerprints;
-bool s_begins_with_state; // with the next one that is loaded
+bool s_begins_with_state; // the list restarts when the next state is loaded
 } // namespace
 
 void capture_frame(const CPUState& cpu, u32 frame) {
@@ -96,7 +96,7 @@ void capture_frame(const CPUState& cpu, u32 frame) {
                          crc32_compute(cpu.gpr, sizeof cpu.gpr), psx_cycle_count});
 }
 
-// Every frame takes longer from the first question on, until "arm" is 0.
+// From the first request on, every frame takes longer, until "arm" is 0.
 static void list_fingerprints(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("arm") == 0) return s_fingerprints.disarm();
     if (!s_fingerprints.armed() && !s_fingerprints.arm(FINGERPRINTS)) return reply.fail("oom");

@@ -84,7 +84,7 @@ static void list_handoffs(const DebugRequest& request, DebugReply& reply) {
     });
 }
 
-// Where the guest puts what it reads. Recorded from the first question on.
+// Where the guest puts what it reads. Recorded from the first request on.
 static void list_reads(const DebugRequest&, DebugReply& reply) {
     card_diagnostics_arm();
     const CardReadRecord* records;

@@ -1,4 +1,4 @@
-// The CD-ROM drive: as it stands, what it did lately, and the disc in it.
+// The CD-ROM drive: its state, what it did lately, and the disc in it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -148,7 +148,7 @@ static void clear_trace(const DebugRequest&, DebugReply&) { empty_ring(cdrom_deb
 static void clear_commands(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().commands); }
 static void clear_sectors(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().sectors); }
 
-// Interrupts that the drive flagged before the guest had acknowledged the one before: it should wait.
+// Interrupts that the drive flagged before the guest had acknowledged the previous one. The drive should have waited.
 static void tell_overwrites(const DebugRequest&, DebugReply& reply) {
     Ring<CdTraceEntry>& ring = cdrom_debug_rings().trace;
     CdTraceEntry first = {}, last = {};

@@ -1,5 +1,5 @@
-// The table of commands: a row and a function each, in families of one file. A new family is a file that ends with its
-// rows, and a name below.
+// The table of commands. Each has a function and a row, in its family's file. To add a family, add a file that ends with its
+// rows, and its name below.
 #pragma once
 
 #include "runtime/debug_server/reply.h"

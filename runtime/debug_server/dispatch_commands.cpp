@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// --- The dispatcher's latest ---
+// --- The latest dispatches ---
 
 static void list_dispatches(const DebugRequest& request, DebugReply& reply) {
     const RingView tail = {g_disp_tail_seq, DISPATCH_TAIL_ENTRIES,
@@ -52,7 +52,7 @@ static void tell_dispatcher(const DebugRequest&, DebugReply& reply) {
     reply.number("segment_miss_unique", psx_segment_miss_unique());
 }
 
-// --- Where there was none ---
+// --- Addresses without code, or with code for another segment ---
 
 static void list_segment_misses(const DebugRequest& request, DebugReply& reply) {
     constexpr u32 ROWS = 200;

@@ -1,5 +1,5 @@
-// The last 64 frames as they lay in video memory, from the first question on until "arm" is 0: what flashed by can still be
-// looked at.
+// Keeps video memory as it was in each of the last 64 frames, to examine what flashed by. Starts with the first request, and
+// stops when "arm" is 0.
 #include "platform/files.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"

@@ -1,4 +1,4 @@
-// The DMA channels: as they stand, and what they moved.
+// The DMA channels: their state, and what they transferred.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -92,7 +92,7 @@ static void list_disc_loads(const DebugRequest& request, DebugReply& reply) {
         });
 }
 
-// --- The processor standing still for drawing lists ---
+// --- The processor stalled by drawing lists ---
 
 static void tell_holds(const DebugRequest&, DebugReply& reply) {
     const DmaHoldTotals &all = dma_debug_rings().hold_totals, &exceptions = dma_debug_rings().exception_hold_totals;

@@ -1,4 +1,4 @@
-// What devices and interrupts did last. Recorded from the first question on.
+// The latest events of devices and interrupts. Recorded from the first request on.
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -29,7 +29,7 @@ static void clear_events(const DebugRequest&, DebugReply& reply) {
     reply.flag("cleared", true);
 }
 
-// --- Those of them that devices raise ---
+// --- Interrupt requests from devices ---
 
 static void control_devices(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("reset") == 1) event_ring_clear();

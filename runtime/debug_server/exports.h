@@ -1,4 +1,4 @@
-// What the command files have for each other, and for the file that a hanging game leaves behind.
+// What the command files share with each other, and with the dump of a game that hangs.
 #pragma once
 
 #include "runtime/debug_server/reply.h"
@@ -11,22 +11,22 @@
 struct DebugPicture {
     u32 width = 0, height = 0;
     std::vector<u8> rgb;
-    int scale = 0; // its pixels for one of the console's; 0: not told
+    int scale = 0; // its pixels per console pixel; 0: unknown
 };
-// What the console shows of such a VRAM.
+// The part of `vram` that the console shows.
 DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display);
 bool write_picture(const char* path, const DebugPicture& picture);
-// The game's picture, as wide as it is shown, as a PNG file. Returns why not, or null.
+// Writes the game's picture, as wide as it is shown, as a PNG file. Returns null, or why it failed.
 const char* write_display(const char* path, u32* width, u32* height);
 
 const char* renderer_name(); // of the one that draws
-bool capture_is_frozen();    // a moment was marked: what led to it stays
+bool capture_is_frozen();    // a moment was marked, and the records that led to it are kept
 struct ShownFrames {
     u32 first, last; // 0, 0: none
 };
-ShownFrames shown_frames(); // that display_ring_get has
+ShownFrames shown_frames(); // that display_ring_get can return
 
-std::map<u32, u32> count_unknown_addresses(); // that the guest went to lately; how often to each
+std::map<u32, u32> count_unknown_addresses(); // how often the guest jumped to each lately
 
 // --- The latest entries of recorders, as an array ---
 void add_latest_stores(DebugReply& reply, const char* key, int count); // into watched memory

@@ -1,4 +1,4 @@
-// The last ten minutes, frame by frame: registers, display, pad, and the memory that someone asked to keep.
+// The last ten minutes, frame by frame: registers, display, pad, and chosen memory.
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
@@ -31,7 +31,7 @@ struct FrameRecord {
     u8 snapshot[SNAPSHOTS][SNAPSHOT_BYTES];
 };
 
-FrameRecord* s_history; // a frame lies at its number modulo HISTORY
+FrameRecord* s_history; // indexed by the frame's number modulo HISTORY
 u32 s_count;            // recorded frames, from s_first to s_last, some of which may be missing
 u32 s_first, s_last;
 u32 s_snapshot_addresses[SNAPSHOTS];
@@ -166,7 +166,7 @@ static void frame_timeseries(const DebugRequest& request, DebugReply& reply) {
     });
 }
 
-// --- Memory that is kept with each frame ---
+// --- Memory saved with each frame ---
 
 static void set_snapshot(const DebugRequest& request, DebugReply& reply) {
     const int slot = request.number("slot", -1);

@@ -5,13 +5,13 @@
 
 void record_frame(const CPUState& cpu, u32 frame); // into the history
 void check_watchpoints(u32 frame);
-void record_accesses_of(u32 frame, CPUState* cpu);  // which begins
-void capture_frame(const CPUState& cpu, u32 frame); // that has ended
+void record_accesses_of(u32 frame, CPUState* cpu);  // the frame that begins
+void capture_frame(const CPUState& cpu, u32 frame); // the frame that has ended
 void keep_display(u32 frame);                       // the same
 void pause_after_steps();
 void override_pads(); // at the vertical blank itself, before the guest reads them
 
-// --- Wanted from the start ---
+// --- Settings from the environment ---
 void read_initial_pause();   // PSX_DEBUG_PAUSED=1: the guest waits for the first request to go on
 void read_initial_pad();     // PSX_DEBUG_INITIAL_PAD_TYPE
 void read_recorded_frame();  // PSX_RECORD_FRAME, PSX_READ_WATCH
@@ -19,6 +19,6 @@ void read_watched_stores();  // PSX_WTRACE_BOOT_RANGES
 void read_function_filter(); // PSX_FN_FILTER
 void read_initial_probes();  // PSX_PC_PROBE, PSX_CYC_WATCH=FROM-TO, PSX_CYC_WATCH_N
 
-// --- What was asked for ---
+// --- What was requested ---
 bool is_paused();
 bool wants_quit();

@@ -22,7 +22,7 @@ static void add_switches(DebugReply& reply) {
     reply.number("preserve_projection", pgxp_preserve_projection()).number("culling", pgxp_culling());
 }
 
-// A number, also as text.
+// The tolerance may be a number or text.
 static void read_tolerance(const DebugRequest& request) {
     const char* at = strstr(request.line, "\"tolerance\"");
     if (!at) return;
@@ -31,7 +31,7 @@ static void read_tolerance(const DebugRequest& request) {
     if (*at && strchr("0123456789-.", *at)) pgxp_set_tolerance(float(atof(at)));
 }
 
-// Whoever asks for precise geometry wants its records, too.
+// Also starts the records of precise geometry.
 static void switch_precision(const DebugRequest& request, DebugReply& reply) {
     pgxp_set_trace_sources([] { return g_debug_last_store_pc; }, [] { return u32(interrupts_vblank_count()); });
     const int geometry = request.number("geometry", -1), texture = request.number("texture", -1);
@@ -77,7 +77,7 @@ static void tell_corrections(const DebugRequest&, DebugReply& reply) {
     pgxp_get_stats(&stats);
     reply.object("pgxp");
     add_switches(reply);
-    // Those of whole words stand together.
+    // Counters named word_... go into an object of their own.
     bool in_words = false;
 #define TELL(name)                                                                                                             \
     if (!in_words && !strncmp(#name, "word_", 5)) reply.object("word"), in_words = true;                                       \

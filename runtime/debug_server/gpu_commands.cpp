@@ -1,4 +1,4 @@
-// The picture chip: its registers now, and what the guest told it lately.
+// The picture chip: its current state, and the latest commands from the guest.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -9,7 +9,7 @@
 
 #include <climits>
 
-// --- Now ---
+// --- Current state ---
 
 static void add_widescreen(DebugReply& reply) {
     WidescreenDebug w;

@@ -56,7 +56,7 @@ static void add_pose(DebugReply& reply, const char* position_key, const char* or
     reply.close();
 }
 
-// There is no session that could show any.
+// All zeros, because there is never a session.
 static void tell_views(const DebugRequest&, DebugReply& reply) {
     reply.zeros({"predicted_time", "submitted_pair_id", "submitted_guest_cycle", "submitted_predicted_time"});
     reply.array("eyes");

@@ -1,4 +1,4 @@
-// Where the host's time goes, and how long the player waits for a picture of what he did.
+// Where the host's time goes, and how long it takes until the picture shows the player's input.
 #include "common/host_spans.h"
 #include "common/launch_timing.h"
 #include "runtime/debug_server/commands.h"
@@ -70,7 +70,7 @@ static void list_frames(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// Steps of a launch: they nest, and each counts those within it.
+// The steps of a launch. They nest: each step's time includes those within it.
 static void list_launch_steps(const DebugRequest& request, DebugReply& reply) {
     using namespace PSXTovelV4;
     static HostLaunchTimingRecord s_records[std::size(HostLaunchTimingRing().records)];

@@ -1,4 +1,4 @@
-// The guest's instructions one by one. What is recorded or watched here runs interpreted, at its usual guest time.
+// The guest's instructions, one by one. While they are recorded or watched, the guest is interpreted, with the same guest time.
 #include "platform/files.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
@@ -11,7 +11,7 @@
 
 enum : u32 { A0 = 4, SP = 29, RA = 31 };
 
-// --- Recorded from the first question on, until "arm" is 0 or the guest comes to a chosen place ---
+// --- Recorded from the first request on, until "arm" is 0 or the guest reaches a chosen address ---
 
 static bool keep_recording(const DebugRequest& request) {
     const bool wanted = request.flag("arm") != 0 && !instruction_trace_freeze().frozen;
@@ -53,9 +53,9 @@ static void save_instructions(const DebugRequest& request, DebugReply& reply) {
     write_instructions(request, reply, "dirty_insn_log.json", EVERY_ENTRY);
 }
 
-// --- Of these the jumps and branches that were taken, and where they led ---
+// --- Only the jumps and branches that were taken, and their targets ---
 
-// A branch's delay slot belongs to it.
+// Delay slots aren't recorded, so after a branch that isn't taken the next record is at pc + 8.
 static bool leaves(u64 n, const InstructionRecord& r) {
     const InstructionRecord* next = g_instruction_trace.get(n + 1);
     return next && is_control_transfer({r.instruction}) && next->pc != r.pc + 8;
@@ -70,7 +70,7 @@ static void add_arguments(DebugReply& reply, const InstructionRecord& r) {
     reply.hex("a3", r.gpr[A0 + 3]).hex("sp", r.gpr[SP]);
 }
 
-// Of those that are `wanted` the ones whose target the request names: themselves, or the instruction `later` by one.
+// Lists `wanted` instructions whose target is in the requested range. The target is the instruction `later` records after them.
 static void list_by_target(const DebugRequest& request, DebugReply& reply, u64 later,
                            bool (*wanted)(u64 n, const InstructionRecord& r),
                            void (*show_one)(DebugReply& to, u64 n, const InstructionRecord& r)) {
@@ -144,7 +144,7 @@ static void tell_frozen_registers(const DebugRequest&, DebugReply& reply) {
     reply.registers("regs", f.gpr);
 }
 
-// --- The first time that the guest comes into a stretch of code, or loads a return address ---
+// --- The first time that the guest enters a range of code, or loads a certain return address ---
 
 namespace {
 

@@ -25,10 +25,10 @@ static void tell_unsupported(const DebugRequest&, DebugReply& reply) {
     reply.number("aborts", i64(u.count)).hex("last_pc", u.pc).hex("last_insn", u.word);
     reply.text("reason", u.reason ? u.reason : "").hex("entry", u.pc);
     reply.hex("entry_ra", u.ra).hex("entry_sp", u.sp);
-    reply.zeros({"midblock", "entry_insns"}); // it is always where the interpreter begins
+    reply.zeros({"midblock", "entry_insns"}); // the instruction is always where the interpreter was entered
 }
 
-// --- Both engines against each other ---
+// --- Comparing both engines ---
 
 static void choose_checks(const DebugRequest& request) {
     const int first = request.number("lo", -1), last = request.number("hi", -1);

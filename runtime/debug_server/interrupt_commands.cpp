@@ -1,4 +1,4 @@
-// Interrupts: what waits, what was delivered, and what became of it.
+// Interrupts: which are pending, which were delivered, and how their handlers ended.
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
@@ -46,7 +46,7 @@ static void list_deliveries(const DebugRequest& request, DebugReply& reply) {
         });
 }
 
-// Writes of the mask, whose seventh bit is the serial port's.
+// Writes to the interrupt mask. Bit 7 is the serial port's.
 static void list_masks(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     constexpr u32 MASK = 0x1F801074;

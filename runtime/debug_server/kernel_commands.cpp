@@ -30,11 +30,11 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
     reply.number("total", i64(total)).number("tail", i64(text.size())).bytes("hex", text.data(), text.size());
 }
 
-// --- Calls of its functions: recorded from the first question on ---
+// --- Calls of its functions: recorded from the first request on ---
 
 static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
-// All of the latest `tail`; what else the request wants only thins them out.
+// The latest `tail` calls. The request's other conditions then filter these.
 static RingList latest_calls(int tail) {
     RingList how = {BIOS_CALL_RECORDS};
     how.first = calls().total() - std::min(calls().total(), u64(tail));
@@ -103,7 +103,7 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
 
 static void tell_events(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };
-    // Of the kernel that consoles have; tools know them by these names.
+    // Addresses in the console's own kernel; tools know them by these names.
     enum : u32 { COUNTER_7514 = 0x7514, FLAG_755A = 0x755A, FLAG_75C0 = 0x75C0 };
     constexpr char TAKEN_BY_REQUEST[] = "\"seq\":18446744073709551615,\"fn_entry_seq\":18446744073709551615,\"tag\":\"entry\"";
     const u32 base = psx_guest_read_word(TABLE), bytes = psx_guest_read_word(BYTES);

@@ -1,4 +1,4 @@
-// What the player has to wait for, and what of it the program shortens.
+// Loading and movies: what the player has to wait for, and what the program shortens.
 #include "runtime/audio/audio.h"
 #include "runtime/core/game_start.h"
 #include "runtime/core/interrupts.h"

@@ -6,7 +6,7 @@
 #include "runtime/memory/memory.h"
 
 // --- Memory ---
-// As the guest would read it: a device register is read with all that this does.
+// Read as by the guest: reading a device register has its side effects.
 
 static void read_ram(const DebugRequest& request, DebugReply& reply) {
     u32 address;

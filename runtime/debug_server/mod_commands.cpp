@@ -1,4 +1,4 @@
-// Mods and what else is made of the game's own texts and options.
+// Mods, translated texts, and the game's own options.
 #include "common/json.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/include/plugin_api.h"

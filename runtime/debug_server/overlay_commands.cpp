@@ -1,4 +1,4 @@
-// Native code for what the game loads: which there is, whether it runs, and the compiler that makes more of it.
+// Native code for overlays: what there is, whether it runs, and the compiler that makes more of it.
 #include "common/crc32.h"
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
@@ -60,7 +60,7 @@ static void probe_candidates(const DebugRequest& request, DebugReply& reply) {
     reply.number("crc_matched", i64(in_memory)).number("outcome", chosen >= 0);
 }
 
-// What tells the functions of all libraries apart, as a file.
+// Writes a file with what identifies the functions of all libraries.
 static void save_fingerprints(const DebugRequest& request, DebugReply& reply) {
     char path[512] = "overlay_fp.json";
     request.text("path", path, sizeof path);
@@ -75,7 +75,7 @@ static void save_fingerprints(const DebugRequest& request, DebugReply& reply) {
     reply.text("file", path).number("entries", i64(functions.size()));
 }
 
-// Functions compiled into the program; each place may have some for different code.
+// Functions compiled into the program. An address may have several, for different code.
 static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     struct Place {
         u32 address, variants, hits;
@@ -228,7 +228,7 @@ static void tell_compiler(const DebugRequest&, DebugReply& reply) {
     reply.members((std::string("\"compile\":") + text).c_str());
 }
 
-// Each stretch of pages that hold loaded code, as a file named by its contents.
+// Writes each run of pages with loaded code to a file, named by its checksum.
 static void save_code(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { PAGE = 4096, FIRST = 0x98000 };
     char folder[512] = "overlays";

@@ -1,4 +1,4 @@
-// Pads in place of the player's: held until further notice, for some frames, or by a list of steps.
+// Replaces the player's pads: until further notice, for some frames, or by a list of steps.
 // `buttons` are 16 bits, and a 0 is a pressed one: 0xFFFE Select, 0xFFF7 Start, 0xBFFF Cross.
 #include "common/log.h"
 #include "platform/environment.h"
@@ -26,7 +26,7 @@ struct PadOverride {
     u8 triggers[2] = {0, 0}; // left, right; only mods see how far they are pressed
 };
 PadOverride s_pads[PORTS];
-// A gamepad in the player's hands, as far as the guest can tell: what is held in s_pads[0] goes before it.
+// Acts as the player's own gamepad. s_pads[0] takes precedence.
 PadOverride s_host_pad;
 bool s_has_host_pad;
 int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // what the port was last given
@@ -69,7 +69,7 @@ int next_buttons(int port) {
 void set_buttons(int port, int buttons) {
     if (buttons >= 0)
         sio_set_pad_state_slot(port, u16(buttons));
-    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nobody else has taken over
+    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nothing else has changed them since
         sio_set_pad_state_slot(port, PAD_NO_BUTTONS);
     s_held[port] = buttons;
 }
@@ -120,7 +120,7 @@ void read_initial_pad() {
 
 static const char *const STICKS[] = {"lx", "ly", "rx", "ry"}, *const TRIGGERS[] = {"lt", "rt"};
 
-// Takes over all but the buttons. Null, or what is wrong with the request.
+// Reads everything but the buttons. Returns null, or what is wrong with the request.
 static const char* read_pad(const DebugRequest& request, PadOverride& pad) {
     pad.connected = request.number("connected", AUTOMATIC);
     pad.type = request.number("pad_type", AUTOMATIC);

@@ -1,4 +1,4 @@
-// What the console shows, and what lies in its video memory: as PNG files, or as numbers.
+// What the console shows, and what is in its video memory: as PNG files, or as numbers.
 #include "common/png.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -35,7 +35,7 @@ static DebugPicture picture_of(const u32* argb, int width, int height, int scale
 
 bool write_picture(const char* path, const DebugPicture& p) { return png_write(path, p.width, p.height, 3, p.rgb.data()); }
 
-// Takes a picture, or says why there is none.
+// Takes a picture. Returns null, or why there is none.
 using TakePicture = const char* (*)(const DebugRequest& request, DebugPicture& out);
 
 static void save(const DebugRequest& request, DebugReply& reply, const char* usual_path, TakePicture take) {
@@ -62,7 +62,7 @@ static const char* take_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// At the internal scale, where the renderer can give that.
+// At the internal scale, if the renderer supports that.
 static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     GpuDisplayInfo d;
     if (const char* reason = find_display(d)) return reason;
@@ -79,7 +79,7 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// With the columns beside it, at the internal scale. "base_x" chooses another display buffer's surface.
+// With the extra columns of a wide picture, at the internal scale. "base_x" chooses another display buffer's surface.
 static const char* take_wide_display(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo d;
     if (!gr_wide_supported()) return "active backend has no wide compositor";
@@ -94,7 +94,7 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     return nullptr;
 }
 
-// All of VRAM's lines of such a surface.
+// The same surface with all of VRAM's lines.
 static const char* take_wide_surface(const DebugRequest& request, DebugPicture& out) {
     const size_t scale = size_t(std::max(gr_scale(), 1));
     std::vector<u32> pixels(size_t(VRAM_PIXELS) * scale * scale);
@@ -129,7 +129,7 @@ static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// A display buffer that may not be displayed.
+// A display buffer, even if it isn't displayed.
 static const char* take_buffer(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo buffer = {};
     buffer.y = request.number("y", 0, 0, VRAM_H - 1);
@@ -172,11 +172,11 @@ static void peek_vram(const DebugRequest& request, DebugReply& reply) {
     add_pixels(reply, r, pixels);
 }
 
-// The graphics card's copy, and what waits to be exchanged with it.
+// The graphics card's copy, and which transfers to and from it are pending.
 static void peek_card(const DebugRequest& request, DebugReply& reply) {
     const Rect r = wanted_rect(request);
     std::vector<u16> pixels(size_t(r.w) * size_t(r.h));
-    GlPendingRects waiting; // before the look, which leaves nothing to wait
+    GlPendingRects waiting; // read first, because peeking completes them
     gl_renderer_diag(&waiting);
     if (!gl_renderer_fbo_peek(r.x, r.y, r.w, r.h, pixels.data()))
         return reply.fail("GL pipeline inactive or rect out of range");

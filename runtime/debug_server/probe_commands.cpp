@@ -1,4 +1,4 @@
-// When the guest comes to chosen places in its code, and with which registers. Other places run as fast as before.
+// When the guest reaches chosen addresses, and with which registers. Code elsewhere runs at full speed.
 #include "common/log.h"
 #include "common/ring.h"
 #include "platform/environment.h"
@@ -18,7 +18,7 @@ namespace {
 
 struct Visit {
     u32 address;
-    u64 cycles; // now; with an end, since the guest was at the start
+    u64 cycles; // at that moment; with an end, since the guest was at the anchor
 };
 struct {
     u32 anchor, end; // end 0: every visit of the anchor counts
@@ -182,7 +182,7 @@ static void list_probes(const DebugRequest&, DebugReply& reply) {
 
 static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
 
-// --- From the start ---
+// --- Settings from the environment ---
 
 void read_initial_probes() {
     constexpr u32 SAMPLES_FROM_START = 48;

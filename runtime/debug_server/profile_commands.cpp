@@ -1,4 +1,4 @@
-// Where the guest's time goes, and how deep the host's stack gets. Recorded from the first question on.
+// Where the guest's time goes, and how deep the host's stack gets. Recorded from the first request on.
 // phase_profile tells how much was native code; gcp_ring key=fn lists functions, phase_hot set=interp what was interpreted.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -27,7 +27,7 @@ enum Phase { INTERPRETED, NATIVE, STATIC, GPU, PHASES, ANY_PHASE = PHASES };
 
 } // namespace
 
-// Native code is the translated code of what the game loaded later.
+// NATIVE is translated code of overlays, STATIC that of the program itself.
 static Phase phase_of(const CycleSample& s) { return s.phase ? INTERPRETED : s.native ? NATIVE : STATIC; }
 
 struct SampleChoice {

@@ -129,7 +129,7 @@ static void write_pairs(const DebugRequest& request, DebugReply& reply) {
     reply.number("count", count);
 }
 
-// --- Trying things ---
+// --- For testing ---
 
 static void refuse_passes(const DebugRequest& request, DebugReply& reply) {
     const int on = gl_renderer_pass_force_refuse(request.number("on", 1));
@@ -144,7 +144,7 @@ static void write_passes(const DebugRequest& request, DebugReply& reply) {
     reply.number("count", count);
 }
 
-// --- One by one ---
+// --- Single attempts ---
 
 static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     reply.object().number("seq", i64(number + 1)).number("open_ms", i64(r.open_ms));
@@ -158,7 +158,7 @@ static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r)
     reply.close().close();
 }
 
-// For the trace viewers of browsers. The stages of an attempt stand one after the other.
+// For the trace viewers of browsers. An attempt's stages are shown one after another.
 static void add_trace_events(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     u64 start_us = r.open_ms * 1000;
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++) {

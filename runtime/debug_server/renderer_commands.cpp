@@ -4,7 +4,7 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/vulkan/vk_renderer.h"
 
-// The record begins with the first question.
+// Recording begins with the first request.
 static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
     static const char* const KINDS[] = {"?",    "flush",  "fill",    "copy_src", "copy", "draw",
                                         "pack", "ensure", "present", "upload",   "peek", "diff"};
@@ -21,7 +21,7 @@ static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// Each as the code of the site that ended batches, and how often.
+// Lists the sites that ended batches, by their code, and how often each did.
 static void list_batch_ends(const DebugRequest&, DebugReply& reply) {
     constexpr int MOST = 128;
     int codes[MOST];

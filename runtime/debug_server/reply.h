@@ -1,4 +1,4 @@
-// The answer to one request: a JSON object that grows member by member. Inside an array the members have no key: null.
+// The answer to one request: a JSON object that grows member by member. In an array, members have no key: pass null.
 #pragma once
 
 #include "common/text.h"
@@ -30,15 +30,15 @@ public:
 
     DebugReply& object(const char* key = nullptr) { return open(key, '{'); }
     DebugReply& array(const char* key = nullptr) { return open(key, '['); }
-    DebugReply& close(); // the innermost of them
+    DebugReply& close(); // the innermost object or array
 
-    // 0 each, of things that there are none of here: whoever reads the answer may want the keys.
+    // Adds members that are always 0 here, because clients may expect them.
     DebugReply& zeros(std::initializer_list<const char*> keys) {
         for (const char* key : keys) number(key, 0);
         return *this;
     }
 
-    void fail(const char* message); // instead of all that was written
+    void fail(const char* message); // replaces everything written so far
     void stay_silent();             // there is no answer
     void set_ok(bool ok);           // for commands that report more than a message when they fail; before any member
     bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists end here
@@ -58,7 +58,7 @@ private:
     int id_ = 0;
     bool is_answer_ = false;
     std::string text_;
-    std::string open_; // the brackets that wait for their partner
+    std::string open_; // brackets that aren't closed yet
 };
 
 template <typename ByteAt> DebugReply& DebugReply::bytes(const char* key, size_t count, ByteAt byte_at) {

@@ -1,4 +1,4 @@
-// What a command is given: the machine as it stands between two blocks, and the fields of the request.
+// What a command gets: the machine between two blocks of guest code, and the fields of the request.
 #pragma once
 
 #include "common/json.h"
@@ -9,13 +9,13 @@
 struct DebugRequest {
     const char* line; // JSON
     CPUState* cpu;
-    u32 pc; // where the guest goes on
+    u32 pc; // where the guest continues
 
     int number(const char* key, int fallback) const { return json_get_int(line, key, fallback); }
     int number(const char* key, int fallback, int lowest, int highest) const {
         return std::clamp(number(key, fallback), lowest, highest);
     }
-    // Numbers of a sequence and cycles, also as text.
+    // For sequence numbers and cycles, which may also be given as text.
     u64 big_number(const char* key, u64 fallback) const;
     // A switch: -1 without the key, else 0 or 1.
     int flag(const char* key) const {

@@ -1,4 +1,4 @@
-// What recorders hold, as lists in a reply.
+// Lists the contents of recorders in a reply.
 #pragma once
 
 #include "common/ring.h"
@@ -6,8 +6,8 @@
 #include "runtime/debug_server/request.h"
 #include "runtime/include/console.h"
 
-// --- What a request wants ---
-// Each side is open when negative.
+// --- What a request asks for ---
+// Negative bounds are open.
 struct DebugRange {
     int low, high;
     bool holds(i64 value) const { return (low < 0 || value >= low) && (high < 0 || value <= high); }
@@ -16,7 +16,7 @@ inline DebugRange frames_wanted(const DebugRequest& request) {
     return {request.number("frame_lo", -1), request.number("frame_hi", -1)};
 }
 
-// Addresses from the first to before the second, without their segment; all of them when the request has neither.
+// Physical addresses from `low` to before `high`. By default, all.
 struct DebugAddresses {
     u32 low = 0, high = ~0u;
     DebugAddresses(const DebugRequest& request, const char* low_key, const char* high_key) {
@@ -28,21 +28,21 @@ struct DebugAddresses {
 
 enum RingOrder {
     LATEST_ONES, // oldest first
-    FIRST_ONES,  // the same
+    FIRST_ONES,  // also oldest first
     NEWEST_FIRST
 };
 struct RingList {
-    int most; // entries, of those that are wanted
+    int most; // entries at most
     RingOrder order = LATEST_ONES;
-    const char* list = "entries";  // what the answer calls them,
-    const char* count = "emitted"; // and their number
+    const char* list = "entries";  // the list's key in the reply,
+    const char* count = "emitted"; // and the key of its length
     u64 first = 0, end = ~0ull;    // entries from number `first` to before `end`
 };
-// By the request's "count" and "newest".
+// Reads the request's "count" and "newest".
 inline RingList ring_list(const DebugRequest& request, int usual, u32 most, RingOrder order = LATEST_ONES) {
     return {request.number("count", usual, 1, int(most)), request.flag("newest") == 1 ? NEWEST_FIRST : order};
 }
-// By the request's "seq_lo" and "seq_hi". True with either of them: somebody reads on from there.
+// Reads the request's "seq_lo" and "seq_hi". True if it has either: the client continues from there.
 inline bool read_sequence(const DebugRequest& request, RingList& how) {
     const u64 first = request.big_number("seq_lo", ~0ull);
     how.first = ~first ? first : 0;
@@ -52,7 +52,8 @@ inline bool read_sequence(const DebugRequest& request, RingList& how) {
 inline constexpr auto EVERY_ENTRY = [](u64, const auto&) { return true; };
 
 // --- Lists ---
-// Recorders that aren't a Ring: how many entries there ever were, how many are held, and the one with a number.
+// For recorders that aren't a Ring: how many entries were ever written, how many are held, and a function that returns one by
+// its number.
 template <typename Get> struct RingView {
     u64 written, capacity;
     Get get;
@@ -66,7 +67,7 @@ template <typename Entries, typename Wanted, typename Show>
 int add_entries(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
     const u64 first = std::max(how.first, ring.oldest()), end = std::min(how.end, ring.total());
     const auto find = [&](u64 n) {
-        const auto* entry = ring.get(n); // another thread may just have taken its place
+        const auto* entry = ring.get(n); // another thread may just have overwritten it
         return entry && wanted(n, *entry) ? entry : nullptr;
     };
     int shown = 0;
@@ -89,7 +90,7 @@ int add_entries(DebugReply& reply, Entries&& ring, const RingList& how, Wanted w
     return shown;
 }
 
-// The same with the ring's figures around it.
+// The same, together with the ring's totals.
 template <typename Entries, typename Wanted, typename Show>
 int list_ring(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
     reply.number("total", i64(ring.total())).number("available", i64(ring.total() - ring.oldest()));

@@ -1,4 +1,4 @@
-// Whether the guest runs, for how long, and to which end.
+// Pauses and ends the guest, and checks whether it hangs.
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -20,7 +20,7 @@
 
 enum { MOST_PAUSES = 8 };
 
-static int s_pauses; // levels; the guest waits while there is one
+static int s_pauses; // nesting level; the guest waits while it is above 0
 static int s_frames_to_go;
 static bool s_quit;
 
@@ -44,7 +44,7 @@ static void quit(const DebugRequest&, DebugReply&) { s_quit = true; }
 
 static void tell_frame(const DebugRequest&, DebugReply& reply) { reply.number("frame", i64(interrupts_vblank_count())); }
 
-// "on" 1 adds a level, 0 takes one away; with "frames" the level comes back after so many of them.
+// "on": 1 adds a level, 0 removes one; with "frames", the level is added again after so many frames.
 static void host_pause(const DebugRequest& request, DebugReply& reply) {
     const int on = request.flag("on");
     if (on == 1 && s_pauses == MOST_PAUSES) {
@@ -59,7 +59,7 @@ static void host_pause(const DebugRequest& request, DebugReply& reply) {
     reply.number("depth", s_pauses);
 }
 
-// Tools that still ask for the old way to stop learn what there is instead.
+// For tools that still send these removed commands: the answers say what to use instead.
 static const char PAUSE[] = "pause is removed; query a ring buffer (fn_entry_tail, wtrace_dump, gpu_frame_dump, etc.) "
                             "instead of synthesizing a snapshot";
 static const char CONTINUE[] = "continue is removed (pause is removed; nothing to resume)";
@@ -71,7 +71,7 @@ template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& 
 
 // --- Does it hang? ---
 
-// The functions that the guest entered last, the most frequent first: where it goes round.
+// The functions that the guest entered last, the most frequent first. Shows where it loops.
 static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
     const u64 total = g_disp_tail_seq, seen = std::min(total, window);
     std::map<u32, u32> counts;
@@ -87,7 +87,7 @@ static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
     reply.close();
 }
 
-// Two answers, some frames apart, tell which of these still move.
+// Compare two answers, some frames apart, to see which of these still change.
 static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     const SioStats& sio = sio_debug_stats();
     const SioDebugState port = sio_debug_state();

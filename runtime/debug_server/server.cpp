@@ -1,4 +1,4 @@
-// From a request line to its answer, and the moments at which requests are looked at.
+// Runs requests and answers them, and decides when to do so.
 #include "common/host_spans.h"
 #include "common/log.h"
 #include "platform/clock.h"
@@ -40,8 +40,8 @@ static CPUState* s_cpu;
 
 // --- One request ---
 
-// The command's name, or a bare line that is nothing but the name. JSON within another line, such as a web page's request,
-// is no command.
+// Reads the command's name from JSON, or from a line with nothing but the name. JSON in the middle of a line, as in a web
+// page's request, isn't accepted.
 static void read_name(const char* line, char (&name)[64]) {
     if (*line == '{' && json_get_str(line, "cmd", name, sizeof name)) return;
     const size_t length = std::min(strcspn(line, "\r"), sizeof name - 1);
@@ -66,7 +66,7 @@ static void serve(u32 pc) {
     line_server_answer(s_server, s_reply.finish());
 }
 
-// --- When ---
+// --- When requests are served ---
 
 static void look_at_frame() {
     const u64 frame = interrupts_vblank_count();
@@ -106,13 +106,13 @@ static void look(CPUState* cpu, u32 pc) {
     if (wants_quit() && !sio_guest_is_saving()) quit();
 }
 
-// A guest that never leaves its interrupt handler is looked at here, within the device service.
+// If the guest never leaves its interrupt handler, requests are served here, within the device service.
 static void look_at_stuck_guest() {
     const u64 since = psx_get_cycle_count() - s_last_look;
     if (s_cpu && since > 4ull * g_psx_vblank_cycles) look(s_cpu, s_cpu->pc);
 }
 
-// The guest is past saving, but it can still be looked into.
+// The guest can't go on, but can still be inspected.
 static void stay_for_questions(const char* reason) {
     if (!s_server || !s_cpu) return;
     log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
@@ -121,7 +121,7 @@ static void stay_for_questions(const char* reason) {
         serve(s_cpu->pc);
         sleep_ns(PAUSE_NAP_NS);
     }
-    debug_server_shutdown(); // the last answer still goes out
+    debug_server_shutdown(); // still sends the last answer
 }
 
 void debug_server_end_frame() {
@@ -139,7 +139,7 @@ void debug_server_serve_held() {
 
 // --- Start and end ---
 
-// So that whoever asks finds what happened before.
+// Devices are recorded from the start, so that requests can ask about what happened earlier.
 static void record_devices(bool on) {
     cdrom_debug_arm(on);
     dma_debug_arm(on);
@@ -153,7 +153,7 @@ static void record_devices(bool on) {
     gpu_debug_arm(on);
 }
 
-// Also while the guest hangs.
+// Answered even while the guest hangs.
 static const char* answer_ping(const char* line) {
     return strstr(line, "\"ping\"") ? "{\"id\":0,\"ok\":true,\"pong\":true,\"io_thread\":true}\n" : nullptr;
 }

@@ -1,4 +1,4 @@
-// The serial port that pads and memory cards share: as it stands, and what went over it.
+// The serial port that pads and memory cards share: its state, and what was sent over it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/sio/pads.h"
@@ -41,7 +41,7 @@ static void tell_pace(const DebugRequest&, DebugReply& reply) {
                  "pad_byte_processed_in_card_data", "cross_device_pad_during_card"});
 }
 
-// --- Numbers around a byte of interest ---
+// --- The range around a certain byte ---
 
 struct Window {
     i64 first, last;

@@ -1,4 +1,4 @@
-// The sound chip, and the way of its sound to the host.
+// The sound chip, and its sound's path to the host.
 #include "runtime/audio/audio.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/devices/spu/spu.h"

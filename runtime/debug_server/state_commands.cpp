@@ -1,4 +1,4 @@
-// Saving and going back: savestates, rewind, and whether the guest stands where that works.
+// Savestates and rewind, and whether the guest is where these work.
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/netplay/session.h"

@@ -1,5 +1,5 @@
-// Who changed the guest's memory, and what it said to its devices. Nothing is recorded before someone asks for it.
-// `hi` is the first address behind the watched ones.
+// Stores into the guest's memory, and accesses to device registers. Nothing is recorded until it is requested.
+// `hi` is the first address after the watched ones.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/debug_server/commands.h"
@@ -45,7 +45,7 @@ void add_latest_plain_stores(DebugReply& reply, const char* key, int count) {
     add_entries(reply, all_stores(), {count, LATEST_ONES, key}, EVERY_ENTRY, show_plain_store);
 }
 
-// --- From the start ---
+// --- Settings from the environment ---
 
 static int s_ranges_from_start;
 static const char* s_start_error = "";
@@ -131,7 +131,7 @@ static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
 }
 template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
 
-// --- What became of each address ---
+// --- A summary for each address ---
 
 namespace {
 struct Story {
@@ -205,7 +205,7 @@ static void summarize_stores(const DebugRequest& request, DebugReply& reply) {
     for (const auto& [address, story] : stories) tell_story(reply, story);
 }
 
-// --- All of RAM: asking for it begins the recording, wtrace_disarm_all ends it ---
+// --- All of RAM: wtrace_all_dump starts recording, wtrace_disarm_all stops it ---
 
 static void dump_all_stores(const DebugRequest& request, DebugReply& reply) {
     if (!all_stores_arm(true)) return reply.fail("oom");

@@ -1,4 +1,4 @@
-// How the guest's threads take turns, and the same for comparisons with another run. Recorded from the first question on.
+// Switches between the guest's threads, recorded from the first request on, and a trace for comparisons with another run.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/ring_lists.h"
@@ -76,7 +76,7 @@ static void control_parity(const DebugRequest& request, DebugReply& reply) {
 
 namespace {
 
-// Who stored into each chosen word last, followed along with the events.
+// Follows the events, and tracks the last store into each chosen word.
 class LastWriters {
 public:
     void follow_to(const ParityEvent& event) {
@@ -112,7 +112,7 @@ public:
 
 private:
     const AccessRecord* last_[PARITY_WORDS] = {};
-    u32 thread_[PARITY_WORDS] = {}, current_ = 0; // that ran, as far as the events tell
+    u32 thread_[PARITY_WORDS] = {}, current_ = 0; // that ran, according to the events
     u64 next_ = 0;
 };
 
@@ -123,7 +123,7 @@ bool is_same_wait(const ParityEvent& a, const ParityEvent& b) {
 
 } // namespace
 
-// With "transitions" dispatches between which nothing changed count as one.
+// With "transitions", successive dispatches without a change count as one.
 static void list_parity(const DebugRequest& request, DebugReply& reply) {
     const bool merges = request.flag("transitions") == 1;
     Ring<ParityEvent>& ring = parity_trace();

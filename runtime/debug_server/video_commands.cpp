@@ -1,5 +1,5 @@
-// How finely and how smoothly the game is drawn. Without an argument a command only reports; what is reported is what holds
-// now, not what was asked for.
+// Resolution, colors and textures. Without an argument, a command only reports. It reports the values in effect, not those
+// that were requested.
 #include "common/crc32.h"
 #include "config/names.h"
 #include "config/runtime_config.h"
@@ -46,7 +46,7 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     reply.number("hires_window_tiles", gl.hires_window_tiles).number("hires_window_mib", gl.hires_window_mib);
 }
 
-// As the menu does it: at once where that is possible, and kept in the player's settings.
+// Works like the menu: applied at once if possible, and saved in the player's settings.
 static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     constexpr int ABSENT = -1000000;
     const int lines = request.number("internal_resolution", ABSENT), supersample = request.number("supersample", ABSENT);
@@ -111,7 +111,7 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
     reply.close().number("mismatches", mismatches).number("restored", restored);
 }
 
-// --- Colours and textures ---
+// --- Colors and textures ---
 
 // A setting that is one number.
 template <auto SET, int (*GET)()> static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
@@ -138,7 +138,7 @@ static void set_texture_detail(const DebugRequest& request, DebugReply& reply) {
 
 // --- Replaced textures ---
 
-// Returns why not; empty: it is done, or nothing was asked for.
+// Returns an error; empty: done, or nothing was requested.
 static std::string change_textures(const DebugRequest& request, const GpuHdTextureDiag& now) {
     const int replacements = request.number("replacements", -1), dump = request.number("dump", -1);
     const bool reload = request.number("reload", 0) != 0;

@@ -17,7 +17,7 @@
 #include <cstdlib>
 #include <cstring>
 
-constexpr int NOT_GIVEN = -123456789; // where negative numbers mean something
+constexpr int NOT_GIVEN = -123456789; // for values that may be negative
 
 // Hexadecimal text, with or without 0x.
 static bool read_hex(const DebugRequest& request, const char* key, u32* out) {
@@ -95,7 +95,7 @@ static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) 
     reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive" : m < 0 ? "whole-row" : m > 0 ? "widen-cols" : "off");
 }
 
-// One kind of primitive is stretched, to see which it is.
+// Stretches only one kind of primitive, to see which ones these are.
 static void stretch_some(const DebugRequest& request, DebugReply& reply) {
     BackdropGate& gate = g_ws_gate;
     if (const int mode = request.number("mode", -1); mode >= 0) {
@@ -155,7 +155,7 @@ static void set_far_threshold(const DebugRequest& request, DebugReply& reply) {
     reply.number("sz_max", farthest).number("sz_n", count).number("sz_far", far);
 }
 
-// --- What was said of packets, and where things are left out ---
+// --- Tags on packets, and culling sites ---
 
 static void add_tag_stats(DebugReply& reply, const char* key, const WidescreenTagStats& s) {
     reply.object(key).number("tag_calls", i64(s.tag_calls)).number("tag_rejected", i64(s.rejected));

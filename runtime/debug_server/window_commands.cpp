@@ -1,4 +1,4 @@
-// What the player sees in the window: pictures of it, when they came, and the effects over them.
+// What the player sees in the window: pictures of it, when they were shown, and their effects.
 #include "common/png.h"
 #include "platform/clock.h"
 #include "runtime/core/timers.h"
@@ -59,7 +59,7 @@ static void get_image(const DebugRequest& request, DebugReply& reply) {
     reply.number("width", image.width).number("height", PRESENT_IMAGE_HEIGHT);
 }
 
-// --- When they came ---
+// --- When they were shown ---
 
 static void tell_cadence(const DebugRequest& request, DebugReply& reply) {
     char text[512];
@@ -145,7 +145,7 @@ static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
     reply.number("captures", i64(counts.captures)).number("duplicates", i64(counts.repeats));
 }
 
-// --- How they look. Without an argument a command only reports ---
+// --- How they look. Without an argument, a command only reports ---
 
 static void set_aspect(const DebugRequest& request, DebugReply& reply) {
     const u32 num = u32(request.number("num", -1)), den = u32(request.number("den", -1));
@@ -202,7 +202,7 @@ static void set_glow(const DebugRequest& request, DebugReply& reply) {
     const PostEffects now = gl_renderer_post_effects();
     reply.real("strength", now.bloom, 3).real("threshold", now.bloom_threshold, 3);
     reply.number("passes", i64(now.bloom_runs)).number("reused", i64(now.reused));
-    reply.zeros({"timed", "us_mean", "gen_timed", "gen_us_mean"}); // nobody times them alone
+    reply.zeros({"timed", "us_mean", "gen_timed", "gen_us_mean"}); // they aren't timed separately
 }
 
 static void set_smooth_movies(const DebugRequest& request, DebugReply& reply) {

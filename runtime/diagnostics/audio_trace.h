@@ -1,5 +1,5 @@
-// Counters along the way of the sound, for performance reports. While armed, how loud it was and its latest events as well.
-// Nothing here changes the sound.
+// Counters along the sound's path, for performance reports; while armed, also its levels and latest events. Nothing here
+// changes the sound.
 #pragma once
 
 #include "common/types.h"
@@ -36,7 +36,7 @@ struct AudioTraceEvent {
 };
 
 struct AudioTraceStats {
-    u64 samples[AUDIO_TAPS]; // these always run; of the next three only what came while armed
+    u64 samples[AUDIO_TAPS]; // always counted; the next three only while armed
     u64 nonzero_frames[AUDIO_TAPS];
     u64 loud_frames[AUDIO_TAPS]; // louder than 256
     i32 peak[AUDIO_TAPS];
@@ -57,4 +57,4 @@ i32 audio_trace_tap_rate(int tap);
 u64 audio_trace_tap_total(int tap);
 void audio_trace_get_stats(AudioTraceStats* out);
 u64 audio_trace_events_total();
-u32 audio_trace_events_get(AudioTraceEvent* out, u32 count); // the newest, oldest of them first
+u32 audio_trace_events_get(AudioTraceEvent* out, u32 count); // the latest ones, oldest first

@@ -29,7 +29,7 @@ struct CardStoreRecord {
     u8 step, slot, width;
 };
 enum : u32 { CARD_STORE_RECORDS = 4096 };
-// The guest has read this byte from the port: its next store of such a byte is taken for where it goes.
+// Call when the guest has read this byte from the port: its next store of an equal byte counts as the destination.
 void card_data_writes_arm(u8 byte, u8 step, u16 data_index, u8 slot);
 int card_data_writes_check(u32 address, u32 value, u32 width);
 Ring<CardStoreRecord>& card_data_writes();

@@ -17,10 +17,10 @@ struct CycleSample {
 };
 enum : u32 { CYCLE_SAMPLES = 0x80000 };
 
-// PSX_GCP_PERIOD sets the period, 4,096 cycles without it. Returns it.
+// Returns the period: PSX_GCP_PERIOD, by default 4,096 cycles.
 u32 guest_cycle_profile_install();
 u32 guest_cycle_profile_period(); // 0 until then
 Ring<CycleSample>& guest_cycle_profile();
 
-// The samples of these frames, first and last included, as a table. False when the file can't be written.
+// Writes the samples of these frames, first and last included, as a table. False: the file can't be written.
 bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count, u64* weight_sum);

@@ -1,5 +1,5 @@
-// Sees every guest call, jump and return that goes through the dispatcher: the latest ones for crash reports, and
-// a long trace of armed functions.
+// Records guest calls, jumps and returns that go through the dispatcher: the latest ones for crash reports, and a long trace of
+// armed functions.
 #pragma once
 
 #include "common/ring.h"
@@ -25,8 +25,8 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
 }
 
 // --- Every call ---
-// Asked at the top of each guest function that is called, before it runs; it may change the registers. Calls pass the
-// dispatcher then, so everything runs slower. Null: nobody wants to know.
+// `called` runs before each guest function that is called, and may change the registers. All calls then go through the
+// dispatcher, so everything runs slower. Null: off.
 void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
 
 void fntrace_watch_start(bool on); // game_start_look sees every dispatch
@@ -37,7 +37,7 @@ struct FunctionTraceRecord {
     u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
 };
 enum : u32 { FNTRACE_RECORDS = 1 << 22 };
-Ring<FunctionTraceRecord>& fntrace_ring(); // ends before a jump to nowhere (below 0x40)
+Ring<FunctionTraceRecord>& fntrace_ring(); // recording stops at a jump to nowhere (below 0x40)
 
 void fntrace_init();           // PSX_FNTRACE_ALL=1 records every dispatch from the start
 void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch
@@ -46,9 +46,9 @@ void fntrace_arm_from_env(const char* name);
 u32 fntrace_arm_count();
 u32 fntrace_arm_get(u32 index);
 void fntrace_clear();
-// Every call of a function from `low` to before `high`; the same address twice: none. Everything runs slower meanwhile.
+// Records every call of a function from `low` to before `high`; the same address twice: off. Everything runs slower meanwhile.
 void fntrace_arm_range(u32 low, u32 high);
-// Tells the parity trace (thread_trace.h) of each dispatch.
+// Reports each dispatch to the parity trace (thread_trace.h).
 void fntrace_watch_dispatches(bool on);
 
 // --- Stack pointer moves to another 64 KiB ---

@@ -1,28 +1,28 @@
-// What devices and interrupts did last, each with the guest's place at that moment. Recorded while armed.
+// The latest events of devices and interrupts, each with the guest's position at that moment. Recorded while armed.
 #pragma once
 
 #include "common/ring.h"
 
 enum PsxEventKind : u16 {
-    EVENT_IRQ_DELIVER = 1, // detail: the lowest pending line; aux: where the guest goes on later
-    EVENT_IRQ_GATE,        // an interrupt waits; detail: for what; aux: where the guest goes on
+    EVENT_IRQ_DELIVER = 1, // detail: the lowest pending line; aux: where the guest resumes
+    EVENT_IRQ_GATE,        // an interrupt has to wait; detail: PsxIrqGate; aux: the guest's address
     EVENT_ISTAT_RAISE,     // detail: the line
     EVENT_ISTAT_CHANGE,    // the guest acknowledges; aux: what was set before
     EVENT_DMA_KICK,        // detail: the channel; aux: words
     EVENT_DMA_DONE,
-    EVENT_ENQ = 9, // a device was set going; detail: PsxEventSource
-    EVENT_DEQ      // and has something to say
+    EVENT_ENQ = 9, // an event was scheduled; detail: PsxEventSource
+    EVENT_DEQ      // it has occurred
 };
-// Noted when it changes.
+// Why an interrupt has to wait. Recorded when it changes.
 enum PsxIrqGate : u8 {
     GATE_OPEN,
     GATE_IN_HANDLER, // of another one
     GATE_COOLDOWN,   // a handler has just returned
-    GATE_DISABLED,   // the status register lets none through
+    GATE_DISABLED,   // the status register lets no interrupts through
     GATE_MASKED      // or not this one
 };
 enum PsxEventSource : u8 {
-    EVENT_VBLANK = 16,     // aux: when, and when the next one comes
+    EVENT_VBLANK = 16,     // aux: the cycle; for EVENT_ENQ, of the next one
     EVENT_CD_COMMAND = 17, // aux: its code
     EVENT_CD_READ,         // aux: cycles to the first sector
     EVENT_CD_ANSWER,       // aux: the kind of interrupt
@@ -34,7 +34,7 @@ struct PsxEventRecord {
     u64 seq, cycle;
     u32 pc;   // of the latest store that took the bus
     u32 func; // translated BIOS function entered last
-    u32 ovl;  // the function in an overlay library that runs; 0: none
+    u32 ovl;  // the running function, if in an overlay library; else 0
     u32 istat, imask, aux;
     u32 frame;
     u16 kind;
@@ -51,9 +51,8 @@ inline void event_ring_record_aux(u32 kind, u32 detail, u32 aux) {
 inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind, detail, 0); }
 
 void event_ring_arm();   // does nothing while it is armed
-void event_ring_clear(); // and goes on from 0
-// The held events as a JSON array; null writes event_ring.json.
-// Returns their number, -1 when it can't be written.
+void event_ring_clear(); // numbers start from 0 again
+// Writes the events to a file, as a JSON array; null: event_ring.json. Returns their number; -1: the file can't be written.
 int event_ring_dump_file(const char* path);
 // {"total", "events"} with the latest `count` events, 256 when that is 0 or less. Returns the length.
 int event_ring_dump_json(char* buffer, i32 size, i32 count);

@@ -10,6 +10,6 @@ void psx_guest_tty_putchar(unsigned ch);
 u64 psx_guest_tty_snapshot(unsigned char* buf, u64 size, u64* total);
 void psx_guest_tty_reset();
 
-// Sends every byte to a file instead of logging lines, and as it is unless that is a terminal; for tools that show a guest's
-// output.
+// Sends every byte to a file instead of logging lines, for tools that show a guest's output. Control characters are replaced
+// only if the file is a terminal.
 void psx_guest_tty_redirect(FILE* to);

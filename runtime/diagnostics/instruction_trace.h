@@ -1,5 +1,5 @@
-// The latest instructions of the guest, and a way to stop recording when it comes to a certain place: what stands in the ring
-// then is how it got there. While this is armed everything is interpreted, one instruction at a time.
+// The guest's latest instructions. Recording can stop when the guest reaches a certain address: the ring then shows how it got
+// there. While this is armed, everything is interpreted, one instruction at a time.
 #pragma once
 
 #include "common/ring.h"
@@ -15,10 +15,10 @@ enum : u32 { INSTRUCTION_RECORDS = 65536 };
 extern Ring<InstructionRecord> g_instruction_trace;
 
 bool instruction_trace_arm(bool on);
-void instruction_trace_gate(u32 low, u32 high); // only instructions from there to before there; physical
+void instruction_trace_gate(u32 low, u32 high); // records only this range; physical, `high` is exclusive
 
-// Sees each instruction before it runs, but for those in delay slots; not only those from the gate's range, and also while
-// nothing is recorded. Null: nobody does.
+// Called before each instruction, except for those in delay slots; also outside the gate's range, and while nothing is
+// recorded. Null: none.
 using InstructionWatcher = void (*)(const CPUState* cpu, u32 pc);
 void instruction_trace_watch(InstructionWatcher watcher);
 
@@ -29,7 +29,7 @@ struct InstructionFreeze {
     u32 gpr[32]; // at that moment
     u32 thread;  // its control block
 };
-// Ends the recording when the guest comes to the address for the nth time. Address 0: it goes on.
+// Stops recording when the guest reaches the address for the nth time. Address 0: never.
 void instruction_trace_freeze_at(u32 address, u32 nth);
 const InstructionFreeze& instruction_trace_freeze();
 

@@ -1,4 +1,4 @@
-// How much of its stack the thread that runs the guest uses in each frame. Looked at once someone has armed it.
+// How much stack the guest's thread uses in each frame. Measured while g_stack_profile is armed.
 #pragma once
 
 #include "common/ring.h"
@@ -10,4 +10,4 @@ extern Ring<StackDepth> g_stack_profile; // every so many frames
 enum : u32 { STACK_PROFILE_RECORDS = 512, STACK_PROFILE_STRIDE = 128 };
 extern StackDepth g_stack_now, g_stack_deepest;
 
-void stack_profile_frame(u32 frame); // by that thread
+void stack_profile_frame(u32 frame); // call on that thread

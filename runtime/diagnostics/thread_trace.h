@@ -1,5 +1,5 @@
-// How the guest's threads take turns, and for comparisons with another run: each dispatch and switch together with chosen
-// words of memory.
+// Switches between the guest's threads. For comparisons with another run, the parity trace has each dispatch and switch,
+// together with chosen words of memory.
 #pragma once
 
 #include "common/ring.h"
@@ -13,7 +13,7 @@ enum ThreadEventKind : u32 {
     THREAD_SAME = 5,
     THREAD_TRIGGER = 6, // only in the parity trace
     THREAD_SWITCH = 8,
-    THREAD_IN_HANDLER = 30 // asked for within an interrupt's handler: the interrupted thread goes on
+    THREAD_IN_HANDLER = 30 // requested in an interrupt handler: the interrupted thread continues
 };
 const char* thread_event_name(u32 kind);
 u32 thread_trace_current(); // control block of the thread that runs; 0 before the kernel has any
@@ -22,7 +22,7 @@ struct ThreadEvent {
     u64 cycle;
     u32 kind;
     u32 current, target; // control blocks
-    u32 pc;              // where a thread goes on, or asks
+    u32 pc;              // where a thread continues, or requests a switch
     u32 ra, sp, a0, a1, a2, a3, s0, s1, s2, s3;
     u32 current_state, target_state;
     u32 saved_pc, saved_status, saved_sp, saved_ra; // of the target
@@ -45,7 +45,7 @@ struct ParityChoice {
 struct ParityEvent {
     u64 cycle;
     u32 frame, kind;
-    u32 thread; // that runs
+    u32 thread; // the running one
     u32 pc, ra, sp;
     u32 saved_pc, state; // of the chosen thread
     u32 values[PARITY_WORDS];
@@ -53,16 +53,16 @@ struct ParityEvent {
 void parity_trace_choose(const ParityChoice& choice);
 const ParityChoice& parity_trace_choice();
 bool parity_trace_arm(bool on); // on: stores into the chosen words are traced too (access_trace.h)
-void parity_trace_reset();      // from the start again, also after the trigger
+void parity_trace_reset();      // starts again, even after the trigger
 bool parity_trace_is_armed();
 bool parity_trace_is_frozen(); // the trigger was reached
 Ring<ParityEvent>& parity_trace();
 
-// PSX_PARITY_TRACE=1 records from power-on. PSX_PARITY_TCB, _TRIGGER and _WATCH choose. That and PSX_DEVTRACE=1 also arm the
-// ring of device events (event_ring.h).
+// PSX_PARITY_TRACE=1 records from power-on, with the choice in PSX_PARITY_TCB, _TRIGGER and _WATCH. Both this and
+// PSX_DEVTRACE=1 also arm the ring of device events (event_ring.h).
 void parity_trace_init();
 
-// --- For those who have something to tell ---
+// --- For code that reports events ---
 extern bool g_thread_events_wanted;
 void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc);
 inline void thread_trace_note(const CPUState* cpu, ThreadEventKind kind, u32 target, u32 pc) {

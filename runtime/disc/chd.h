@@ -1,5 +1,5 @@
-// Compressed disc images (CHD), through five calls. Built with LIBCHDR, that library stands behind them; else this
-// module's own reader does, which knows version 5 with all its CD codecs and no parent images.
+// Compressed disc images (CHD), through five functions. With the build option LIBCHDR that library provides them; otherwise
+// this module's own reader does, which supports version 5 with all its CD codecs, but no parent images.
 #pragma once
 
 #if defined(PSX_HAVE_LIBCHDR)

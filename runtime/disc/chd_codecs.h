@@ -13,5 +13,5 @@ public:
     virtual bool decode(const u8* packed, size_t packed_size, u8* hunk, size_t hunk_size) = 0;
 };
 
-// Null for a codec that nobody knows.
+// Null for an unknown codec.
 std::unique_ptr<ChdDecoder> chd_make_decoder(u32 codec, u32 hunk_size);

@@ -41,7 +41,7 @@ struct TrackEntry {
     bool pregap_stored = false;
 };
 
-// The value behind "NAME:" in a row of fields that blanks separate.
+// The value after "NAME:" in a list of fields separated by blanks.
 std::optional<std::string_view> field(std::string_view text, std::string_view name) {
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find(' ', at), text.size());
@@ -126,7 +126,7 @@ Frame find_frame(CHDState& chd, u32 lba) {
     return {span, &chd.hunk[frame % chd.frames_per_hunk * CHD_FRAME_SIZE]};
 }
 
-constexpr u32 SMALLEST_RAW = 2336; // without its header, which can be made
+constexpr u32 SMALLEST_RAW = 2336; // without the header, which can be generated
 
 } // namespace
 
@@ -156,7 +156,7 @@ std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>
         if (found == Found::END) break;
         if (found == Found::DAMAGE || frame + track.frames > stored_frames) return nullptr;
 
-        // Addresses begin behind the first track's pregap.
+        // Addresses begin after the first track's pregap.
         const bool is_first = tracks.empty();
         const u32 pregap_lba = lba, stored_pregap = track.pregap_stored ? std::min(track.pregap, track.frames) : 0;
         const u32 skipped = is_first ? stored_pregap : 0;

@@ -36,7 +36,7 @@ struct CHDState {
 std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>& tracks);
 
 bool chd_has_raw(const CHDState& chd, u32 lba); // false also for tracks that keep only their user data
-// 2352 bytes, where it has them.
+// 2352 bytes; false if the image doesn't have them.
 bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer);
 // The 2048 user bytes.
 bool read_chd_user(CHDState& chd, u32 lba, u8* buffer);

@@ -6,7 +6,7 @@ namespace {
 
 using Tables = std::array<std::array<u16, 256>, 8>;
 
-// Row k: a byte that k further bytes follow.
+// Row k is for a byte that is followed by k more.
 constexpr Tables make_tables() {
     Tables t{};
     for (u32 i = 0; i < 256; i++) {

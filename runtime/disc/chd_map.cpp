@@ -69,7 +69,7 @@ struct CodeTree {
     u32 next(BitReader& in) const {
         const u64 at = in.at;
         const bool overrun = in.overrun;
-        const Entry entry = table[in.read(LONGEST_CODE)]; // the last codes may stand right before the end
+        const Entry entry = table[in.read(LONGEST_CODE)]; // the last codes may be right before the end
         in.at = at + entry.length;
         in.overrun = overrun || in.at > u64(in.bytes.size()) * 8;
         return entry.length && !in.overrun ? entry.symbol : SYMBOLS;

@@ -1,4 +1,4 @@
-// The map of a compressed disc image: where each hunk lies and how it is stored.
+// The map of a compressed disc image: where each hunk is, and how it is stored.
 #pragma once
 
 #include "common/types.h"
@@ -21,6 +21,6 @@ struct ChdMapShape {
     u8 known_slots; // bit s: codec slot s can be unpacked
 };
 
-// `packed` is the map's header and its bit stream. Returns the checksum that the header has to have, or nothing when
-// anything else in it doesn't hold.
+// `packed` is the map's header and its bit stream. Returns the checksum that the header should contain, or nothing if
+// anything else in the map is invalid.
 std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks);

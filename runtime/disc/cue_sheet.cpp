@@ -16,7 +16,7 @@ constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a s
 constexpr size_t MAX_FILES = 99;            // each is looked for; a sheet that has more can't be mounted
 constexpr const char* BLANKS = " \t\v\f";
 
-// Takes the first word off the text.
+// Removes the first word from the text and returns it.
 std::string next_word(std::string& text) {
     const size_t begin = text.find_first_not_of(BLANKS);
     if (begin == std::string::npos) return text.clear(), std::string();
@@ -26,7 +26,7 @@ std::string next_word(std::string& text) {
     return word;
 }
 
-// The number that a word begins with; -1 for one beyond all bounds.
+// The number that a word begins with; -1 if it is out of range.
 std::optional<i32> number(const std::string& word) {
     i32 value = 0;
     const auto result = std::from_chars(word.data(), word.data() + word.size(), value);
@@ -35,7 +35,7 @@ std::optional<i32> number(const std::string& word) {
     return value;
 }
 
-// "mm:ss:ff" in frames; -1 when it is no place on a disc, nothing when it is no position at all.
+// "mm:ss:ff" in frames; -1 if it can't be on a disc, nothing if it isn't a position at all.
 std::optional<i32> position(const std::string& word) {
     const size_t first = word.find(':');
     const size_t second = word.find(':', first + 1);
@@ -59,7 +59,7 @@ i32 sector_size(const std::string& mode) {
     return size == 2048 || size == 2336 || size == 2352 ? size : 0;
 }
 
-// The file, its letters in any case; empty: there is none.
+// Finds the file, ignoring upper and lower case; empty: there is none.
 fs::path find_in_any_case(const fs::path& wanted) {
     std::error_code error;
     if (fs::exists(wanted, error)) return wanted;
@@ -68,11 +68,11 @@ fs::path find_in_any_case(const fs::path& wanted) {
     });
 }
 
-// Who renames a game renames its files, not what the sheet says. They begin like the sheet then, and end as they did.
+// People rename a game's files, but not the names inside the sheet. The files then begin like the sheet, and end as before.
 void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     if (files.empty()) return;
     const std::string title = cue.stem().string(), first = files[0].path.stem().string();
-    size_t old_title = first.size(); // at most: it is the beginning that all names share
+    size_t old_title = first.size(); // cut down below to the prefix that all names share
     for (const CueFileRef& file : files) {
         const std::string name = file.path.stem().string();
         old_title =
@@ -81,7 +81,7 @@ void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     for (CueFileRef& file : files) {
         if (file.exists) continue;
         const std::string name = file.path.filename().string();
-        const size_t replaced = &file == &files[0] ? first.size() : old_title; // the first may be called just like the sheet
+        const size_t replaced = &file == &files[0] ? first.size() : old_title; // the first may have exactly the sheet's name
         const fs::path renamed = find_in_folder(cue.parent_path(), [&](const fs::path& entry) {
             const std::string found = entry.filename().string();
             const size_t end = found.size() - std::min(found.size(), title.size());
@@ -120,7 +120,7 @@ struct Parser {
     }
 
     void file(std::string& rest) {
-        track.index0 = 0; // a pregap at the end of the file before belongs to that one's last track
+        track.index0 = 0; // a pregap at the end of the previous file belongs to that file's last track
         track.has_index0 = false;
         completed = 0;
         std::string name;

@@ -43,7 +43,7 @@ struct CueSheet {
 // Never fails: lines that make no sense are skipped, and an unreadable file gives a sheet that isn't opened.
 CueSheet parse_cue_sheet(const std::filesystem::path& cue);
 
-// The file that a sheet in `folder` means by `name`: either slash, letters in any case.
+// Resolves a file name in a sheet that is in `folder`. Either slash separates folders; upper and lower case are equal.
 std::filesystem::path resolve_cue_relative_file(const std::filesystem::path& folder, const std::string& name);
 
 // The first entry of the folder that `wanted` accepts, in the file system's own order; empty: none.

@@ -28,7 +28,7 @@ namespace {
 using Sector = std::array<u8, USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
-constexpr u64 SCAN_SIZE = 16 << 20;              // the boot file's name stands near the disc's beginning
+constexpr u64 SCAN_SIZE = 16 << 20;              // the boot file's name is near the disc's beginning
 constexpr u64 READ_SIZE = 400 * RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
@@ -68,7 +68,7 @@ std::string describe_cut(u64 missing, u64 whole) {
     return "The disc image is incomplete: " + std::to_string(percent) + "% of it is missing.";
 }
 
-// What the mounted disc tells.
+// Fills in what can be read from the mounted disc.
 void fill_toc_from_mount(DiscIdentity& identity, PS1::ISOReader& disc) {
     if (!disc.IsOpen()) {
         identity.message = "Could not mount the disc image for TOC inspection (missing track FILE or unreadable cue).";
@@ -102,7 +102,7 @@ void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& 
     if (identity.has_expected_serial) identity.serial_match = contains_serial(bytes, identity, expected_serial);
 }
 
-// Whether SYSTEM.CNF has told everything that a scan is for.
+// Whether SYSTEM.CNF has already provided everything that a scan is for.
 bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
     const bool match = identity.serial == uppered(expected_serial);
     if (identity.serial.empty() || (identity.has_expected_serial && !match)) return false;
@@ -118,7 +118,7 @@ struct Crc {
     u64 data_end = ~0ull; // where the data track ends, if music follows in the same image
 };
 
-// What an image gives to look at, and what to say where it doesn't.
+// The parts of an image to examine, and the messages for when they can't be read.
 struct ImageBytes {
     using Read = std::function<bool(u64 at, std::span<u8> out)>;
     u64 scan_size, size; // of the data that may name the serial, and of all that the checksum covers
@@ -177,7 +177,7 @@ std::string advice_for_chd(const fs::path& path) {
     return "";
 }
 
-// The map of a compressed image stands behind all that it leads to.
+// The map of a compressed image comes after all the data that it points to, so it shows how long the file should be.
 std::string describe_cut_chd(const fs::path& path) {
     constexpr u64 MAP_OFFSET = 40;
     u8 header[CHD_HEADER_SIZE];
@@ -218,7 +218,7 @@ std::string describe_other_file(const fs::path& path, std::span<const u8> start)
     return "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
 }
 
-// Looks at the file itself, so that a disc is recognised even when its cue sheet is unusable.
+// Looks at the file itself, so that a disc is recognized even when its cue sheet is unusable.
 void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution, const std::string& expected_serial, Crc crc) {
     std::error_code error;
     const u64 size = fs::file_size(resolution.data_path, error); // an error for anything but a plain file
@@ -278,7 +278,7 @@ bool lacks_streams(PS1::ISOReader& disc) {
 
 // Only a cue sheet tells where the music begins, in this file or in others.
 bool lacks_tracks(PS1::ISOReader& disc, const DiscPathResolution& resolution) {
-    constexpr u32 SHORTEST_TRACK = 4 * 75; // what ends the data, or fills up the file, has fewer sectors
+    constexpr u32 SHORTEST_TRACK = 4 * 75; // the gap after the data, or padding of the file, has fewer sectors
     if (!disc.IsOpen() || disc.TrackCount() > 1) return false;
     if (std::ranges::any_of(all_files(disc), &PS1::ISOFileEntry::cd_audio)) return true;
     if (!disc.HasRawSector(DESCRIPTOR_LBA)) return false;

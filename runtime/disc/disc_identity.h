@@ -1,4 +1,4 @@
-// Which disc is this: serial, region, checksum and table of contents, held against what a title expects.
+// Identifies a disc: serial, region, checksum and table of contents, compared with what a title expects.
 #pragma once
 
 #include "common/types.h"
@@ -22,7 +22,7 @@ struct DiscIdentity {
     u32 crc32 = 0; // of the data track's file, or of all raw sectors of a CHD image
     bool crc_check_requested = false;
     bool crc_match = false;
-    bool sha1_match = true; // of the same bytes; false only where another one is expected
+    bool sha1_match = true; // of the same bytes; false only if a different one is expected
     bool mounted_via_cue = false;
     bool cue_fallback = false;
     bool cue_auto_selected = false;
@@ -33,11 +33,11 @@ struct DiscIdentity {
     bool netplay_ok = true;
     std::string netplay_message; // why netplay_ok is false
     std::string message;         // the last failure, for the player
-    std::string missing;         // what a disc that can be played lacks
-    std::string cut;             // how much of the disc isn't in the image, whose copy broke off; empty: all is there
+    std::string missing;         // what is missing from a disc that can still be played
+    std::string cut;             // how much of the disc an incomplete image lacks; empty: it is complete
 };
 
-// What everyone's disc must look like before a title plays over the net.
+// What every player's disc must match before a title can be played over the net.
 struct NetplayDiscExpect {
     bool require_full_cue = false;
     i32 required_tracks = 0; // 0: any number
@@ -46,13 +46,14 @@ struct NetplayDiscExpect {
     std::string required_disc_fp; // empty: any
 };
 
-// Takes the path as the player chose it. The checksum reads the whole disc and belongs on a job thread, which `stop`
-// ends early: then there is no checksum. `expected_sha1` is in lower case.
+// `chosen` is the path that the player chose. Computing the checksum reads the whole disc, so do that on a job thread;
+// `stop` cancels it, and there is no checksum then. `expected_sha1` is in lower case.
 DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::string& expected_serial = {}, u32 expected_crc = 0,
                            bool compare_crc = false, bool compute_crc = false, const NetplayDiscExpect* netplay = nullptr,
                            std::stop_token stop = {}, const std::string& expected_sha1 = {});
 
-// Changes when a file is added, moves or gets another size, with up to some thousand files; empty without any.
+// A hash that changes when a file on the disc is added, moved or resized. Covers the first few thousand files; empty if
+// there are none.
 std::string disc_files_fingerprint(const std::filesystem::path& image);
 
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);

@@ -42,7 +42,8 @@ bool names(const CueSheet& sheet, const fs::path& track) {
                        [&](const CueFileRef& f) { return same_file_path(f.path, track); });
 }
 
-// Looking for the files of a collection's sheets would take long. One that was renamed with its files is called like them.
+// A quick check, because resolving the files of every sheet in a collection would take long. A sheet that was renamed together
+// with its files shares their name.
 bool may_name(const fs::path& cue, const fs::path& track) {
     constexpr u64 LONGEST = 1 << 20;
     const std::string name = lowered(track.filename().string());
@@ -53,7 +54,7 @@ bool may_name(const fs::path& cue, const fs::path& track) {
     return text.find(name) != text.npos || as_utf8(text).find(name) != text.npos;
 }
 
-// The cue sheet of the same name, else any in the folder. One that can't be mounted is only remembered.
+// The cue sheet of the same name, else any in the folder. One that can't be mounted is only returned in `broken`.
 fs::path find_owning_cue(const fs::path& track, fs::path& broken) {
     const auto owns = [&](const fs::path& cue) {
         const CueSheet sheet = parse_cue_sheet(cue);
@@ -141,7 +142,7 @@ void resolve_image(DiscPathResolution& r) {
 
 constexpr const char* DISC_WORDS[] = {"disc ", "disc", "cd ", "cd"};
 
-// "Disc 1" becomes "Disc 2" wherever it stands, folders included; "" when it stands nowhere.
+// Replaces "Disc 1" with "Disc 2" throughout the path, folders included; returns "" if it doesn't occur.
 std::string renumbered(const std::string& path, const std::string& word, int from, int to) {
     const std::string number = std::to_string(from);
     std::string result;

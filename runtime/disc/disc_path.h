@@ -1,5 +1,5 @@
-// Turns the file that a player picked into the file to mount: a cue sheet that owns a picked track file comes
-// first, because only the sheet knows the disc's audio tracks.
+// Finds the file to mount for the one that the player picked. If that is a track file, its cue sheet is preferred, because
+// only the sheet knows the disc's audio tracks.
 #pragma once
 
 #include <filesystem>
@@ -21,9 +21,9 @@ struct DiscPathResolution {
 inline constexpr char DRIVE_IS_SILENT[] = "The drive with this disc image doesn't answer.";
 DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);
 
-// Games of several discs have images like "Game (Disc 1).cue". The number in the name; 0: there is none.
+// Returns the disc number in an image's name, such as "Game (Disc 1).cue"; 0: there is none.
 int disc_number_in_name(const std::filesystem::path& image);
-// Disc `other` of the same game, where `image` is disc `number`. Empty: none that is called alike.
+// Disc `other` of the same game, where `image` is disc `number`. Empty: there is no file with such a name.
 std::filesystem::path find_other_disc(const std::filesystem::path& image, int number, int other);
 
 } // namespace PSXTovelV4

@@ -11,7 +11,7 @@
 
 const IsoContent* g_iso_content;
 
-// --- The image. Its drive may not answer, so all reading is a question to it ---
+// --- The image. Its drive may not answer, so every read is a DriveQuestion ---
 
 namespace {
 
@@ -33,7 +33,7 @@ struct Sectors {
 
 struct MountedDisc {
     std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
-    // Theirs who answers the question, while it is open. Only the image's table of contents may be looked at then.
+    // While the question is open, these belong to the thread that answers it, except for the image's table of contents.
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;
@@ -54,7 +54,7 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
     return [image = image, sectors = next, wanted] { sectors->read(*image, wanted); };
 }
 
-// While the guest is busy with some sectors, the next are read.
+// Reads ahead: the next sectors are read while the guest is busy with these.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
     owes_answer = false;
     if (is_opening) return false; // and the table of contents changes
@@ -65,7 +65,7 @@ bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
         if (!owes_answer && !next->begin_at(lba, raw)) owes_answer = !question.ask(reading(lba, raw));
         if (owes_answer) return false;
         std::swap(sectors, next);
-        next->lba = Sectors::NOWHERE; // a failure is told once
+        next->lba = Sectors::NOWHERE; // a failure is reported once
         if (!sectors->hold(lba, raw)) return false;
         if (!drives_are_waited_for()) question.begin(reading(lba + sectors->count, raw));
     }
@@ -75,7 +75,7 @@ bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
 
 std::string MountedDisc::open_anew() {
     if (question.is_open()) return image->GetBinPath();
-    if (owes_answer) return ""; // it has come
+    if (owes_answer) return ""; // the answer has arrived
     const auto missing = std::make_shared<std::string>();
     is_opening = !question.ask([image = image, missing] { *missing = image->OpenAnew(); });
     return is_opening ? image->GetBinPath() : *missing;

@@ -1,5 +1,5 @@
 // The mounted disc as the CD-ROM controller sees it. Sectors are counted from the start of the data track
-// (disc time 00:02:00 is LBA 0). Functions that return int answer 1 for success and 0 for failure.
+// (disc time 00:02:00 is LBA 0). Functions that return an int return 1 for success and 0 for failure.
 // Emulation thread only.
 #pragma once
 
@@ -14,9 +14,9 @@ using IsoHandle = MountedDisc*;
 IsoHandle iso_open(const char* path);
 void iso_close(IsoHandle disc);
 
-// After a read that failed, see ISOReader::OpenAnew. Also names the disc while its drive doesn't answer.
+// Call after a failed read; see ISOReader::OpenAnew. Also returns the disc's path while its drive doesn't answer.
 std::string iso_open_anew(IsoHandle disc);
-// The last read failed for want of an answer. It will come, and is for whoever reads the same again.
+// Whether the last read failed only because the drive hasn't answered yet. To get the answer, read the same sector again.
 bool iso_owes_answer(IsoHandle disc);
 
 // The 2048 user bytes of a data sector; `length` is the room in the buffer.
@@ -28,7 +28,7 @@ int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length);
 
 // The table of contents. Tracks are numbered from 1; a track that isn't there starts at 0.
 u32 iso_sector_count(IsoHandle disc);
-u32 iso_missing_sectors(IsoHandle disc); // that the disc has behind the image's last
+u32 iso_missing_sectors(IsoHandle disc); // that the disc has after the image's last one
 int iso_track_count(IsoHandle disc);
 u32 iso_track_start_lba(IsoHandle disc, int track);
 u32 iso_track_pregap_lba(IsoHandle disc, int track);
@@ -41,7 +41,7 @@ u32 iso_cdda_track_start_lba(IsoHandle disc, int track);
 u32 iso_cdda_track_pregap_lba(IsoHandle disc, int track);
 int iso_cdda_track_is_audio(IsoHandle disc, int track);
 
-// What mods make of the disc (runtime/mods): other bytes, sectors behind the image's last, other CD audio tracks.
+// How mods (runtime/mods) change the disc: other bytes, sectors after the image's last one, other CD audio tracks.
 enum class IsoAudio { missing, read, from_image };
 struct IsoContent {
     void (*patch)(u32 lba, bool raw, u8* sector);
@@ -49,7 +49,7 @@ struct IsoContent {
     u32 (*extent_start)(); // 0: there is none; else it is a track of its own
     u32 (*sector_count)(u32 image_sectors);
     u32 (*audio_track_count)();          // 0: the image's own tracks
-    u32 (*audio_track_start)(int track); // 0 asks for the end
+    u32 (*audio_track_start)(int track); // track 0: the end of the last one
     IsoAudio (*read_audio)(u32 lba, u8* sector, u32* image_lba);
 };
-extern const IsoContent* g_iso_content; // null: the disc is as it is
+extern const IsoContent* g_iso_content; // null: the disc is unchanged

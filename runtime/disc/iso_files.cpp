@@ -14,7 +14,7 @@ constexpr u32 DESCRIPTOR_LBA = 16;
 constexpr u32 RECORD_HEADER = 33;            // bytes before the name
 constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one sector
 
-// Fields that stand little-endian, then big-endian. Both halves agree, so the first one will do.
+// Reads a field that is stored twice, little-endian and then big-endian. Both are equal, so the first is enough.
 u32 Read733(const u8* field) { return load_le32(field); }
 
 // `record` has the length that its first byte says.
@@ -36,7 +36,7 @@ bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     return true;
 }
 
-// Nothing when a sector of it can't be read.
+// Returns nothing if one of its sectors can't be read.
 std::vector<ISOFileEntry> list_folder(const DiscSectorReader& read, u32 lba, u32 size) {
     if (lba == 0 || size > MAX_DIRECTORY_SIZE) return {};
     std::vector<u8> directory;
@@ -48,7 +48,7 @@ std::vector<ISOFileEntry> list_folder(const DiscSectorReader& read, u32 lba, u32
     std::vector<ISOFileEntry> files;
     for (size_t at = 0; at < size;) {
         const u8 length = directory[at];
-        if (length == 0) { // the sector's rest is empty; at its start, so is the directory's
+        if (length == 0) { // the rest of the sector is empty; at its start, the rest of the directory
             if (at % USER_DATA_SIZE == 0) break;
             at = (at / USER_DATA_SIZE + 1) * USER_DATA_SIZE;
             continue;

@@ -57,7 +57,7 @@ bool open_track_file(const fs::path& path, const CueSheet& cue, size_t index, Tr
 
 bool on_disc(i32 sectors) { return sectors >= 0 && sectors <= static_cast<i32>(MAX_DISC_SECTORS); }
 
-// The sheet of a disc: files of sectors only, no more tracks than a disc can have, every position on it.
+// Whether the sheet describes a disc: files of sectors only, no more tracks than a disc can have, every position on it.
 bool mountable(const CueSheet& cue) {
     return cue.opened && !cue.files.empty() && cue.files.size() <= MAX_TRACKS && !cue.has_non_binary_file() &&
            cue.tracks.size() <= MAX_TRACKS && std::all_of(cue.tracks.begin(), cue.tracks.end(), [](const CueTrack& t) {
@@ -137,9 +137,9 @@ std::string ISOReader::OpenAnew() {
     return {};
 }
 
-// Lays the files out one behind the other. Where the sheet asks for silence that no file holds, a gap comes
-// between; so a track's place on the disc and in its file drift apart. Addresses begin at the first track's index 1: its
-// pregap lies before them, whether a file holds it or not.
+// Lays out the files one after the other, with a gap wherever the sheet asks for silence that no file holds. So a track's
+// position on the disc can differ from that in its file. Addresses begin at the first track's index 1: its pregap comes before
+// them, whether a file holds it or not.
 bool ISOReader::BuildMap(const CueSheet& cue) {
     u32 lba = 0;
     const auto add = [&](u32 count, i32 segment, u32 file_sector) {
@@ -150,14 +150,14 @@ bool ISOReader::BuildMap(const CueSheet& cue) {
         BinSegment& segment = segments_[s];
         const i32 id = static_cast<i32>(s);
         segment.start_lba = lba;
-        u32 position = 0; // in the file; everything before it is on the disc
+        u32 position = 0; // in the file; everything before it has been laid out
         for (size_t t = 0; t < cue.tracks.size(); t++) {
             const CueTrack& track = cue.tracks[t];
             if (track.file_index != s) continue;
             const bool is_first = lba == 0 && tracks_.empty();
             if (is_first) position = std::min(u32(track.index1), segment.sector_count);
             const u32 begin = std::clamp(track_begin(track), position, segment.sector_count);
-            add(begin - position, id, position); // the rest of the track before
+            add(begin - position, id, position); // the rest of the previous track
             position = begin;
 
             const u32 pregap_lba = lba;
@@ -229,7 +229,7 @@ bool ISOReader::HasRawSector(u32 lba) const {
 u32 ISOReader::GetSectorCount() const { return total_sectors_; }
 
 u32 ISOReader::MissingSectors() const {
-    constexpr u32 GAP = 150; // behind a data track: images may lack it
+    constexpr u32 GAP = 150; // after a data track: images may lack it
     const u32 there = GetSectorCount();
     const u32 last_track = tracks_.empty() ? 0 : tracks_.back().start_lba; // by the sheet, wherever its file ends
     if (there > 0 && last_track >= there) return last_track + 1 - there;

@@ -1,5 +1,5 @@
 // Reads a disc image of any kind: a cue sheet with its track files, a single image file, a CHD image.
-// A reader belongs to one thread at a time; whoever needs the disc elsewhere opens a reader of their own.
+// A reader belongs to one thread at a time; other threads open readers of their own.
 #pragma once
 
 #include "common/types.h"
@@ -18,7 +18,7 @@ struct CueSheet;
 
 namespace PS1 {
 
-// Disc times end at 99:59:74, so nothing can address a sector behind that.
+// Disc times end at 99:59:74, so no sector after that can be addressed.
 constexpr u32 MAX_DISC_SECTORS = 100 * 60 * 75;
 
 struct CDTrack {
@@ -33,8 +33,8 @@ struct ISOFileEntry {
     u32 lba;
     u32 size;
     bool directory;
-    bool stream = false;   // sound in it lies beyond the 2048 bytes of user data
-    bool cd_audio = false; // it stands for an audio track
+    bool stream = false;   // it holds sound outside the 2048 bytes of user data
+    bool cd_audio = false; // it represents an audio track
 };
 
 struct ISOExtent {
@@ -42,8 +42,8 @@ struct ISOExtent {
     u32 size;
 };
 
-// Looks a file up in the file system of whatever `read` gives 2048 bytes at a time. Either slash separates; letters match
-// without regard to case, names are without their version: "DATA/MOVIE.STR".
+// Looks up a file in the file system that `read` provides, 2048 bytes at a time. Either slash separates folders; upper and
+// lower case are equal, and names are without their version: "DATA/MOVIE.STR".
 using DiscSectorReader = std::function<bool(u32 lba, u8* user_data)>;
 std::optional<ISOFileEntry> find_disc_file(const DiscSectorReader& read, const std::string& path);
 
@@ -60,8 +60,8 @@ public:
     bool Open(const std::string& path);
     void Close();
     bool IsOpen() const { return open_; }
-    // After a read that failed: opens the files anew, as a drive that was unplugged and comes back wants it. Returns the first
-    // that can't be reached or isn't what it was; "" when all are there.
+    // Call after a failed read: reopens the files, which is necessary once an unplugged drive has come back. Returns the first
+    // file that can't be reached or has changed; "" if all are there.
     std::string OpenAnew();
     // The file that holds the beginning of the disc.
     std::string GetBinPath() const { return path_; }
@@ -73,7 +73,7 @@ public:
 
     // The table of contents; tracks are named by their number, from 1.
     u32 GetSectorCount() const;
-    u32 MissingSectors() const; // the disc goes on behind the image's last: its copy broke off
+    u32 MissingSectors() const; // that the disc has after the image's last one: the copy is incomplete
     i32 TrackCount() const { return static_cast<i32>(tracks_.size()); }
     u32 TrackStartLBA(int track) const;
     u32 TrackPregapLBA(int track) const;
@@ -88,7 +88,7 @@ public:
     std::vector<ISOFileEntry> ListFiles(const std::string& directory = {});
     std::vector<ISOFileEntry> ListFilesByLBA(u32 lba, u32 size);
 
-    // Whether the image's first file holds whole sectors. False as the result when nobody can tell.
+    // Stores in `raw` whether the image's first file holds whole sectors. Returns false if that can't be determined.
     static bool FirstFileIsRaw(const std::string& path, bool* raw);
 
 private:
@@ -101,7 +101,7 @@ private:
         u32 sector_count;
         bool raw;
     };
-    // A run of sectors that lie one behind the other in a file, or a gap.
+    // A run of consecutive sectors in a file, or a gap.
     struct BinSpan {
         u32 start_lba;
         u32 count;
@@ -126,7 +126,7 @@ private:
     std::vector<BinSegment> segments_;
     std::vector<BinSpan> spans_; // ascending, without holes
     u32 total_sectors_ = 0;
-    u32 volume_sectors_ = 0; // as the file system has it
+    u32 volume_sectors_ = 0; // according to the file system
     std::unique_ptr<CHDState> chd_;
 };
 

@@ -26,7 +26,7 @@ double g_host_refresh_hz;
 double g_host_refresh_max_hz;
 u32 g_present_slow_count;
 bool g_present_vsync_disabled;
-static bool s_mod_native_vblank_rate; // the video standard has no say
+static bool s_mod_native_vblank_rate; // overrides the video standard
 
 // --- The rules behind it ---
 

@@ -1,6 +1,6 @@
-// How fast frames follow each other. The guest's video standard sets the pace, a clock of the host keeps it, and the
-// display may only bend it when it runs at practically the same rate. Mods may set another pace: psx_mod_set_native_vblank_rate
-// and psx_mod_set_frame_interpolation (plugin_api.h).
+// Frame pacing. The guest's video standard sets the rate, and the host's clock keeps it; the display's rate is only used if it
+// is practically the same. Mods may set another rate: psx_mod_set_native_vblank_rate and psx_mod_set_frame_interpolation
+// (plugin_api.h).
 #pragma once
 
 #include "common/types.h"
@@ -11,20 +11,20 @@ extern int g_video_vsync;
 
 // --- State to look at ---
 extern double g_guest_frame_period_ms; // of the guest's video standard
-extern double g_frame_period_ms;       // what the loop waits for; 0: it doesn't
+extern double g_frame_period_ms;       // what the loop waits for; 0: no waiting
 extern double g_host_refresh_hz;       // of the window's display; 0 when unknown
-extern double g_host_refresh_max_hz;   // the most it offers at this size
+extern double g_host_refresh_max_hz;   // the highest it offers at this size
 
 // --- Keeping up with changes ---
 void sync_guest_cadence_to_video_standard();
-// Looks at the window's display, at most once a second unless forced.
+// Checks the window's display, at most once a second unless forced.
 void refresh_host_display_cadence(bool force);
 void apply_present_cadence(); // tells the presenter whether to wait for the display
 void log_present_cadence();
 
 int present_effective_swap_interval(); // 0, 1, or -1 for adaptive
 int psx_present_vsync_owns_cadence();  // the display runs at the guest's rate and may replace the clock
-// Waiting for this display takes far too long: slow pictures so far, and whether it was given up for the rest of the run.
+// For displays where vsync takes far too long: slow pictures so far, and whether vsync was turned off for the rest of the run.
 extern u32 g_present_slow_count;
 extern bool g_present_vsync_disabled;
 

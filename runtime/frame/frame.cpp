@@ -81,11 +81,11 @@ static void tell_of_texture_dumps() {
     if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping ended: a file can't be written.", SHOWN_MS);
 }
 
-// Games take it for an empty drive, or hang.
+// Games treat a damaged disc like an empty drive, or hang.
 static void tell_of_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
-    if (session_quit_requested()) return; // who ends the game doesn't wait for a disc that is gone
+    if (session_quit_requested()) return; // that ends the wait for a missing disc, which isn't damaged
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
     log_warn("the game wants a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
     host_osd_warn("Part of this disc can't be read:\nits image is incomplete or damaged.", SHOWN_MS);
@@ -104,7 +104,7 @@ static void tell_of_unsaved_cards() {
     }
 }
 
-// False: the player wants the run to end.
+// Returns false if the player wants to quit.
 static bool serve_menus() {
     host_pause_service();
     hotkeys_poll();
@@ -112,7 +112,7 @@ static bool serve_menus() {
     return host_pause_loops();
 }
 
-// Of frames that are hurried through only some are shown.
+// While frames are hurried, only some of them are shown.
 static bool frame_is_shown(bool hurried, bool skips_movie) {
     constexpr int USUALLY = 30, FASTEST = 4;
     int one_in = hurried || skips_movie ? USUALLY : 1;
@@ -120,7 +120,7 @@ static bool frame_is_shown(bool hurried, bool skips_movie) {
     return one_in == 1 || ++s_hurried_frames % one_in == 0;
 }
 
-// How long the frame lasts. 0: what isn't shown needn't wait, unless the player wants a certain speed.
+// Returns how long the frame lasts. 0: a frame that isn't shown needn't wait, unless the player has chosen a speed.
 static double frame_time_ms(bool shown, bool hurried) {
     if (const double speed = fast_forward_speed()) return speed > 0 ? g_frame_period_ms / speed : 0;
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
@@ -147,7 +147,7 @@ static void tend_native_code() {
     note_work(WORK_COMPILE, monotonic_ns() - captured);
 }
 
-// The order is part of how the console feels. Returns whether a picture was shown.
+// The order of the steps affects how the game feels to play. Returns whether a picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     work_reports_frame_begins();
@@ -176,7 +176,7 @@ static bool host_frame(bool& hurried) {
     if (g_headless) return false;
     refresh_host_display_cadence(false);
     const bool shown = psx_netplay_active() ? netplay_shows_frame() : frame_is_shown(hurried, skips_movie);
-    // In a session the wait comes at the frame's end.
+    // In netplay the wait comes at the frame's end.
     const double time_ms = psx_netplay_active() ? 0 : frame_time_ms(shown, hurried);
     if (time_ms > 0) wait_for(time_ms);
     if (!shown) return false;
@@ -191,7 +191,7 @@ static bool host_frame(bool& hurried) {
     return true;
 }
 
-// In a session the frame ends when the next one may begin everywhere.
+// In netplay a frame ends when all players may begin the next one.
 static void wait_for_session() {
     if (session_quit_requested()) return;
     netplay_barrier_admit();
@@ -201,10 +201,10 @@ static void wait_for_session() {
     if (g_frame_period_ms > 0) wait_for(g_frame_period_ms);
 }
 
-// A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
-// the end, unseen and as fast as it can, until it has saved. A savestate that the player has just asked for is made first, too.
+// Games warn against switching off the console while they save. So after the player has quit, the guest continues unseen and as
+// fast as it can until it has saved. A savestate that was just requested is made first, too.
 static bool guest_may_end() {
-    constexpr int LONGEST = 3600; // frames: a guest that hangs never comes to where a state can be made
+    constexpr int LONGEST = 3600; // frames: a guest that hangs never reaches a point where a state can be made
     static int s_frames;
     if (!session_quit_requested()) {
         s_frames = 0;
@@ -226,7 +226,7 @@ void sdl_vblank_present() {
     dynres_tick();
     work_reports_frame_ends();
     if (psx_netplay_active()) wait_for_session();
-    if (guest_may_end()) psx_stop_guest(); // and so doesn't come back
+    if (guest_may_end()) psx_stop_guest(); // doesn't return
 }
 
 void present_session_reset() {

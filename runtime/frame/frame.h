@@ -8,14 +8,14 @@ void sdl_vblank_present(); // for gpu_set_vblank_callback
 
 extern bool g_headless; // no window, no input, no waiting
 
-// The latest frame is hurried through: the player wants that, a load runs, or a movie is skipped. What is measured now says
-// nothing about play, and nobody looks closely.
+// Whether the latest frame was fast-forwarded: by the player, during a load, or to skip a movie. Measurements then say nothing
+// about normal play, and nobody looks at details.
 bool psx_presentation_fast_forward();
 
 // For mods: called in every frame, before its picture is shown, until the program ends.
 void mod_register_frame_hook(void (*hook)());
 
-bool fps_readout_toggle(); // returns whether it's there now
+bool fps_readout_toggle(); // returns whether it is on now
 
-// Pacing, reports and presentation start afresh: another session begins, or a long pause ended.
+// Resets pacing, reports and presentation, when another session begins or after a long pause.
 void present_session_reset();

@@ -24,7 +24,7 @@ namespace {
 
 constexpr int FRAMES = 300, EVERY_FRAME = 32, THEN_EVERY = 15;
 
-// What only ever grows; the protocol shows by how much in the last frame.
+// Counters that only grow; the log shows their increase in the last frame.
 struct Counters {
     u64 words, presents, vblanks, vblanks_delivered, vblanks_acknowledged, stores, cycles, checks, idle_skips, idle_cycles,
         host_ns;

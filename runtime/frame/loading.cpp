@@ -39,7 +39,7 @@ void movies_configure(const MovieRules& rules) {
 // --- Loads ---
 
 Ring<LoadTransitionRecord> g_load_transitions;
-static int s_load_run, s_release_run; // frames that the load has lasted, and that hurrying lasts beyond it
+static int s_load_run, s_release_run; // frames that the load has lasted, and that hurrying continues after it
 
 bool load_transitions_arm(bool on) {
     if (on) return g_load_transitions.arm(512);
@@ -56,7 +56,7 @@ static void note_transition(const LoadTransitionRecord& now) {
     g_load_transitions.push(now);
 }
 
-// Short reads aren't worth it.
+// Short reads aren't hurried.
 static bool hurries(bool loads) {
     constexpr int SHORT_LOAD = 3, LONGEST = 0xFFFF;
     if (!g_turbo_loads_enabled) {
@@ -99,7 +99,7 @@ static bool movie_plays() {
     return is_movie && s_movie_frames > 0;
 }
 
-// The guest believes that the last frame was reached, or that the player has seen enough.
+// Makes the guest believe that the movie has reached its last frame, or that the player has pressed START.
 static void end_movie() {
     if (g_fmv_skip_total_table)
         psx_host_write_half(g_fmv_skip_total_table + 2 * psx_guest_read_byte(g_fmv_skip_movie_id), g_fmv_skip_end_total);

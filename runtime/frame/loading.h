@@ -1,5 +1,4 @@
-// Less waiting: loads that run faster than on the console ("hurried", "turbo" in settings and commands), and movies that end as
-// soon as they have begun.
+// Reduces waiting: speeds up loads ("hurried"; "turbo" in settings and commands), and skips movies.
 #pragma once
 
 #include "common/ring.h"
@@ -9,21 +8,21 @@
 // --- Settings: start-up, mods and debuggers write them ---
 extern bool g_turbo_loads_enabled;
 extern int g_turbo_load_wall_multiplier; // so many times as fast; 0 or 1: as fast as the host can
-extern int g_turbo_load_release_frames;  // it goes on for so long after a load
+extern int g_turbo_load_release_frames;  // how long it continues after a load
 
 extern bool g_auto_skip_fmv;
 
-// How a title's movies are known and ended.
+// How to detect and end a title's movies.
 struct MovieRules {
-    u32 total_table = 0; // where it keeps their lengths, in frames; 0: START ends them
-    u32 movie_id = 0;    // and the number of the one that plays
-    u16 end_total = 3;   // the length that ends it
-    bool no_xa = false;  // they come without the sound by which a movie is known
+    u32 total_table = 0; // address of their lengths, in frames; 0: START ends them
+    u32 movie_id = 0;    // address of the current one's number
+    u16 end_total = 3;   // the length to write there, which ends it
+    bool no_xa = false;  // they lack the sound by which movies are usually detected
     int no_xa_hold = 4;  // frames between two of their pictures, and one more
-    std::string config;  // the file that tells all this; "": none
+    std::string config;  // the file with these rules; "": none
 };
 void movies_configure(const MovieRules& rules);
-extern u32 g_fmv_skip_total_table, g_fmv_skip_movie_id; // they, member by member
+extern u32 g_fmv_skip_total_table, g_fmv_skip_movie_id; // the members of MovieRules
 extern u16 g_fmv_skip_end_total;
 extern bool g_fmv_skip_no_xa;
 extern int g_fmv_skip_no_xa_hold;
@@ -31,7 +30,7 @@ extern std::string g_fmv_config;
 
 // --- Once per guest frame, in this order ---
 bool load_is_hurried();
-bool movie_is_skipped(); // and does it, too
+bool movie_is_skipped(); // also ends it
 void loading_reset();
 
 // --- For debuggers ---

@@ -71,7 +71,7 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
 void adapt_display_aspect() {
     int w = 0, h = 0;
     if (!s_ws_adaptive_view || !SDL_GetWindowSize(g_sdl_window, &w, &h) || w <= 0 || h <= 0) return;
-    if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3); // a pixel more isn't wider
+    if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3); // one pixel more doesn't count as wider
     const i64 most_num = s_ws_adaptive_max_num, most_den = s_ws_adaptive_max_den;
     if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
     const int divisor = std::gcd(w, h);
@@ -87,7 +87,7 @@ int psx_mod_set_widescreen_hud_size(u32 proportional) {
     return 1;
 }
 
-// --- What that asks of the geometry engine and of the widescreen engine ---
+// --- The geometry engine's and the widescreen engine's settings for that ---
 
 static u32 s_ws_anchor_addr;
 static bool s_ws_hud_sprt;
@@ -97,7 +97,7 @@ static int s_fov_scale = FOV_UNIT;
 
 struct Projection {
     int fov_scale, mode, num, den;
-    int screens = 1; // side by side on the guest's, of which the player sees one
+    int screens = 1; // side by side in the guest's picture, of which the player sees one
     bool operator==(const Projection&) const = default;
 };
 static constexpr Projection NOT_CONFIGURED = {0, -1, 0, 0}, CONSOLE = {FOV_UNIT, WS_OFF, 4, 3};
@@ -168,7 +168,7 @@ int psx_mod_set_bezel_artwork(const char* path) {
         log_error("mod rejected empty bezel artwork path");
         return 0;
     }
-    drive_answers(path); // disks have time to wake up
+    drive_answers(path); // gives sleeping disks time to wake up
     s_bezel_path = path;
     g_mods_want_opengl = true;
     log_info("mod selected bezel artwork %s", path);

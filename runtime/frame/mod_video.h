@@ -1,4 +1,4 @@
-// How the game is shown, as mods want it. What plugins call is in plugin_api.h; the rest of it is here.
+// How mods change the way the game is shown. The functions for plugins are in plugin_api.h; the rest is here.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -6,12 +6,12 @@
 // --- The picture's shape ---
 void adapt_display_aspect(); // once per frame
 
-// The game's 3D scenes are drawn for that shape: squeezed, or with more columns ("native wide").
+// Adapts the game's 3D scenes to that shape: squeezed, or with more columns ("native wide").
 void refresh_widescreen_projection(); // once per frame
 void psx_ws_set_native_wide(int on);
 u32 psx_ws_get_native_wide();
 void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
-void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
+void projection_start(u32 anchor_addr, bool hud_sprt); // the title's settings for its HUD: see runtime/widescreen
 
 // --- Looks ---
 // Strength from 0 to 1; anything else keeps the present one.
@@ -20,5 +20,5 @@ bool psx_video_get_scanlines(float* strength); // which may be null
 extern int g_mod_texfilter;                    // the texture filter that a mod wants; -1: none
 
 // --- Start-up ---
-extern bool g_mods_want_opengl; // something above needs it: choose that renderer
+extern bool g_mods_want_opengl; // something above needs it, so that renderer has to be chosen
 void mod_video_start();         // once the renderer is there

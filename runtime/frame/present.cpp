@@ -85,7 +85,7 @@ static void note_present(PresentKind kind, int width, int height) {
 
 // --- Movies ---
 
-// What stands in VRAM when a movie begins is the rest of something else. Its first frames stay black.
+// When a movie begins, VRAM still holds something else, so its first frames are shown black.
 struct MovieStart {
     bool was_decoding, saw_gap;
     int black_frames;

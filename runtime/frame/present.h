@@ -1,4 +1,4 @@
-// From the displayed part of VRAM to a picture in the window.
+// Shows the displayed part of VRAM in the window.
 #pragma once
 
 #include "runtime/frame/cadence.h"
@@ -13,7 +13,7 @@ struct PresentSettings {
     int interpolation_fps = 0;       // so many a second; 0: as many as the display can
 };
 void present_configure(const PresentSettings& settings);
-extern bool g_smooth_60fps, g_frame_interpolation; // they, member by member; g_video_vsync is in cadence.h
+extern bool g_smooth_60fps, g_frame_interpolation; // the members of PresentSettings; g_video_vsync is in cadence.h
 extern int g_video_depth24_trailing_margin, g_frame_interpolation_fps;
 int psx_smooth_60fps_set(int on); // g_smooth_60fps
 
@@ -23,16 +23,16 @@ extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
 extern bool g_video_aa;                            // smooth scaling; off: sharp squares
 
 u64 present_window_flags(); // SDL's, for a window that the chosen renderer can use
-bool present_start();       // once there is a window; says why not
+bool present_start();       // once there is a window; false: failed, see the log
 void present_end();
-void present_set_aspect(); // it changed
+void present_set_aspect(); // after it has changed
 
 // Shows the current frame. Once per guest frame, after waiting for its time.
 void present_frame();
 int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces shows it
-// The game stands still: its last picture, under the menus and messages of this moment.
+// While the game is paused: shows its last picture again, with the current menus and messages.
 void present_again();
-// Another state was loaded: show its picture even if that is an empty one.
+// Call after loading another state: shows its picture even if that is blank.
 void present_force_after_load();
 
 // --- The last 4,096 frames as they were shown, once armed ---

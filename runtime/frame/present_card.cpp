@@ -1,4 +1,4 @@
-// Shows what the graphics card has drawn, by its renderer's own way into the window. Only movies are finished here first.
+// Shows what the graphics card has drawn, through its renderer's own table (GpuWindow). Only movies are finished here first.
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/present_local.h"
@@ -20,7 +20,7 @@ static bool start() {
 
 static void end() { s_window->end(); }
 
-// A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
+// During fast-forward frames aren't interpolated, because that takes as long as a frame at normal speed.
 static ShownPicture shown(int x, int y, int w, int h, const Picture& picture, bool moves) {
     return {x, y, w, h, picture.part, g_video_aa, picture.is_43, moves && fast_forward_speed() == 0};
 }
@@ -40,9 +40,9 @@ static void show(const Picture& picture) {
 static void show_blank() { s_window->show_blank(); }
 static bool show_again() { return s_window->show_again(); }
 
-// Blended pictures come more often than the guest's frames, and keep their own time.
+// Blended pictures come more often than the guest's frames, and have their own timing.
 static void set_swap_interval(int interval) {
-    // A display that follows the game can show more than it happens to at the moment.
+    // A display with variable refresh can show more pictures than its current rate.
     const double most_hz = g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;
     const double guest_hz = g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0;
     if (const GpuFrameGeneration* generation = gr_features().frame_generation) generation->configure(most_hz, guest_hz);

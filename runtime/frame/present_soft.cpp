@@ -26,7 +26,7 @@ static SDL_Renderer* s_renderer;
 struct Screen {
     SDL_Texture* texture;
     int width, height;
-    int smooth;      // -1: not told yet
+    int smooth;      // -1: not set yet
     ScreenPart part; // as the picture has them
     bool is_43;
     bool is_shown; // and no blank one since
@@ -95,7 +95,7 @@ static void clear_to_black() {
     SDL_RenderClear(s_renderer);
 }
 
-// A display that holds every picture for ages isn't worth waiting for.
+// Turns vsync off after a few pictures for which the display took extremely long.
 static void judge_display(u64 present_ns) {
     constexpr u64 SLOW_NS = 250000000;
     constexpr u32 PATIENCE = 3;

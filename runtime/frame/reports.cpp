@@ -25,7 +25,7 @@ static bool& wanted() {
 static u64 s_start_ns, s_start_frame; // 0: not started
 static char s_base_title[256];
 
-// With blended pictures the display shows more than the game draws. 0: it doesn't.
+// Returns how many pictures per second the display shows if blending adds some, else 0.
 static double display_rate() {
     if (!g_frame_interpolation || !gr_features().interpolation) return 0;
     return g_frame_interpolation_fps >= 1 ? g_frame_interpolation_fps : std::max(g_host_refresh_hz, 0.0);

@@ -1,4 +1,4 @@
-// Screenshots: asked for by path on any thread, taken with the next picture that is shown.
+// Screenshots: requested by path on any thread, and taken of the next picture that is shown.
 #pragma once
 
 #include "runtime/present/screenshot_queue.h"

@@ -18,7 +18,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-using Count = unsigned long long; // as printf has it
+using Count = unsigned long long; // for printf
 
 static u64 s_work_ns[WORK_KINDS];
 void note_work(WorkKind kind, u64 ns) { s_work_ns[kind] += ns; }
@@ -79,7 +79,7 @@ struct Work { // what only grows, but for the sound's state at the end
     u64 at, frames, ns[WORK_KINDS];
     u64 instructions, blocks; // interpreted
     OverlayCounters native;
-    u64 unknown; // blocks of code that nobody had translated
+    u64 unknown; // blocks of code without a translation
     OverlayCaptureCounts captures;
     u64 spu_frames, underruns, overflows;
     double audio_fill_ms, audio_correction;

@@ -45,7 +45,7 @@ static std::vector<SourcePoint> gather(const FgPrimList& list, u32 view) {
     return points;
 }
 
-// A thing may be drawn more than once. Then its corner has to be clearly nearer to one of its kind than to all others.
+// If a thing is drawn more than once, its corner has to be clearly closer to one counterpart than to all others.
 static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const std::vector<SourcePoint>& to) {
     std::vector<Pair> pairs;
     for (const SourcePoint& q : to) {
@@ -62,7 +62,7 @@ static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const 
     return pairs;
 }
 
-// Nothing is in two places: a corner of the reference frame is the one that the camera explains, else the nearest.
+// Keeps one pair for each corner of the reference frame: the one that the camera's motion explains, else the closest.
 static void drop_strangers(std::vector<Pair>& pairs) {
     const auto way = [](const Pair& p) { return p.inlier ? 0 : (fg_vec(p.from.at) - fg_vec(p.to.at)).square(); };
     std::sort(pairs.begin(), pairs.end(), [&](const Pair& a, const Pair& b) {
@@ -75,7 +75,7 @@ static void drop_strangers(std::vector<Pair>& pairs) {
 
 // --- One motion for many pairs ---
 
-// The direction that a symmetric matrix stretches most, by Jacobi's rotations.
+// Finds the eigenvector with a symmetric matrix's largest eigenvalue, by Jacobi rotations.
 static void strongest_direction(double a[4][4], double out[4]) {
     double v[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
     for (int sweep = 0; sweep < 50; sweep++) {
@@ -149,7 +149,7 @@ static u32 mark_inliers(std::vector<Pair>& pairs, const Motion& motion, float to
     return count;
 }
 
-// What most pairs agree on: the best of many motions, each from three pairs.
+// Finds the motion that most pairs agree on: the best of many candidates, each computed from three pairs.
 static bool find_motion(std::vector<Pair>& pairs, const FgCamParams& params, Motion* out) {
     const u32 count = u32(pairs.size());
     u32 seed = count ^ 0x9E3779B9, most = 0;
@@ -185,7 +185,7 @@ static double median_depth(const std::vector<SourcePoint>& points) {
     return *middle;
 }
 
-// Null: it is ok.
+// Returns why the view can't be fitted; null: it can.
 static const char* fit_view(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgViewFit& view,
                             std::vector<Pair>& pairs) {
     const std::vector<SourcePoint> points = gather(placed, view.key);
@@ -227,7 +227,7 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
             if (pair == pairs.end() || order_of(pair->to) != order_of(wanted)) continue;
             place.matched = true;
             const double moved = std::sqrt((fg_vec(pair->from.at) - fg_vec(wanted.at)).square());
-            // Farther than that, it is rather another thing than this one in motion.
+            // If it is farther away, it is probably another thing, and not this one in motion.
             if (pair->inlier || moved >= std::abs(wanted.at[2]) * params.object_tol + 1) continue;
             place.state = FG_OBJECT;
             std::copy(pair->from.at, pair->from.at + 3, place.seen);
@@ -235,10 +235,11 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
     }
 }
 
-// A triangle that moves by itself takes corners along that nothing is known of. But where one corner stands, another doesn't go
-// far, and one alone tells nothing: then it was paired with another thing that looks the same, while its own was hidden.
+// Unmatched corners move with their triangle if that moves by itself. But if one of its corners is fixed, another can't move
+// far, and a single matched corner proves nothing: it was then paired with another thing that looks the same, while its own
+// counterpart was hidden.
 static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
-    FgVec before[3] = {}, way = {}; // where the camera alone would have had it, and how it moved besides
+    FgVec before[3] = {}, way = {}; // where the camera's motion alone would have had it, and its own motion
     double size = 0;
     int known = 0, things = 0;
     bool stands = false;
@@ -267,7 +268,7 @@ static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* 
     }
 }
 
-// Corners that nothing is known of go with their triangle.
+// Unmatched corners move with their triangle.
 static void place_neighbours(const FgPrimList& placed, const FgCamFit& fit, std::vector<FgVertexPlace>& places) {
     for (size_t i = 0; i < placed.size(); i++) {
         FgVertexPlace* c = &places[3 * i];

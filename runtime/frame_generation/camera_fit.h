@@ -1,8 +1,8 @@
-// How the game's camera moved from one frame to the next, and where corners are at a moment between: from triangles that
-// both frames have drawn, and from what the geometry engine knew of their corners.
+// Finds how the game's camera moved from one frame to the next, and where corners are at a moment in between, from the
+// triangles that both frames have drawn and their corners' positions in the geometry engine.
 //
-// One frame is the reference, the other the placed one: it is the placed frame's triangles that move. Positions on the
-// screen are relative to the displayed part of VRAM; positions in space are the camera's: screen = xy * h / z.
+// One frame is the reference; the triangles of the other one, the placed frame, are moved. Positions on the screen are relative
+// to the displayed part of VRAM, positions in space to the camera: screen = xy * h / z.
 #pragma once
 
 #include "common/types.h"
@@ -12,10 +12,10 @@
 
 struct FgPrim {    // a triangle
     u32 command;   // its place in the frame's list
-    u32 match_key; // what it shows, where
+    u32 match_key; // hash of what it shows, and of its drawing area
     u32 view_key;  // triangles of one drawing area belong to one view
     float rect[4]; // that area: x0, y0, x1, y1
-    u32 id[3];     // the same in another frame: the same corner of the same thing. 0: unknown
+    u32 id[3];     // equal in two frames for the same corner of the same thing. 0: unknown
     float x[3], y[3];
     float seen[3][3]; // x, y, z in space
     float h[3];
@@ -43,9 +43,9 @@ struct FgViewFit {
 
 enum FgVertexState : u8 {
     FG_UNCHANGED,
-    FG_CAMERA,   // stands in the world
+    FG_CAMERA,   // fixed in the world
     FG_OBJECT,   // moves by itself
-    FG_NEIGHBOUR // unknown, goes where others of its triangles go
+    FG_NEIGHBOUR // unknown, moves with other corners of its triangles
 };
 struct FgVertexPlace { // of each corner of the placed frame
     FgVertexState state;
@@ -77,22 +77,24 @@ struct FgCamFit {
     float largest_view() const;
     bool is_small(int index) const; // an inset, a mirror
 };
-// Ground that repeats goes back by one of its pieces now and then, and nothing lies between. The camera's way then turns back
-// at once, and is far longer than before.
+// Games may draw endless ground by moving it back by one of its pieces now and then, and there is no position in between. The
+// camera's motion then suddenly reverses, and is far larger than before.
 bool fg_ground_starts_anew(const FgVec& way_before, const FgVec& way);
 bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
                 std::vector<FgVertexPlace>* places);
 
 // --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp; flat_motion.cpp) ---
 
-// Of all corners, three a triangle. gaps, if wanted: what opens at each view's left, top, right and bottom, in pixels.
+// Computes the positions of all corners, three for each triangle. `gaps` (may be null): how many pixels are uncovered at each
+// view's left, top, right and bottom.
 void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x, float* y,
                   float (*gaps)[4]);
-// What is flat slides towards where the other frame has it, when that is nearer than `tolerance` pixels.
+// Moves flat triangles towards their positions in the other frame, if these are closer than `tolerance` pixels.
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
-// Which of the small ones do.
+// Returns which small triangles would be moved.
 std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance);
 
-// From a view's space in the placed frame, or in the reference frame, to that of the moment t: m (by rows) and v.
+// Compute m (by rows) and v: a point p of a view's space in the placed frame, or in the reference frame, is at m * p + v in
+// that of the moment t.
 bool fg_view_affine(const FgCamFit* fit, int view, float t, float m[9], float v[3]);
 bool fg_view_affine_older(const FgCamFit* fit, int view, float t, float m[9], float v[3]);

@@ -1,4 +1,4 @@
-// Texts and displays between two frames: which of one frame's flat things is which of the other's.
+// Texts and displays between two frames: finds out which flat triangles of both frames are the same thing.
 #include "runtime/frame_generation/camera_fit.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ struct Flat {
 
 struct Look { // things that show the same
     u32 key;
-    size_t first, end, middle; // the one in the middle follows the one that was found last
+    size_t first, end, middle; // the middle one follows the latest match
 };
 
 struct Flats { // for each look, in the order in which they are drawn
@@ -28,7 +28,7 @@ struct Pair { // that may be the same thing
     u32 own, other;
     float x, y, way;
     bool is_near;
-    u32 row; // of pairs that follow one another in both frames, and go the same way
+    u32 row; // of consecutive pairs with the same motion
 
     bool continues(const Pair& before) const {
         return own == before.own + 1 && other == before.other + 1 && x == before.x && y == before.y;
@@ -67,7 +67,8 @@ static Flats find_flats(const FgPrimList& list) {
     return flats;
 }
 
-// Whether it could be the same thing, somewhat nearer or turned. Others that look alike come along, nearer or farther away.
+// Whether it could be the same thing, somewhat closer or turned. Things that only look alike, but are at another distance,
+// differ more in size.
 static bool same_size(const Sides& a, const Sides& b) {
     for (size_t i = 0; i < 3; i++)
         if (std::abs(b[i] - a[i]) > 1.5f + a[i] / 8) return false;
@@ -80,7 +81,7 @@ static float way_between(const FgPrim& a, const FgPrim& b) { // the farthest tha
     return most;
 }
 
-// What looks alike is drawn in almost the same order in every frame, but some may come or go in between, or change places.
+// Things that look alike are drawn in almost the same order in every frame, but some may appear, disappear or change places.
 static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr size_t AROUND = 8;
     Flats flats = find_flats(other);
@@ -110,7 +111,7 @@ static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& ot
 
 static std::vector<Row> find_rows(const FgPrimList& list, const FgPrimList& other, std::vector<Pair>& pairs) {
     std::vector<Row> rows;
-    std::vector<u32> last(list.size() + other.size()); // pair with so many more before the one than before the other
+    std::vector<u32> last(list.size() + other.size()); // the last pair for each difference between its two positions
     for (Pair& pair : pairs) {
         u32& before = last[list.size() + pair.other - pair.own];
         if (pair.continues(pairs[before])) {
@@ -133,12 +134,12 @@ static bool took_a_place(const FgPrim& prim, const FgPrimList& other, size_t aro
     return false;
 }
 
-// Of one quad.
+// Whether both are halves of one quad.
 static bool are_halves(const FgPrim& a, const FgPrim& b) {
     return a.is_flat() && b.is_flat() && a.x[1] == b.x[1] && a.y[1] == b.y[1] && a.x[2] == b.x[0] && a.y[2] == b.y[0];
 }
 
-// They go the same way, or stay.
+// Makes both halves of a quad move the same way, or not at all.
 static void join_halves(const FgPrimList& list, const FgPrimList& other, std::vector<const FgPrim*>& matches) {
     for (size_t i = 0; i + 1 < list.size(); i++) {
         const FgPrim *&one = matches[i], *&two = matches[i + 1];
@@ -152,13 +153,13 @@ static void join_halves(const FgPrimList& list, const FgPrimList& other, std::ve
     }
 }
 
-// The same thing is the nearest of those that look alike, and has nobody nearer either. One of many doesn't go far, or it is
-// another one. What stands exactly where something else stood hasn't moved, but taken its place, like a digit of a score.
+// Two triangles are the same thing if they look alike, and each is the other's closest match. If many look alike, it can't have
+// moved far. A thing that is exactly where something else was hasn't moved, but replaced that, like a digit of a score.
 //
-// All this doesn't hold for a text that slides, where the next "l" may be nearer. There different letters go the same way, one
-// after the other, and the more of them do, the less it matters how far.
+// This isn't true for sliding text, where the next "l" may be closer. But there, several different letters in a row move the
+// same way, and the more of them do, the less their distance matters.
 //
-// Returns what each is in the other frame, null where it stands or nobody knows.
+// Returns each triangle's counterpart in the other frame; null if it hasn't moved, or there is none.
 static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr float LETTER = 8; // pixels
     struct Best {

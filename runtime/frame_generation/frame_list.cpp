@@ -21,7 +21,7 @@ static FgList* s_current = &s_lists[0];
 static const FgList* s_kept[2];
 static std::vector<Capture> s_captures;
 static VramRect s_drawn;      // of the current frame's display
-static DrawnPages s_replaced; // textures that it had shown already
+static DrawnPages s_replaced; // textures that were changed after the frame had used them
 static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
 
@@ -111,8 +111,8 @@ void fg_note_display(const VramRect& rect) {
     s_displays.insert(s_displays.begin(), rect);
 }
 
-// Drawing into another buffer begins another frame. The middle of the area tells which buffer it is: televisions hide its edges,
-// and a game that shakes the screen shows what lies beside them.
+// Drawing into another buffer begins another frame. The middle of the drawing area tells which buffer it is: televisions hide its
+// edges, and games that shake the screen also show areas slightly beside their buffers.
 static void follow_buffer(const VramRect& drawn) {
     const int x = (drawn.x0 + drawn.x1) / 2, y = (drawn.y0 + drawn.y1) / 2;
     for (const VramRect& display : s_displays) {
@@ -151,7 +151,7 @@ static void note_shape(const GpuShape& shape, const RecordedTriangle* triangle) 
     if (shape.textured) {
         const VramRect texels = texels_shown(shape.texture, sw_uv_limits(shape), shape.rules.texture_window);
         const VramRect palette = palette_shown(shape.texture);
-        // Haze and trails are this picture and the one before, as they were just then.
+        // Haze and trails use this picture, or the last one, as it was at that moment.
         const FgList* const before = g_fg_history.newer;
         s_current->once |= texels.overlaps(g_fg_history.capturing) || (before && texels.overlaps(before->display)) ||
                            s_replaced.has(texels) || s_replaced.has(palette);
@@ -209,7 +209,7 @@ void fg_capture(int op, const void* payload, u32 size) {
         note_shape(*shape, is_triangle ? &triangle : nullptr);
     }
     if (!(KEPT & bit(op))) return;
-    // Where only one of the guest's buffers is ever shown, a frame has no end.
+    // If the guest only ever shows one of its buffers, a frame never ends.
     constexpr size_t ALIGNMENT = 16, MOST_COMMANDS = 1 << 17;
     if (s_current->commands.size() == MOST_COMMANDS) fg_history_break(true);
     FgList& list = *s_current;
@@ -226,12 +226,12 @@ void fg_capture(int op, const void* payload, u32 size) {
 
 namespace {
 
-// The placed frame's commands, its triangles where they are at a moment.
+// Replays the placed frame's commands, with its triangles where they are at a moment.
 class Replay {
 public:
     Replay(const FgPair& frames, float t, float (*gaps)[4])
         : m_list(frames.placed), m_x(m_list.prims.size() * 3), m_y(m_list.prims.size() * 3) {
-        constexpr float SAME_THING = 24; // pixels that a text or a needle moves
+        constexpr float SAME_THING = 24; // pixels that a text or a needle may move
         fg_cam_place(m_list.prims, &frames.fit, frames.places, t, m_x.data(), m_y.data(), gaps);
         fg_hud_lerp(m_list.prims, frames.reference.prims, 1 - t, m_x.data(), m_y.data(), SAME_THING);
         g_recorded_rules = m_list.rules;
@@ -252,7 +252,7 @@ public:
         gl_replay_moved(command.op, payload(command), x, y);
     }
 
-    // What isn't a shape or a fill: settings, and what concerns other wide pictures than the shown one.
+    // Replays settings and operations on wide pictures, the latter only for the wide picture that is shown.
     void set(const FgList::Command& command, bool clears) const {
         const bool clear = command.op == RTH_WIDE_CLEAR || command.op == RTH_WIDE_CLEAR_MARGINS;
         if (command.op != RTH_WIDE_TARGET && !clear) return gl_replay(command.op, payload(command));
@@ -277,7 +277,7 @@ void fg_replay(const FgPair& frames, float t, float (*gaps)[4]) {
     for (const FgList::Command& command : list.commands) {
         const void* payload = replay.payload(command);
         if (command.op == RTH_FILL) {
-            // Pictures in the background would go with it.
+            // A fill before the first shape would erase images that were copied to the background.
             if ((drawn || !list.painted) && gl_recorded_write(command.op, payload).overlaps(list.display))
                 gl_replay(command.op, payload);
         } else if (command.prim >= 0) {

@@ -1,4 +1,4 @@
-// The commands of the guest's last frames, and the triangles in them. On the render thread.
+// Keeps the commands of the guest's last frames, and the triangles in them. Called on the render thread.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"
@@ -12,19 +12,19 @@ struct FgList {
         int prim;  // -1: no triangle that is displayed
         bool blended;
         int shift;       // in wide pictures
-        bool is_widened; // there, from edge to edge
+        bool is_widened; // stretched there, from edge to edge
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;
     FgPrimList prims;
-    // How the renderer was set when the frame began
+    // The renderer's settings when the frame began
     GlWide wide_state;
     WideRules rules;
 
     u64 frame; // its number
     bool valid;
-    bool painted; // pictures were copied to the display; they aren't drawn again
-    bool once;    // nor can anything else be: pictures were copied over it, or its textures were others in between
+    bool painted; // images were copied to the display; they aren't drawn again
+    bool once;    // can't be drawn again at all: images were copied over it, or its textures changed on the way
     DrawnPages textures;
     VramRect display;
     bool wide; // shown from a wide picture
@@ -33,7 +33,7 @@ struct FgList {
     // What is shown, in columns from the display's left edge
     int left() const { return wide ? -wide_margin : 0; }
     int width() const { return wide ? wide_width : display.width(); }
-    float shown(const Command& command, float x) const { // where VRAM has it in column x
+    float shown(const Command& command, float x) const { // in which column it is shown, if VRAM has it in column x
         if (!wide) return x;
         const float middle = float(display.width()) / 2, wider = float(wide_width) / float(display.width());
         return (command.is_widened ? middle + (x - middle) * wider : x) + float(command.shift);
@@ -44,25 +44,25 @@ struct FgHistory {
     FgList* older; // the last two that are complete
     FgList* newer;
     VramRect capturing; // display buffer that is being drawn; not valid: none yet
-    FgVec way;          // of the camera, between the two that were compared last
+    FgVec way;          // the camera's motion between the last two that were compared
 };
 extern FgHistory g_fg_history;
 
 void fg_capture(int op, const void* payload, u32 bytes);
 void fg_note_display(const VramRect& rect);           // a display buffer, known from now on
 void fg_rotate();                                     // the frame is complete
-void fg_history_break(bool in_middle);                // frames don't follow each other any longer
-void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
-bool fg_kept_textures_ready(); // false once after the guest drew into one of them, like a mirror: it may go on
+void fg_history_break(bool in_middle);                // the next frame doesn't follow the last one
+void fg_keep_lists(const FgList* a, const FgList* b); // which mustn't be overwritten; null: none
+bool fg_kept_textures_ready(); // false once after the guest has drawn into one, like a mirror: it may not be done yet
 
-// --- Drawing a list again. Surfaces and the renderer's state are the caller's business ---
+// --- Drawing a list again. The caller sets up surfaces and the renderer's state ---
 
 struct FgPair { // as the camera's fit has them: the placed frame's triangles are drawn
     const FgList &placed, &reference;
     FgCamFit& fit;
     const std::vector<FgVertexPlace>& places;
 };
-// Everything, at moment t: 0 the reference's, 1 the placed frame's own. `gaps` as fg_cam_place has them.
+// Draws everything as it is at moment t: 0 the reference frame's, 1 the placed frame's. `gaps`: see fg_cam_place.
 void fg_replay(const FgPair& frames, float t, float (*gaps)[4]);
-// Only these, over a picture.
+// Draws only these triangles, over an existing picture.
 void fg_replay_some(const FgPair& frames, float t, const std::vector<bool>& which);

@@ -1,7 +1,7 @@
-// Whether pictures are generated, and how one is drawn and shown.
+// Decides whether pictures are generated, and draws and shows them.
 //
-// The guest's new frame is drawn into the window's picture but not shown yet. Until it is due, those between it and the
-// frame before are.
+// The guest's new frame is drawn into the window's picture, but not shown yet. Until it is due, the pictures between the last
+// frame and this one are shown.
 #include "runtime/frame_generation/generator.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/frame_generation/frame_list.h"
@@ -50,7 +50,7 @@ static FgTimetable s_times;
 static Flips s_flips;
 static GlTarget s_held; // the guest's picture, drawn and not shown yet
 static bool s_is_held;
-static GlTarget s_middle, s_whole; // as VRAM and its wide picture had it: the guest soon draws there again
+static GlTarget s_middle, s_whole; // copies from VRAM and its wide picture, where the guest soon draws again
 static GlSurface s_surface, s_wide_surface;
 static FgCamFit s_fit;
 static std::vector<FgVertexPlace> s_places;
@@ -103,8 +103,8 @@ static bool fit_surfaces(const FgList& list) {
     return fit(s_surface, VRAM_W) && (!list.wide || fit(s_wide_surface, g_targets->wide.width));
 }
 
-// Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through. `area`: of the display,
-// and what lies beside it in a wide picture.
+// Where the camera's motion has uncovered a strip at a view's edge, the guest's picture is shown. `area`: the display and, in a
+// wide picture, its margins.
 static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const FgSpot& from, const FgSpot& to) {
     for (u32 i = 0; i < s_fit.views; i++) {
         const float* r = s_fit.view[i].rect;
@@ -132,15 +132,15 @@ static int wide_slot_of(const FgList& list) {
 
 namespace {
 
-// Where a picture is drawn: the console's, and with its margins the wide one.
+// Where a picture is: the console's part of it, and the whole wide one with its margins.
 struct Spots {
     FgSpot middle, whole;
 };
 
 } // namespace
 
-// Our surfaces, for a frame that is drawn again. Everything else is as the guest has it: other wide pictures may be shown
-// within this one.
+// Targets with surfaces of our own, to draw a frame again. Everything else is the guest's, because this picture may show other
+// wide pictures within it.
 static GlTargets own_targets(const FgList& source, int slot) {
     GlTargets own = g_guest_targets;
     own.vram = s_surface;
@@ -151,7 +151,7 @@ static GlTargets own_targets(const FgList& source, int slot) {
     own.wide.current = -1;
     if (slot < 0) return own;
     static_cast<GlSurface&>(own.wide.slots[slot]) = s_wide_surface;
-    const GlWide& then = source.wide_state; // as the frame's first triangle found it
+    const GlWide& then = source.wide_state; // as it was at the beginning of the frame
     if (then.current >= 0 && then.key == source.display.x0) own.wide.current = slot;
     own.wide.key = then.key;
     own.wide.view = then.view;
@@ -197,7 +197,7 @@ static void redraw(const FgPair& frames, float t, const FgList& newer, int slot,
     fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.whole.at(-left, 0), spots.whole.at(-left, 0));
 }
 
-// False: too much of it would be wrong.
+// Returns false if too much of the picture would be wrong.
 static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot, const Spots& spots) {
     if (g_fg_settings.reproject) {
         const RpResult result = !s_fit.ok   ? RP_CANT
@@ -212,7 +212,7 @@ static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, i
     return true;
 }
 
-// As the guest's own picture will be.
+// Shows the picture the same way as the guest's own will be.
 static void show_generated() {
     g_present_kind.generated = true;
     g_instead_of_swap = [] {
@@ -224,8 +224,8 @@ static void show_generated() {
     g_present_kind.generated = false;
 }
 
-// The newer frame's picture with everything in it moved. The triangles may be the older frame's: then it is drawn in that
-// one's place, where the guest may already be busy with its next frame, but not on this surface.
+// Draws the newer frame's picture with everything moved. If the older frame's triangles are used, it is drawn in that frame's
+// place in VRAM. The guest may already be drawing its next frame there, but not on this surface.
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
     const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
@@ -242,7 +242,7 @@ static bool draw_picture_at(float phase) {
     copy_picture(kept_spots(), spots, newer, slot);
     GlTargets own = own_targets(source, slot);
     gl_draw_into(&own);
-    gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame
+    gpu_hd_textures_suppress_dumps(true); // VRAM has changed since the frame
     const bool drawn = draw_moved({source, other, s_fit, s_places}, phase, newer, slot, spots);
     gpu_hd_textures_suppress_dumps(false);
     if (drawn) {
@@ -258,7 +258,7 @@ static bool draw_picture_at(float phase) {
 
 static bool has_shown_recently(u64 now) { return now - s_last_shown < nanoseconds(RECENTLY); }
 
-// The guest is waiting for this thread: fewer pictures from now on.
+// The guest has to wait for this thread, so fewer pictures are generated from now on.
 static void fall_behind(u64 now) {
     if (!has_shown_recently(now)) return;
     g_fg_report.trips_behind++;
@@ -295,7 +295,7 @@ static u64 tick(u64 now) {
     return t.due;
 }
 
-// However late it is.
+// Shows all pending pictures, however late they are.
 static void finish_forced() {
     while (g_fg_settings.forced && s_times.n) {
         s_times.due = 0;
@@ -310,7 +310,7 @@ static void trip(const char* reason, double now) {
     fg_ceiling_trip(&s_ceiling, g_fg_report.last_n, now);
 }
 
-// What has gone wrong since the last frame, as far as generated pictures can be the reason.
+// Looks for problems since the last frame that generated pictures may have caused.
 static void look_for_trouble(u64 now, bool stale) {
     constexpr double MOST_WAITING = 0.25; // of the frame's time
     constexpr u64 CHEAP_NS = 3000000;
@@ -338,7 +338,7 @@ static void collect_costs(double budget) {
     }
 }
 
-// What it means that there can't be pictures between these two; null: there can.
+// Returns why there can't be pictures between these two frames; null: there can.
 static const char* unfit(const FgList* older, const FgList* newer) {
     if (!older || !older->valid) return "older list invalid";
     if (!newer || !newer->valid) return "newer list invalid";
@@ -369,7 +369,7 @@ static int plan(double now, double period, bool stale) {
     return n;
 }
 
-// A view as broad as the display goes on in a wide picture's margins.
+// A view as wide as the display continues in a wide picture's margins.
 static void widen_views(const FgList& list) {
     for (u32 i = 0; list.wide && i < s_fit.views; i++) {
         float* rect = s_fit.view[i].rect;
@@ -391,7 +391,8 @@ static bool goes_on() {
     return false;
 }
 
-// How the camera moved between the frames; forwards, it is the older frame that shows more of what comes into view.
+// Finds the camera's motion between the frames. If it moves forwards, the older frame's triangles are used, because that frame
+// shows more.
 static bool fit_frames(const FgList& older, const FgList& newer, int n) {
     FgCamParams params;
     if (g_fg_settings.reproject) {

@@ -1,4 +1,4 @@
-// Between the generator and its settings and reports.
+// What the generator shares with its settings and reports.
 #pragma once
 
 #include "runtime/frame_generation/camera_fit.h"

@@ -88,14 +88,14 @@ using Meetings = std::unordered_map<u64, Meeting>;
 
 } // namespace
 
-// To a sixteenth of a pixel.
+// A key for the corner's place on the screen, to a sixteenth of a pixel.
 static u64 meeting_place(const FgPrim& prim, size_t corner, int view) {
     return u64(u32(std::lrintf(16 * prim.x[corner]))) << 32 | (u32(std::lrintf(16 * prim.y[corner])) ^ u32(view) << 24);
 }
 
 static bool is_known(const FgVertexPlace& place) { return place.state == FG_CAMERA || place.state == FG_OBJECT; }
 
-// Corners in the middle of another triangle's edge stay on it, or a crack would open there.
+// Keeps corners in the middle of another triangle's edge on that edge, or a crack would open there.
 static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
                                        std::vector<Shift>& shifts) {
     constexpr float CELL = 16;
@@ -160,7 +160,7 @@ static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::v
         }
 }
 
-// Corners that met still do.
+// Keeps corners together that were at the same place.
 static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places, std::vector<Shift>& shifts) {
     Meetings meetings(places.size());
     std::vector<const Meeting*> met(places.size());

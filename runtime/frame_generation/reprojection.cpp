@@ -15,17 +15,17 @@
 
 namespace {
 
-enum Kind { // the shaders know the numbers
+enum Kind { // the shaders use the same numbers
     STILL,  // texts, displays, insets, and what moves with the camera or fills much of the view
     BENDS,  // the world
-    OBJECT, // small, and nobody knows where it was
+    OBJECT, // small, and it isn't known where it was
     NEEDLE, // a small part of a display that moved: drawn again
-    FAR,    // large, and so far away that nobody knows how far
+    FAR,    // large, and so far away that its depth isn't known
     MOVES,  // by itself: drawn again
-    LIGHT,  // moves as well, but would shine twice: it bends with what it lies on
+    LIGHT,  // moves as well, but would be added twice: it is warped with what lies beneath
 };
 
-constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: as good as endless
+constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: practically infinite
 
 struct MapVertex {
     float x, y, inverse_depth, kind, view;
@@ -46,11 +46,11 @@ struct Classified {
     float inverse_depth[3];
 };
 
-// How a corner went from one frame to the other.
+// How a corner moved from one frame to the other.
 struct Corner {
     FgVertexState state;
     float moved; // pixels on the screen, for FG_OBJECT
-    u64 name;    // of this very one: all trees of a kind have the same ids
+    u64 name;    // identifies this very corner: all trees of a kind have the same ids
 };
 
 } // namespace
@@ -95,7 +95,7 @@ static bool is_inset(const FgCamFit& fit, const FgPrim& prim) {
     return view >= 0 && fit.is_small(view);
 }
 
-// Precise depths are the geometry engine's; the world has another unit.
+// Returns the factor from precise depths, which are in the geometry engine's unit, to the world's unit.
 static float depth_unit(const FgPrimList& prims) {
     std::vector<float> ratios;
     for (const FgPrim& prim : prims)
@@ -132,14 +132,15 @@ static bool is_standing(const Corner& corner, const FgPrim& prim, size_t c) {
     return corner.state == FG_CAMERA && prim.seen[c][2] >= 1;
 }
 
-// What moves by itself, by its corners. All triangles of one thing are treated alike, or it would be torn.
+// Things that move by themselves, found by the corners that their triangles share. All triangles of a thing are treated alike,
+// or it would be torn apart.
 class Things {
 public:
     Things(const FgPair& frames, const std::vector<Corner>& corners) {
         const FgPrimList& prims = frames.placed.prims;
         for (size_t i = 0; i < prims.size(); i++) {
             int first = -1;
-            const bool stands = stands_partly(prims[i], &corners[3 * i]); // another thing may hang on the same corner
+            const bool stands = stands_partly(prims[i], &corners[3 * i]); // another thing may share the same corner
             for (size_t c = 0; c < 3; c++) {
                 const Corner& corner = corners[3 * i + c];
                 if (corner.state != FG_OBJECT) continue;
@@ -182,11 +183,11 @@ private:
         float area() const { return std::max(x1 - x0, 0.0f) * std::max(y1 - y0, 0.0f); }
     };
     struct Thing {
-        int whole; // that it is a part of, itself in the end
+        int whole; // the thing that it has been joined to, or itself
         float moved = 0;
-        Box seen = {}; // of it
-        // Triangles that move as a whole, and those that stand partly. A wave has more of these, and light that lies on it, which
-        // wouldn't be drawn again.
+        Box seen = {}; // where it is on the screen
+        // Triangles that move completely, and those that are partly fixed. A wave has more of the latter, and isn't drawn
+        // again, because the light that lies on it wouldn't be either.
         int free = 0, hanging = 0;
     };
 
@@ -196,8 +197,8 @@ private:
         return stands;
     }
 
-    // A car's lamps may have corners of their own, and where it turns, some of them hardly move. What is drawn again covers them
-    // unless they are drawn again as well.
+    // A car's lamps may have corners of their own and, when it turns, some of them hardly move. They have to be drawn again
+    // with the car, or it would cover them.
     void find_what_lies_on_them(const FgPrimList& prims, const std::vector<Corner>& corners) {
         std::unordered_map<int, Box> moving; // as far as they are drawn
         for (size_t i = 0; i < prims.size(); i++) {
@@ -258,7 +259,7 @@ static Classified solid(const FgCamFit& fit, const FgList& list, const FgPrim& p
     if (standing == 3 && bends(fit, view)) return c;
     if (own >= 0 && !standing) return {things.moves(corners[own]) ? moves : STILL, 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
-    // However it moved, it is where the geometry engine saw it, and may be nearer than all else.
+    // However it moved, its depth is known, and it may be closer than everything else.
     if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
@@ -275,7 +276,7 @@ static std::vector<Classified> classify_placed(const FgPair& frames, const std::
     return all;
 }
 
-// The other frame's corners are what the placed frame's corners are that were nearest to them then.
+// Treats each of the other frame's corners like the placed frame's corner that was closest to it then.
 class OlderCorners {
 public:
     OlderCorners(const FgPair& frames, const std::vector<Corner>& corners) {
@@ -324,7 +325,7 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
     return all;
 }
 
-// --- The map of it ---
+// --- The map ---
 
 static void add(float x, float y, const Classified& c, int corner) {
     s_vertices.push_back({x, y, c.inverse_depth[corner], float(c.kind), float(c.view)});
@@ -342,20 +343,20 @@ static void add_rect(const FgList& list, const VramRect& r, const FgList::Comman
 
 static bool is_element(float w, float h) { return w <= 160 && h <= 120; } // small enough for a part of a display
 
-// A glow or a shade bends with what it lies on. A letter may let through as well, but it is smaller.
+// A glow or a shadow is warped with what lies beneath. Letters may be transparent as well, but they are smaller.
 static bool is_light(const FgList::Command& command, float w, float h) {
     constexpr float SMALLEST = 96;
     return command.blended && std::max(w, h) > SMALLEST;
 }
 
-// What lies over the world belongs to displays, and begins behind its last triangle.
+// Returns the first triangle that belongs to displays: these are drawn over the world, after its last triangle.
 static size_t first_element(const FgList& list, const FgCamFit& fit) {
     size_t i = list.prims.size();
     while (i > 0 && (list.prims[i - 1].is_flat() || is_inset(fit, list.prims[i - 1]))) i--;
     return i;
 }
 
-// All shapes in the guest's order.
+// Adds all shapes in the guest's order.
 static void add_shapes(const FgList& list, const std::vector<Classified>& classified) {
     for (const FgList::Command& command : list.commands) {
         const GpuShape* const shape = gl_recorded_shape(command.op, list.bytes.data() + command.at);
@@ -371,7 +372,7 @@ static void add_shapes(const FgList& list, const std::vector<Classified>& classi
     }
 }
 
-// Displays of the other frame, which may have been elsewhere.
+// Adds the other frame's displays, which may have been elsewhere.
 static void add_elements(const FgList& list, const FgCamFit& fit, const std::vector<bool>& needles) {
     for (size_t i = first_element(list, fit); i < list.prims.size(); i++) {
         const FgPrim& prim = list.prims[i];
@@ -381,7 +382,7 @@ static void add_elements(const FgList& list, const FgCamFit& fit, const std::vec
     }
 }
 
-// How much of the largest view is world that nobody knows the depth of: large flat triangles in the middle of it.
+// Returns how much of the largest view is world with unknown depth: large flat triangles among the world's own.
 static float unplaced_share(const FgList& list, const FgCamFit& fit) {
     const size_t end = first_element(list, fit);
     float area = 0;
@@ -397,7 +398,7 @@ static float unplaced_share(const FgList& list, const FgCamFit& fit) {
     return area / std::max(fit.largest_view(), 1.0f);
 }
 
-// Small parts of displays that moved.
+// Finds small parts of displays that have moved.
 static std::vector<bool> find_needles(const FgList& list, const FgList& other, const FgCamFit& fit) {
     constexpr float SAME_THING = 24; // pixels
     std::vector<bool> needles = fg_hud_match(list.prims, other.prims, SAME_THING);
@@ -414,7 +415,7 @@ static GLuint depth_stencil(int w, int h) {
     return s_gl.stencil;
 }
 
-// What nothing was drawn over is the sky, unless it is a picture that was copied there.
+// Where nothing was drawn, there is the sky or an image that was copied there.
 static void clear_map(const FgList& list, const FgCamFit& fit) {
     int main = -1;
     for (u32 i = 0; i < fit.views; i++)
@@ -427,7 +428,7 @@ static void clear_map(const FgList& list, const FgCamFit& fit) {
     p_glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
 }
 
-// From s_vertices.
+// Draws the map from s_vertices.
 static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) {
     const int w = list.width(), h = list.display.height();
     fit_target(picture.map, 2 * w, 2 * h, GL_RGBA32F);
@@ -442,7 +443,7 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) 
     p_glBindVertexArray(s_gl.vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_gl.vbo);
     p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(s_vertices.size() * sizeof(MapVertex)), s_vertices.data(), GL_STREAM_DRAW);
-    // What bends hides by its depth; the rest lies over it in the guest's order.
+    // What is warped hides other things by its depth; the rest is drawn over it in the guest's order.
     p_glEnable(GL_DEPTH_TEST);
     for (size_t from = 0, to; from < s_vertices.size(); from = to) {
         const bool deep = s_vertices[from].inverse_depth > 0;
@@ -473,7 +474,8 @@ static void find_lenses(const FgPair& frames) {
     }
 }
 
-// Once for each pair of frames. The camera is found anew for each, so a picture's map holds for one pair only.
+// Does its work once for each pair of frames. A picture's map is only valid for one pair, because each has its own camera
+// motion.
 static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     if (s_pair.placed == frames.placed.frame && s_pair.reference == frames.reference.frame) return;
     s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
@@ -504,7 +506,7 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     s_pair.any_needle = all_of(NEEDLE, s_pair.needles);
 }
 
-// --- Bending ---
+// --- Warping ---
 
 static void bind_picture(const Picture& picture) {
     p_glActiveTexture(GL_TEXTURE1);
@@ -557,9 +559,9 @@ static void draw_into(const FgSpot& to, int w, int h) {
     p_glScissor(to.x * s, to.y * s, w * s, h * s);
 }
 
-// Both frames' worlds. The nearer one first; where it has holes, the other one shows what was behind.
+// Draws both frames' worlds, the one closer in time first. Where that has holes, the other one shows what was behind.
 static void bend(const FgPair& frames, float t, const Picture& near, const Picture* other, bool older_first) {
-    constexpr GLuint COVERED = 0x80; // mask bits and what glows have others
+    constexpr GLuint COVERED = 0x80; // mask bits and glow use other bits
     p_glEnable(GL_DEPTH_TEST);
     p_glDepthFunc(GL_LESS);
     p_glClearDepth(1);
@@ -579,8 +581,8 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
     p_glDisable(GL_DEPTH_TEST);
 }
 
-// Texts and displays over it. A needle's old place shows what the other frame has there. `left`: of the picture's columns,
-// the surface's first one.
+// Draws texts and displays over it. Where a needle was, the other frame's picture is shown. `left`: the picture's column that
+// belongs at `to`.
 static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
     static const bool s_no_other = env_on("PSX_RP_NOPREV");
     const int s = g_targets->vram.scale;

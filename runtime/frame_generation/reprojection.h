@@ -1,5 +1,5 @@
-// The other way to a picture between two frames: the guest's pictures themselves are bent to where the camera was, by the
-// depth of what they show. Small things that move by themselves are drawn again; texts and displays stay as they are.
+// The other way to generate a picture between two frames: the guest's pictures are warped to the camera's position in between,
+// by the depth of what they show. Small things that move by themselves are drawn again; texts and displays stay as they are.
 #pragma once
 
 #include "runtime/frame_generation/frame_list.h"
@@ -11,13 +11,13 @@ struct FgSpot { // on a surface of the renderer, in native pixels
 };
 void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h);
 
-bool rp_start();                                              // makes its programs; false: it can't be done here
+bool rp_start();                                              // creates its programs; false: not supported here
 void rp_keep_picture(const FgList& list, const FgSpot& from); // the frame as the guest has drawn it
 enum RpResult {
     RP_DRAWN,
     RP_CANT,    // the guest's pictures are missing
-    RP_UNPLACED // too much of the world would stay behind
+    RP_UNPLACED // the depth of too much of the world is unknown
 };
-// Draws the picture of moment t, from there on. With a wide picture, `vram` is where its middle belongs as well.
+// Draws the picture of moment t at `to`. For a wide picture, its middle is drawn at `vram` as well.
 RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgSpot* vram);
 void rp_free();

@@ -3,7 +3,7 @@
 
 // clang-format off
 
-// What each of the console's pixels shows, in quarters: inverse depth, kind, view.
+// A map of what the picture shows, with four texels for each of the console's pixels: inverse depth, kind, view.
 inline constexpr char MAP_VERTEX[] = R"(#version 330
 layout(location = 0) in vec4 a_place; // x, y in pixels, inverse depth, kind
 layout(location = 1) in float a_view;

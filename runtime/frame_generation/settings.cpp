@@ -42,7 +42,7 @@ void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz) {
 }
 
 void gl_renderer_frame_gen_hold(int kind, double seconds) {
-    // Bent pictures cost the same at any scale, nearly.
+    // Warped pictures cost almost the same at any scale.
     const bool reproject = g_fg_settings.reproject;
     if (!g_frame_generator || (reproject && kind == FG_HOLD_OVER_BUDGET)) return;
     if (seconds <= 0) seconds = 0.1;
@@ -66,7 +66,7 @@ void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns) {
 }
 
 int gl_renderer_frame_gen_json(char* text, size_t size) {
-    const ContextToRead still("frame_gen"); // else the numbers would be of several moments
+    const ContextToRead still("frame_gen"); // so that all numbers are from the same moment
     const FgReport& r = g_fg_report;
     const FgViewFit& view = r.fit.view[0];
     const FgPacing pacing = fg_pacing();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-constexpr double ALL_BUT_THERE = 0.985; // of a period: beats and frames never agree to the last bit
+constexpr double ALL_BUT_THERE = 0.985; // of a period: refreshes and frames never coincide exactly
 
 int fg_slots(double period, double rate) {
     constexpr int MOST = 64;
@@ -12,7 +12,8 @@ int fg_slots(double period, double rate) {
     return slots;
 }
 
-// One at every beat if there are so many. Fewer are spread over the frame, or the picture would stand still for the rest of it.
+// One picture for each refresh if there are enough. Fewer are spread over the frame, or the picture would freeze for the rest
+// of it.
 double fg_step_s(double period, double rate, int n) {
     const int pictures = std::max(n, 0) + 1;
     if (rate > 0 && pictures >= fg_slots(period, rate)) return 1 / rate;

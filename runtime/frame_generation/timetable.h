@@ -1,13 +1,13 @@
-// When the pictures between two of the guest's are shown, evenly over its frame, and what moment each of them shows. The
+// Schedules the pictures between two of the guest's evenly over its frame, and says which moment each of them shows. The
 // guest's newer picture comes last. Times are in nanoseconds unless a name says otherwise.
 #pragma once
 
 #include "common/types.h"
 
-int fg_slots(double period, double rate);                 // the display's beats during a frame; seconds, and beats a second
+int fg_slots(double period, double rate);                 // display refreshes during a frame; in seconds and Hz
 double fg_step_s(double period, double rate, int n);      // from one picture to the next. A rate of 0: unknown
-u64 fg_next_due(u64 due, u64 now, u64 step);              // keeps the beat while it is on it
-double fg_clock_phase(u64 elapsed, u64 step, u64 period); // where the next one is within the frame; 0: no room
+u64 fg_next_due(u64 due, u64 now, u64 step);              // keeps the rhythm unless the picture was late
+double fg_clock_phase(u64 elapsed, u64 step, u64 period); // the next one's position within the frame, below 1; 0: no room
 
 struct FgTimetable {
     int n = 0; // pictures between the two; 0: nothing is planned

@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
-// An upload's rectangle, row by row: pixels gather here and are handed to the renderer at the end. Where none has arrived
-// yet, it holds what VRAM has there, if the mask test needs it.
+// The pixels of the current upload, row by row, until the renderer gets them at the end. It starts with VRAM's old pixels if
+// the mask test needs them.
 static u16 s_upload_pixels[VRAM_PIXELS];
 void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
@@ -46,7 +46,7 @@ void gpu_set_gp0_source(u32 addr) { g_gpu.gp0_next_source_addr = addr; }
 
 // --- uploads ---
 
-// Sizes of transfers: 0 stands for the whole extent.
+// A transfer's size of 0 means all of VRAM's width or height.
 static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
     const u32 position = g_gpu.gp0_cmd_buf[1], size = g_gpu.gp0_cmd_buf[2];
     *x = position % VRAM_W;
@@ -55,7 +55,7 @@ static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
     *h = (size >> 16) % VRAM_H ? (size >> 16) % VRAM_H : VRAM_H;
 }
 
-// Pixels with the mask bit stay. What was there can't change while the upload lasts, so it is fetched once.
+// Pixels that have the mask bit are kept. VRAM can't change there during the upload, so it is read once.
 static void fetch_masked_pixels() {
     const GpuState& g = g_gpu;
     if (g.check_mask_bit) gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
@@ -127,10 +127,10 @@ static void upload_word(u32 word) {
     gpu_note_transfer_word(g_gpu_upload_record, word);
     g.vram_write_remaining--;
     upload_pixel(u16(word));
-    if (g.gp0_state == GP0_UPLOAD) upload_pixel(u16(word >> 16)); // an odd last pixel ends it
+    if (g.gp0_state == GP0_UPLOAD) upload_pixel(u16(word >> 16)); // the last word may hold only one pixel
 }
 
-// As many words as only bring pixels into a row that goes on behind them: nearly all of an upload.
+// The fast path, for nearly all of an upload: takes as many words as fit into the current row without completing it.
 static u32 upload_within_row(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
     if (g.gp0_state != GP0_UPLOAD || g.check_mask_bit || g.set_mask_bit || g_psx_vram_dirty_tracking || g_gpu_upload_record)
@@ -177,7 +177,7 @@ static void start_polyline(u32 word) {
     gp0_command_begins();
 }
 
-// Draws from the previous vertex, if there is one, and makes this one the previous.
+// Draws a line from the previous vertex, if there is one, and remembers this one.
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
     Vertex at = parse_vertex(word);
@@ -201,7 +201,7 @@ static void polyline_vertex(u32 word, bool draw) {
     g.polyline_prev_c = g.polyline_color;
 }
 
-// The first two words are vertices whatever they look like.
+// The first two words are always vertices, even if they look like the terminator.
 static void flat_polyline_word(u32 word) {
     GpuState& g = g_gpu;
     if (g.polyline_has_prev > 1 && gpu_ends_polyline(word)) {
@@ -212,7 +212,7 @@ static void flat_polyline_word(u32 word) {
     if (g.polyline_has_prev < 2) g.polyline_has_prev++;
 }
 
-// polyline_has_prev counts 0 first vertex, 1 colour, 2 vertex, 3 colour or terminator.
+// polyline_has_prev tells what comes next: 0 first vertex, 1 color, 2 vertex, 3 color or terminator.
 static void shaded_polyline_word(u32 word) {
     GpuState& g = g_gpu;
     switch (g.polyline_has_prev) {
@@ -272,7 +272,7 @@ void gpu_write_gp0(u32 word) {
     }
 }
 
-// Carries out the command that begins there, if all of it has arrived. Returns its words, else 0.
+// Executes the command at `words` if all of it has arrived. Returns how many words it has, else 0.
 static u32 whole_command(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
     const int needed = WORD_COUNTS[words[3]]; // the opcode is a word's highest byte

@@ -1,4 +1,4 @@
-// Counters and short histories that the picture chip keeps for whoever debugs a guest.
+// The picture chip's counters and short histories, for debugging a guest.
 #pragma once
 
 #include "common/ring.h"
@@ -14,13 +14,13 @@ extern u64 g_pollhack_vblank_count; // vertical blanks given to guests that poll
 
 void gpu_note_command(const u32* words, int count, u32 source);
 
-// The last of them, and of the writes to the control port, with the guest's place at that moment. Recorded while armed.
+// The latest commands and writes to the control port, and where the guest was at that moment. Recorded while armed.
 struct GpuCommandRecord {
     u32 frame;
     u32 source;           // guest address of its first word, or NO_SOURCE
     u32 pc, function;     // of the latest store that took the bus; translated guest function that was entered last
     u32 ra;               // the guest's register then
-    u32 count, words[12]; // of a polyline just the first
+    u32 count, words[12]; // of a polyline only the first one
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
@@ -43,7 +43,7 @@ struct GpuTransferRecord {
     u32 sp, ra, s1, s2, a0, a1; // the guest's registers then,
     u32 stack[10];              // and what sp pointed at
 };
-extern GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record; // whose words are moving; may be null
+extern GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record; // the transfers in progress; may be null
 void gpu_note_upload(u16 x, u16 y, u16 w, u16 h);
 void gpu_note_download(u16 x, u16 y, u16 w, u16 h);
 inline void gpu_note_transfer_word(GpuTransferRecord* record, u32 word) {
@@ -58,7 +58,7 @@ u64 gpu_get_c0_total();
 u32 gpu_get_c0_count();                                 // the last 256 downloads
 const GpuTransferRecord* gpu_get_c0_history(u32 index); // 0 is the oldest kept
 
-// --- vertical drawing offsets set during a frame: where a guest's buffers lie ---
+// --- vertical drawing offsets set during a frame: where a guest's buffers are ---
 struct GpuDrawOffsets {
     i32 min, max;
     u32 count;

@@ -1,5 +1,5 @@
-// Which of VRAM's 512 rows were written since the record was last cleared. While tracking is off every query
-// answers "all of them", so a reader that never heard of tracking stays correct.
+// Which of VRAM's 512 rows were written since the record was last cleared. While tracking is off, all rows count as written, so
+// a reader needn't check whether it is on.
 #pragma once
 
 #include "common/types.h"
@@ -17,5 +17,5 @@ void gpu_vram_dirty_clear();
 
 int gpu_vram_dirty_any();
 u32 gpu_vram_dirty_row_count();
-const u64* gpu_vram_dirty_mask();    // eight words; row r is bit r & 63 of word r >> 6
+const u64* gpu_vram_dirty_mask();    // eight words; row r is bit r & 63 of word r >> 6. Only valid while tracking is on
 int gpu_vram_dirty_verify_enabled(); // PSX_NET_VRAM_DIRTY_VERIFY asks for a check against a full copy

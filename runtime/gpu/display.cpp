@@ -19,7 +19,7 @@ namespace {
 struct VideoStandard {
     i32 first_line, last_line; // what a television shows
     i32 field_lines;
-    i32 middle; // first plus last line of a centred picture
+    i32 middle; // first plus last line of a centered picture
 };
 
 } // namespace
@@ -76,8 +76,8 @@ static GpuDisplayInfo work_out_display_info() {
     return info;
 }
 
-// A wide picture asks several times for each primitive, and for a whole frame it is the same. Whoever writes the registers,
-// or the whole record, needn't know.
+// Cached, because a wide picture asks several times for each primitive. Comparing the registers finds every change, however
+// they were written.
 void gpu_get_display_info(GpuDisplayInfo* out) {
     constexpr size_t FIRST = offsetof(GpuState, hres1), BEHIND = offsetof(GpuState, gpuread_latch);
     struct Latest {
@@ -110,14 +110,14 @@ ScreenPart gpu_display_screen_part() {
     const i32 x1 = i32(g_gpu.h_display_x1), x2 = i32(g_gpu.h_display_x2), fields = lines_per_scan();
     GpuDisplayInfo info;
     gpu_get_display_info(&info);
-    // PAL has more lines than a game needs. Which of them it uses says nothing about its low pictures.
+    // PAL has more lines than games need. A picture that is off center by no more than half the spare ones counts as centered.
     const i32 lower = info.center_offset / fields, spare = (video_standard().field_lines - SCREEN_LINES) / 2;
     ScreenPart part = {info.height / fields, 0, lower - std::clamp(lower, -spare, spare), 0};
     if (x1 < x2) part.ticks = x2 - x1, part.right = (x1 + x2 - SCREEN_TICKS) / 2 - FIRST_TICK;
     return part;
 }
 
-// Televisions hid the outermost tenth. What covers the rest is whole, wherever a game has moved it.
+// Televisions hid the outermost tenth. A picture that covers the rest counts as full size, even if the game has moved it.
 static std::pair<int, int> place_along(int length, i32 covered, i32 all, i32 aside) {
     if (covered < 1 || covered * 10 >= all * 9) return {0, length};
     const int size = std::max(1, covered * length / all), room = length - size;
@@ -137,7 +137,7 @@ int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
 static int s_screen_kind = GPU_SCREEN_RAW;
 static bool s_screen_ready;
 static u32 s_screen_changes;
-static ColorLut* s_screen_lut; // null: colours as they are
+static ColorLut* s_screen_lut; // null: colors as they are
 
 void gpu_set_screen_kind(int kind) {
     if (kind < GPU_SCREEN_RAW || kind > GPU_SCREEN_TRINITRON) kind = GPU_SCREEN_RAW;
@@ -233,7 +233,7 @@ void gpu_color_movie(u32* pixels, size_t count) {
     const ColorLut* lut = screen_lut();
     if (!lut) return;
     for (u32& p : std::span(pixels, count)) {
-        // The next darker of the console's colours, and from there a part of a step along each channel.
+        // Starts at the next darker of the console's colors, and interpolates along each channel.
         const i32 at[] = {i32(p >> 16 & 255) * 31, i32(p >> 8 & 255) * 31, i32(p & 255) * 31};
         const u8* from = lut->rgb[at[0] / 255 | at[1] / 255 << 5 | at[2] / 255 << 10];
         i32 color[] = {from[0] * 255, from[1] * 255, from[2] * 255};

@@ -6,12 +6,12 @@
 #include <cstddef>
 
 // --- what a television shows ---
-GpuDisplayInfo gpu_get_shown_picture(); // only these lines, and of movies none around them
+GpuDisplayInfo gpu_get_shown_picture(); // the picture's own lines, without the black ones around a movie
 
-// Which part of the screen they cover, in lines of a field and ticks of the video clock. 0: as much as there is.
+// The part of the screen that the picture covers, in lines of a field and ticks of the video clock. 0: all of it.
 struct ScreenPart {
     i32 lines = 0, ticks = 0;
-    i32 lower = 0, right = 0; // than the middle
+    i32 lower = 0, right = 0; // how far its middle is from the screen's
     bool operator==(const ScreenPart&) const = default;
 };
 ScreenPart gpu_display_screen_part();
@@ -21,21 +21,22 @@ struct ScreenArea { // from the upper left
 };
 ScreenArea gpu_place_on_screen(ScreenPart part, int screen_w, int screen_h);
 
-// Whoever passes VRAM has it from gpu_get_vram(): only that is the same with every renderer.
+// Where a function below takes VRAM, pass gpu_get_vram(): only that copy is the same with every renderer.
 
 // --- single pixels, for captures, thumbnails and digests ---
-// White is 248 here, unless a screen model colours it.
+// White is 248 here, unless a screen model colors it.
 void gpu_display_pixel_rgb_in(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b);
-// All of it, as small as wanted, from wherever the renderer keeps it; black while the display is off.
+// The whole picture, scaled to that size; black while the display is off.
 void gpu_display_thumbnail(u32* to, u32 width, u32 height);
 
 // --- the screen model ---
 enum GpuScreenKind { GPU_SCREEN_RAW, GPU_SCREEN_CRT, GPU_SCREEN_COMPOSITE, GPU_SCREEN_TRINITRON };
 void gpu_set_screen_kind(int kind); // PSX_SCREEN=name overrides it
-// Puts it on pixels that a renderer has scanned out (gr_render_display and the like).
+// Applies the model to pixels that a renderer has scanned out (gr_render_display and the like).
 void gpu_color_scanout(u32* pixels, size_t count);
 void gpu_color_movie(u32* pixels, size_t count); // the same for 24-bit ones
-// What it makes of each of the console's 32,768 colours, red, green and blue; null: nothing. Counts how often that changed.
+// Returns what the model makes of each of the console's 32,768 colors (red, green, blue), or null if it changes nothing.
+// `changes` counts how often the table has changed.
 const u8* gpu_screen_colors(u32* changes);
 
 // --- 24-bit pictures: movies ---

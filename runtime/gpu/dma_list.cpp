@@ -44,14 +44,14 @@ static void end_walk(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx, 
 static void next_node(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
     if (walk->next_addr == LIST_END) return end_walk(walk, ops, ctx, 0);
     const u32 next = mapped(ops, ctx, walk->next_addr);
-    // Any link beyond RAM ends the list, unless there is memory of the host's.
+    // A link beyond RAM ends the list, unless it is mapped to the host's memory.
     if (walk->next_addr & ~next & BEYOND_RAM) return end_walk(walk, ops, ctx, 0);
     walk->phase = HEADER;
     walk->node_addr = next;
     walk->wait = 1;
 }
 
-// Callbacks may cancel the walk or start another one; both leave the phase that a step holds while it calls them.
+// A callback may cancel the walk or start another one. Either changes the phase, which each step checks after the call.
 
 static void read_header(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
     if (walk->nodes >= walk->node_cap) return end_walk(walk, ops, ctx, 1);
@@ -87,7 +87,7 @@ static void hand_on_word(const DmaGpuLlOps* ops, void* ctx, u32 unmapped) {
     if (ops->on_word) ops->on_word(ctx, addr, word);
 }
 
-// The first word's cycle is paid. Returns those that further ones took.
+// The first word's cycle is already taken. Returns how many of the remaining `cycles` further words took.
 static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     const u32 addr = walk->node_addr + 4 + 4 * walk->word_index;
     u32 further = std::min(cycles, walk->node_words - walk->word_index - 1);
@@ -105,7 +105,7 @@ static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* o
     return further;
 }
 
-// With the cycles that are left. Returns those it took beyond the one that was waited for.
+// `cycles` are left after the one that this step has waited for. Returns how many of them it used.
 static u32 step(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     walk->wait = 0;
     switch (walk->phase) {

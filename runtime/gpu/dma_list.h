@@ -1,6 +1,5 @@
 // Walks the linked list of drawing packets that the guest hands to DMA channel 2, in step with guest time:
-// one cycle for each header, one for each payload word. The walker knows nothing of its caller but its
-// callbacks.
+// one cycle for each header, one for each payload word. The walker only depends on its callbacks.
 #pragma once
 
 #include "common/types.h"
@@ -23,8 +22,9 @@ struct DmaGpuLinkedList {
     i32 empty_nodes;
 };
 
-// Only read_word is required. begin_packet answers whether the node's payload is wanted. on_words gets payload as far as
-// there is time for it, by its address before mapping; where it answers 0, the next word goes through the others.
+// Only read_word is required. begin_packet returns whether the node's payload is wanted. on_words gets as many words of payload
+// at once as there are cycles for, with their address before mapping; if it returns 0, the next word goes through read_word and
+// on_word instead.
 struct DmaGpuLlOps {
     u32 (*map_addr)(void* ctx, u32 addr);
     u32 (*read_word)(void* ctx, u32 addr);
@@ -35,7 +35,7 @@ struct DmaGpuLlOps {
     int (*on_words)(void* ctx, u32 addr, u32 count) = nullptr;
 };
 
-// node_cap ends lists that are linked to themselves.
+// node_cap stops lists that are linked in a circle.
 void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap);
 void dma_gpu_ll_cancel(DmaGpuLinkedList* walk);
 u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk); // 0xFFFFFFFF when inactive

@@ -1,7 +1,7 @@
 // The picture chip: its two ports, its video memory, and where the displayed picture lies in it.
 //
-// Neighbours of this header: display.h (displayed pixels), dma_list.h (drawing lists), dirty_rows.h,
-// timeline.h, diagnostics.h. Everything runs on the emulation thread.
+// See also display.h (displayed pixels), dma_list.h (drawing lists), dirty_rows.h, timeline.h and diagnostics.h. Everything
+// runs on the emulation thread.
 #pragma once
 
 #include "common/types.h"
@@ -19,11 +19,11 @@ void gpu_write_gp0(u32 word);
 void gpu_write_gp0_words(const u8* words, u32 source, u32 count); // from guest memory at `source`
 void gpu_write_gp1(u32 word);
 u32 gpu_read_gpustat();
-u32 gpu_status(); // the same for the host: the guest hasn't asked
+u32 gpu_status(); // the same for the host: doesn't count as the guest polling
 u32 gpu_read_gpuread();
 // Guest address of the next word for GP0, 0xFFFFFFFF when unknown.
 void gpu_set_gp0_source(u32 addr);
-// Words of a command by its opcode: -1 for the open-ended polylines, 0 for what is no command.
+// Returns how many words a command has, by its opcode: -1 for polylines, which are open-ended, 0 if there is no such command.
 int gpu_gp0_command_word_count(u8 opcode);
 inline bool gpu_ends_polyline(u32 word) { return (word & 0xF000F000) == 0x50005000; }
 
@@ -31,15 +31,15 @@ inline bool gpu_ends_polyline(u32 word) { return (word & 0xF000F000) == 0x500050
 void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it
 void gpu_vblank_tick();                           // once per guest vertical blank
 
-// Frames since the program started, for what the host times and what has to grow older. Records name the guest's own frames
-// instead (interrupts_vblank_count): those are part of its state, and go back with it.
+// Frames since the program started, for the host's own timing. Records that describe the guest use its own frame number instead
+// (interrupts_vblank_count), which is part of its state and goes back when a state is loaded.
 extern u64 g_frame_count;
 
-// While playing over the net, the host's frame is only owed then, never more than one. It runs at the first block end
-// at which a state could be saved, and no card is being read or written.
-int gpu_vblank_arm_deferred_present();    // how many were owed before
-int gpu_vblank_flush_present();           // 0: nothing is owed any more
-void gpu_vblank_clear_deferred_present(); // another state was loaded
+// In netplay a vertical blank doesn't run the host's frame at once, but makes it pending (never more than one). It runs at the
+// first block end where a state could be saved and no memory card is being read or written.
+int gpu_vblank_arm_deferred_present();    // returns how many were pending before
+int gpu_vblank_flush_present();           // 0: nothing is pending anymore
+void gpu_vblank_clear_deferred_present(); // after another state was loaded
 
 // --- what is displayed ---
 struct GpuDisplayInfo {
@@ -60,7 +60,7 @@ int gpu_display_is_depth24();
 u16* gpu_get_vram(); // a fresh copy where the renderer keeps its own
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
-// Called when a rectangle came from the processor; null: nobody wants to know.
+// Called after each upload from the processor; may be null.
 extern void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
 // --- savestates: everything but VRAM; a section that is refused changes nothing ---

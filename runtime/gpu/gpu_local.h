@@ -26,16 +26,16 @@ inline u32 dot_ticks() {
     constexpr u32 TICKS[] = {10, 8, 5, 4};
     return g_gpu.hres2 ? 7 : TICKS[g_gpu.hres1 & 3];
 }
-void gpu_tell_timing(); // of the display mode, to the timers
+void gpu_tell_timing(); // passes the display mode's timing to the timers
 
-// The console refuses anything larger, rather than clip it.
+// The console drops larger primitives instead of clipping them.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;
 
-u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // of that box, all inclusive; 0: it lies elsewhere
+u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // that box's pixels (inclusive) in the drawing area
 
-// Our chip is never busy, so a guest that draws without pause would keep the player's window waiting. Beyond a limit false is
-// the answer until the next vertical blank, and nothing is to be drawn. It counts what the guest asks for and no time: so VRAM
-// is the same on every machine.
+// Limits how many pixels a guest can draw per frame: our chip is never busy, so a guest that draws without pause would freeze
+// the player's window. Once this returns false, nothing may be drawn until the next vertical blank. Pixels are counted, not
+// time, so that VRAM is the same on every machine.
 bool frame_has_room(u32 pixels);
 inline u32 line_pixels(Vertex a, Vertex b) { return u32(std::max(std::abs(b.x - a.x), std::abs(b.y - a.y))) + 1; }
 
@@ -44,10 +44,10 @@ void gp0_abort(); // drops a half-received command; what an upload brought so fa
 void gp0_start_upload();
 void gp0_start_download();
 void gp0_resume_upload();       // after another state was loaded
-void gp0_add_upload(u16* vram); // what the open one has brought so far
+void gp0_add_upload(u16* vram); // copies what the current upload has brought so far
 
 // --- execute.cpp, polygons.cpp ---
-void gp0_command_begins(); // for those who follow what is drawn
+void gp0_command_begins(); // tells diagnostics and the widescreen engine
 void gp0_execute_command();
 void gp0_draw_polygon();
-bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given); // false: whole pixels will do
+bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given); // false: not drawn, whole pixels will do

@@ -1,4 +1,4 @@
-// Triangles and quads. All sixteen kinds have their words in the same order: for each corner its colour (when shaded;
+// Triangles and quads. All sixteen kinds have their words in the same order: for each corner its color (when shaded;
 // the first one is in the command word), its position, and its texel (when textured).
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
@@ -12,10 +12,10 @@
 namespace {
 
 struct Polygon {
-    GpuShape shape; // each of its triangles, which get their corners when they are drawn
+    GpuShape shape; // for each of its triangles; corners are filled in when that is drawn
     int corners;
     GpuCorner corner[4];
-    u32 word_index[4];     // of their positions
+    u32 word_index[4];     // which words of the command have the positions
     bool squeezed = false; // for a wider picture
 
     Polygon(const GpuShape& triangle, int count) : shape(triangle), corners(count) {}
@@ -68,14 +68,14 @@ static void squeeze(GpuCorner& corner) {
     corner.exact_y = g_ws_squeeze.y16(corner.y) + g_gpu.draw_offset_y * 65536;
 }
 
-// Rectangles keep to whole pixels, so a finer renderer gets triangles.
+// Rectangles are always on whole pixels, so at higher resolutions triangles are drawn instead.
 static void draw_squeezed_triangles(Polygon& p) {
     p.shape.squeezed = true;
     gr_draw(triangle_of(p, FIRST));
     gr_draw(triangle_of(p, SECOND));
 }
 
-// A quad with upright sides whose first and last corners lie across from each other.
+// Whether the quad is an axis-aligned rectangle whose first and last corners are opposite each other.
 static bool is_rectangle(const Polygon& p) {
     const GpuCorner &a = p.corner[0], &b = p.corner[1], &c = p.corner[2], &d = p.corner[3];
     const bool rows = a.y == b.y && c.y == d.y && a.x == c.x && b.x == d.x;
@@ -83,11 +83,12 @@ static bool is_rectangle(const Polygon& p) {
     return rows || columns;
 }
 
-// Upright quads in one colour or with upright texels: the same pixels, in one go.
+// Draws axis-aligned quads in one color, or with axis-aligned texels, as one rectangle: that gives the same pixels, but
+// faster.
 static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shape.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
-    // A squeezed one no longer stands where the program's sums put it.
+    // A squeezed quad is no longer where the guest has computed it, so its precise positions don't apply.
     const bool needs_triangles =
         g_gpu_precise && !p.squeezed &&
         precise_quad_needs_triangles({p.word_index[0], p.word_index[1], p.word_index[2], p.word_index[3]});
@@ -95,7 +96,7 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
     if (!p.shape.textured) {
         if (needs_triangles || p.shape.rules.blending < 0 || p.shape.exact) return false;
     } else {
-        // Texels have to run along the same sides.
+        // Texture coordinates have to be parallel to the sides.
         const GpuCorner& last = p.corner[3];
         if (left->y != right->y || left->v != right->v || bottom->v != last.v || top->u != bottom->u || right->u != last.u)
             return false;
@@ -118,7 +119,7 @@ static bool draw_as_rectangle(Polygon& p, const Vertex& low, const Vertex& high)
     return true;
 }
 
-// A triangle whose texture a mod brings, and maybe places with a fraction. Not every renderer can draw it.
+// Draws a triangle with a mod's texture and, if the mod has them, fractional positions. Not every renderer can.
 static void draw_from_bank(Polygon& p, u32 bank) {
     const GpuBackendExtras* const extras = gr_extras();
     if (!extras || !extras->select_texture_bank(bank)) return;
@@ -149,7 +150,7 @@ static void note_shaded_quad(const Polygon& p) {
     gpu_note_shaded_quad(quad);
 }
 
-// False: it was drawn.
+// Returns false if nothing is left to draw.
 static bool place_on_wide_screen(Polygon& p) {
     i32 x[4], y[4];
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].x, y[i] = p.corner[i].y;
@@ -184,9 +185,9 @@ void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     const u32* words = g.gp0_cmd_buf;
     const bool textured = words[0] >> 26 & 1, shaded = words[0] >> 28 & 1;
-    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // stands beside the second texel, and outlives the polygon
+    if (textured) g.set_texpage(words[shaded ? 5 : 4] >> 16); // in the same word as the second texel; stays set afterwards
     Polygon p(words);
-    // A quad is two triangles, each with its own right to be too large.
+    // A quad is two triangles, and the limit on their size applies to each of them.
     const bool quad = p.corners == 4, first = fits(p, FIRST), second = quad && fits(p, SECOND);
     if (!first && !second) return;
     if (g_ws_on && !place_on_wide_screen(p)) return;

@@ -53,7 +53,7 @@ void gpu_reset_state(int clear_vram) {
         clear_pages(g_vram);
         gpu_vram_dirty_mark_all();
     }
-    const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels; // a guest gets no more of them by resetting the chip
+    const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels; // a guest can't evade its limit by a reset
     g_gpu = {};
     g_gpu.frame_pixels = frame_pixels;
     g_gpu.gp0_next_source_addr = g_gpu.gp0_cmd_source_addr = NO_SOURCE;
@@ -118,8 +118,8 @@ u32 gpu_read_gpuread() {
 static void set_vertical_range(u32 y1, u32 y2) {
     GpuState& g = g_gpu;
     const bool visible = y1 < y2;
-    // A movie's picture changes its height: what is in VRAM belongs to the old one for a few frames. One that opens or closes
-    // does so all the time, and is shown.
+    // When the height of a movie's picture changes, VRAM still holds the old picture for a few frames, which aren't shown. If
+    // the height keeps changing, the picture is opening or closing, and is shown.
     if (g.display_depth && g.d24_prev_disp_h && (!visible || y2 - y1 != g.d24_prev_disp_h)) {
         gpu_depth24_upload_span_reset();
         if (g.d24_present_hold == 0)
@@ -158,7 +158,7 @@ static void answer_query(u32 selector) {
     }
 }
 
-// Some programs allow drawing without textures so, which isn't modelled. They go on without it.
+// Some programs use this command to allow drawing with textures disabled. That isn't modeled; they work without it.
 static void tell_of_texture_switch() {
     static bool s_told;
     if (!std::exchange(s_told, true)) log_info("GPU GP1 command 0x09 changes nothing");

@@ -92,7 +92,7 @@ float whole_depth(const Corner& c, u16 depth) {
     return beyond > 0 ? beyond : depth;
 }
 
-// The guest's positions end at the screen's limits; a wider picture shows what lies behind them.
+// The guest's positions are clamped to 11 bits, but a wider picture shows what is beyond.
 bool place_beyond_edge(const Corner& c, i32* x16) {
     const bool at_edge = c.decoded.x == -1024 || c.decoded.x == 1023;
     i32 x, y;
@@ -105,8 +105,8 @@ bool place_beyond_edge(const Corner& c, i32* x16) {
     return true;
 }
 
-// Where the corners stand in the world, for pictures between two frames. Several things may meet at one place of the screen;
-// corners of one triangle were projected by the same code.
+// Adds the corners' positions in the guest's world, for generated pictures. Several things may be projected to the same place
+// on the screen; the corners of one triangle were projected by the same code.
 void add_sources(const Corner corners[3], GpuShape& triangle) {
     GteSourceRecord found[3][GTE_SOURCES_AT_PLACE];
     int counts[3];
@@ -153,9 +153,9 @@ bool precise_triangle_fits(const u32 (&word_indices)[3]) {
     return true;
 }
 
-// All four corners have to be known: a single stray match would bend what belongs to the display.
+// All four corners have to be known: a single chance match would distort parts of the on-screen display.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
-    if (s_render_projective || gte_fg_source_enabled()) return true; // these want to know where it stands
+    if (s_render_projective || gte_fg_source_enabled()) return true; // these need positions in the guest's world
     int known = 0;
     for (const u32 index : word_indices) {
         const Corner c = corner_of(index);
@@ -165,14 +165,14 @@ bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
     return known == 4;
 }
 
-// The renderer's settings lie where the render thread writes all the time, so they are looked at once a frame.
+// Read once per frame: the renderer's settings are in memory that the render thread writes to all the time.
 static bool s_draws_larger, s_shows_parts_of_pixels;
 static void look_at_renderer() {
     static u64 s_frame = ~u64{0};
     if (s_frame == interrupts_vblank_count()) return;
     s_frame = interrupts_vblank_count();
     s_draws_larger = gr_scale() > 1;
-    // The software renderer puts corners on whole pixels of VRAM, and only what it draws beside that is finer.
+    // The software renderer rounds corners to VRAM's pixels; only its larger and wider pictures are finer.
     s_shows_parts_of_pixels = gr_backend() != GR_SOFTWARE || s_draws_larger || sw_wide_width();
 }
 bool renderer_draws_larger() {
@@ -215,7 +215,7 @@ static void place_corners(Corner corners[3], GpuShape& triangle, bool corrected,
     for (int i = 0; i < 3; i++) triangle.corner[i].exact_x = x[i], triangle.corner[i].exact_y = y[i];
 }
 
-// Weights that the texture follows; false where a corner's depth isn't known.
+// Computes the weights for textures in perspective. False if a corner's depth isn't known.
 typedef float Weights __attribute__((vector_size(16)));
 static bool find_weights(const Corner corners[3], Weights& weight) {
     Weights depths = {1, 1, 1, 1};

@@ -1,4 +1,4 @@
-// Triangles at their precise positions: asks runtime/precision for each corner, and puts what it says into the triangle.
+// Puts triangles at their precise positions, which runtime/precision keeps for each corner.
 #pragma once
 
 #include "runtime/render/shape.h"
@@ -6,22 +6,22 @@
 // Textures follow the depth of a surface instead of sliding over it.
 void gpu_texture_correction_set(int on);
 int gpu_texture_correction_enabled();
-u32 gpu_texture_correction_hits(); // triangles the renderer drew so
+u32 gpu_texture_correction_hits(); // triangles that were drawn with it
 void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth);
 
-// A switch changed that needs precise positions, or positions before the division.
+// Call after changing a setting that needs precise positions or, for the second one, positions before the perspective division.
 void gpu_pgxp_rederive_enable();
 void gpu_projection_tracking_update();
 
-int gpu_render_projective_enabled(); // a mod wants render passes drawn so, and one is being drawn right now
-int gpu_render_projective_begin();   // 0: couldn't
+int gpu_render_projective_enabled(); // a mod wants projective render passes, and one is being drawn
+int gpu_render_projective_begin();   // 0: failed
 void gpu_render_projective_end();
 
-// --- The picture chip's own use. Of corners it says which word of the command has their positions. ---
-extern bool g_gpu_precise; // whether there's anything to ask for
-// Larger than the console draws, but for the chip's narrow coordinates: a wider picture shows such triangles.
+// --- For the picture chip alone. `word_indices`: which words of the command have the corners' positions ---
+extern bool g_gpu_precise; // false: no feature needs any of this
+// Whether a triangle that is too large for the console is drawn all the same, because a wider picture shows it.
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
-// Whether these four corners have to be drawn as triangles: a rectangle keeps to whole pixels.
+// Whether this quad has to be drawn as triangles, because a rectangle can't be placed between whole pixels.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
-bool renderer_draws_larger(); // than the console: there is room between its columns
+bool renderer_draws_larger(); // whether the resolution is above the console's
 void prepare_precise_triangle(GpuShape& triangle, const u32 (&word_indices)[3]);

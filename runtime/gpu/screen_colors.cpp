@@ -34,7 +34,7 @@ static Matrix operator*(const Matrix& a, const Matrix& b) {
 }
 
 static Matrix inverse(const Matrix& a) {
-    // Taking rows and columns in a circle gives each cofactor its sign.
+    // Cyclic indices give each cofactor its sign.
     const auto cofactor = [&](int i, int j) {
         const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
         return a.m[i1][j1] * a.m[i2][j2] - a.m[i1][j2] * a.m[i2][j1];
@@ -84,7 +84,7 @@ namespace {
 
 struct Model {
     const Primaries* primaries;
-    double gamma, peak, floor; // floor: what black still glows
+    double gamma, peak, floor; // floor: how much light black still emits
 };
 
 } // namespace

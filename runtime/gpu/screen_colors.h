@@ -1,4 +1,4 @@
-// How the console's 32,768 colours look on a television: one table, made once from the tube's gamma, brightness and
+// How the console's 32,768 colors look on a television: one table, made once from the tube's gamma, brightness and
 // phosphors.
 #pragma once
 
@@ -11,7 +11,7 @@ struct ColorLutParams {
 };
 struct ColorLut {
     u8 rgb[32768][3];
-    u8 passthrough; // 1: colours as they are
+    u8 passthrough; // 1: colors as they are
 };
 
 bool screen_kind_from_name(const char* name, int* kind);  // raw, crt, composite, trinitron

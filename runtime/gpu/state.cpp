@@ -1,4 +1,4 @@
-// The picture chip in a savestate, and put aside while a frame is drawn twice.
+// Saves and restores the picture chip: for savestates, and while a frame is drawn twice.
 #include "common/bytes.h"
 #include "runtime/gpu/gpu_local.h"
 
@@ -15,7 +15,8 @@ static void texture_word(ByteReader& in, GpuState& g) {
     g.flip_y = word >> 2 & 1;
 }
 
-// Two numbers in one word. Older files have no mark, and say by any of the bits that frames are held back.
+// Two numbers in one word. Older files lack the flag SKIP_IS_TOLD: there any of the other bits means that the picture is
+// skipped.
 static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
 
 static void present_word(ByteWriter& out, const GpuState& g) {
@@ -27,7 +28,7 @@ static void present_word(ByteReader& in, GpuState& g) {
     g.d24_present_skip = (word & (word & SKIP_IS_TOLD ? SKIP : HOLD | SKIP)) != 0;
 }
 
-// A polyline's colours have places for 15 bits. The lower three of each channel lie beside the blending.
+// The format has 15 bits for each of a polyline's colors. The lowest three of each channel are in the word with the blending.
 static constexpr u32 FINE = 0x070707;
 
 static void polyline(ByteWriter& out, const GpuState& g) {
@@ -66,7 +67,7 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
     io.value(g.d24_prev_disp_h);
 }
 
-// --- What a chip could really be in ---
+// --- Validation ---
 
 static bool registers_are_sound(const GpuState& g) {
     for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit, g.check_mask_bit,
@@ -105,7 +106,7 @@ static bool command_is_sound(const GpuState& g) {
     }
 }
 
-// The previous vertex has the drawing offset added. Its x has up to 16 bits in a wider picture (g_ws_full_x).
+// The previous vertex includes the drawing offset. Its x has up to 16 bits in a wider picture (g_ws_full_x).
 static bool is_vertex(i32 x, i32 y) { return x >= -33792 && x < 33792 && y >= -2048 && y < 2048; }
 
 static bool parse(const u8* data, u32 size, GpuState& g) {

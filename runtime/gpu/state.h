@@ -1,5 +1,5 @@
-// Everything the picture chip remembers, in one record: whatever saves, restores or compares the chip copies this
-// and misses nothing. VRAM alone stands beside it.
+// The picture chip's whole state in one record, except for VRAM. Code that saves, restores or compares the chip copies this
+// record and misses nothing.
 #pragma once
 
 #include "runtime/gpu/diagnostics.h"
@@ -60,7 +60,7 @@ struct GpuState {
 
     // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
     u32 d24_upload_x1;    // right edge in VRAM columns, exclusive
-    i32 d24_present_hold; // frames to go; below 0: until another height is a new movie's
+    i32 d24_present_hold; // frames still to be held back; below 0: frames until a new height means a new movie again
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 
@@ -68,7 +68,7 @@ struct GpuState {
     u32 frame_pixels;       // asked for since then
     GpuDrawOffsets draw_offsets;
 
-    // As in the commands
+    // In the commands' format
     u32 texpage() const { return texpage_x | texpage_y << 4 | semi_transparency << 5 | texpage_colors << 7; }
     void set_texpage(u32 word) {
         texpage_x = word & 15;
@@ -83,5 +83,5 @@ struct GpuState {
 };
 extern GpuState g_gpu;
 
-// What a command draws by the settings that came before it; only corners are missing.
+// Returns the shape that a command draws with the current settings, except for its corners.
 GpuShape gpu_shape(GpuShape::Kind kind, const u32* words);

@@ -7,7 +7,7 @@
 
 std::atomic<bool> g_gpu_timeline_armed;
 static GpuTimelineEvent* s_ring;
-static std::atomic<u64> s_total; // OpenGL's thread notes what it shows
+static std::atomic<u64> s_total; // atomic, because OpenGL's thread records events, too
 static int s_frozen;
 
 int gpu_timeline_arm() {

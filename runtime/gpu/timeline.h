@@ -1,5 +1,5 @@
-// The last 32,768 display events with the guest time at which they happened: vertical blanks, flips, lists,
-// fills and presents on one line. The ring exists only once something has armed it.
+// The last 32,768 display events in order, each with its guest time: vertical blanks, flips, lists, fills and presents. The
+// ring is allocated when it is first armed.
 #pragma once
 
 #include "common/types.h"

@@ -1,4 +1,4 @@
-// The vertical blank as the picture chip sees it, and the point where the host's frame hangs in the guest's.
+// The picture chip's vertical blank, which also runs the host's frame.
 #include "runtime/board/vblank.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
@@ -42,8 +42,9 @@ void gpu_vblank_tick() {
     psx_poll_soon();
 }
 
-// --- Owed frames ---
-// A session may save or replace the machine in its frame. The blank comes in the middle of a block; that can't.
+// --- Pending frames ---
+// During its frame a netplay session may save or replace the machine's state. That isn't possible in the middle of a block,
+// where the vertical blank occurs.
 
 static int s_present_pending;
 static bool s_flushing_present;

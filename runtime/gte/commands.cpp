@@ -1,4 +1,4 @@
-// Geometry engine: the command set, but for the perspective transformation.
+// Geometry engine: the command set, except the perspective transformation.
 #include "common/log.h"
 #include "runtime/core/latency.h"
 #include "runtime/gte/gte.h"
@@ -47,7 +47,7 @@ void set_mac_and_ir(GteOp& op, const GteSums& sums) {
     for (int i = 0; i < 3; i++) set_mac_and_ir(op, i, sums.row[i]);
 }
 
-// MAC1..MAC3 as the newest of three colours. The code byte always comes from RGBC.
+// MAC1..MAC3 as the newest of three colors. The code byte always comes from RGBC.
 void push_color(GteOp& op) {
     u32 rgb = op.data[RGBC] & 0xFF000000;
     for (int i = 0; i < 3; i++) rgb |= u32(gte_clamp(op, i32(op.data[MAC1 + i]) >> 4, 0, 0xFF, FLAG_RED >> i)) << (8 * i);
@@ -62,7 +62,7 @@ void light(GteOp& op, int vector) {
     set_mac_and_ir(op, gte_transform(op, gte_halves(op.ctrl + LIGHT), v[0], v[1], v[2], nullptr));
 }
 
-// The colour of that light, with the background's.
+// The color of that light, with the background's.
 void light_color(GteOp& op) {
     set_mac_and_ir(op,
                    gte_transform(op, gte_halves(op.ctrl + LIGHT_COLOR), ir(op, 0), ir(op, 1), ir(op, 2), op.ctrl + BACKGROUND));
@@ -74,7 +74,7 @@ GteSums surface_color(const GteOp& op) {
     return sums;
 }
 
-// Moves a colour towards the far colour by IR0.
+// Moves a color towards the far color by IR0.
 void depth_cue(GteOp& op, const GteSums& near) {
     const i32 factor = i32(op.data[IR0]);
     for (int i = 0; i < 3; i++) {
@@ -129,7 +129,7 @@ void outer_product(GteOp& op) {
     set_mac_and_ir(op, {z * d2 - y * d3, x * d3 - z * d1, y * d1 - x * d2});
 }
 
-// Tells precise geometry how a matrix met a vector.
+// Reports a product of matrix and vector to precise geometry.
 void note_product(const GteOp& op, u32 command, const GteHalf* matrix, const i32 v[3], const u32* translation) {
     if (!g_pgxp_active || g_gte_replay) return;
     PGXPMvmva note = {command >> 17 & 3, command >> 15 & 3, command >> 13 & 3, u32(op.shift), {}, {}, {}, {}, op.flag};
@@ -148,7 +148,7 @@ void matrix_vector(GteOp& op, u32 command) {
     const u32 translation_choice = command >> 13 & 3;
 
     const GteHalf* matrix = gte_halves(op.ctrl + 8 * matrix_choice);
-    i16 leftovers[9]; // there is no fourth matrix: the chip multiplies by what lies on its buses
+    i16 leftovers[9]; // there is no fourth matrix: the chip multiplies by what is on its buses
     if (matrix_choice == 3) {
         const GteHalf* rotation = gte_halves(op.ctrl + ROTATION);
         const i16 red = i16(color(op.data[RGBC], 0) << 4);
@@ -164,7 +164,7 @@ void matrix_vector(GteOp& op, u32 command) {
     if (vector_choice < 3) std::copy_n(gte_halves(op.data + VXY0 + 2 * vector_choice), 3, v);
 
     if (translation_choice == 2) {
-        // The far colour and the first product only leave their errors behind.
+        // The far color and the first product affect only the error flags.
         for (int i = 0; i < 3; i++) {
             const GteHalf* m = matrix + 3 * i;
             const i64 lost = gte_wrap44(op, i64(i32(op.ctrl[FAR_COLOR + i])) * 4096 + m[0] * v[0], i);
@@ -189,7 +189,7 @@ void general_interpolation(GteOp& op, bool with_base) {
     push_color(op);
 }
 
-// Which way round the last three screen positions lie: twice the signed area.
+// The winding of the last three screen positions, as twice their signed area.
 void facing(const CPUState* cpu, GteOp& op) {
     const GteHalf* p = gte_halves(op.data + SXY0);
     const i64 area = i64(p[0]) * (p[3] - p[5]) + i64(p[2]) * (p[5] - p[1]) + i64(p[4]) * (p[1] - p[3]);

@@ -8,18 +8,18 @@
 
 // --- Wider screens and other views ---
 
-// Positions move towards the middle by num/den, so that a wide picture shows what belongs there. 4:3 changes nothing.
+// Moves positions towards the middle, so that a picture of this shape shows more at its sides. 4:3 changes nothing.
 void gte_set_display_aspect(int num, int den);
-void gte_watch_scenes(int on); // the widescreen engine wants to know of every projection
-// Vertices beyond the threshold keep their places while suppression is on: skies and backdrops.
+void gte_watch_scenes(int on); // reports every projection to the widescreen engine
+// While suppression is on, vertices beyond the depth threshold aren't moved: skies and backdrops.
 void gte_ws_set_suppress(int on);
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold();
 void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far); // since the last call
-// The backdrop dome is stretched instead, for pictures that are wider than the console's.
+// Stretches the backdrop dome instead, for pictures that are wider than the console's.
 void gte_ws_set_dome_expand(int on, int num, int den);
 void gte_ws_configure_dome_sites(const u32* sites, int count);
-// Which callers project distant vertices: how often, and how far at most.
+// Records which callers project distant vertices: how often, and the largest depth.
 void gte_dome_probe(int on, int threshold);
 int gte_dome_probe_dump(u32* sites, u32* counts, i32* depths, int max);
 
@@ -29,7 +29,7 @@ void gte_render_pose_get(GteRenderPose* out);
 void gte_render_view_set(const GteRenderView* view);
 void gte_render_view_get(GteRenderView* out);
 
-// --- Precise positions by their place on the screen: a second source beside runtime/precision ---
+// --- Precise positions by their place on the screen: a second source in addition to runtime/precision ---
 
 void gte_geometry_correction_set(int on);
 int gte_geometry_correction_enabled();
@@ -39,18 +39,18 @@ int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y);
 int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y); // doesn't count
 int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 
-// --- The guest's past changed, or code runs that never happened ---
+// --- When the guest's history changes, or code runs whose effects will be undone ---
 
 void gte_precision_timeline_invalidate();
 void gte_precision_speculative_begin();
 void gte_precision_speculative_end();
 int gte_precision_checkpoint_begin(); // the depth before
 void gte_precision_checkpoint_rollback();
-// Guest code runs again for comparison: the engine computes, and notes nothing. 0 when one is open already.
+// For guest code that runs again for comparison: the engine computes, but records nothing. 0 if that is on already.
 int gte_replay_side_effects_begin();
 u32 gte_replay_side_effects_end();
 
-// --- Which side a triangle shows, told more exactly ---
+// --- Which way a triangle faces, determined more precisely ---
 
 int gte_nclip_exact_sign(i32 native, u32 site);
 int gte_nclip_native_wide_sign(i32 native, i32* out_sign);
@@ -68,10 +68,10 @@ int gte_nclip_func_stats(GteNclipCount* out, int max);
 int gte_nclip_site_stats(GteNclipCount* out, int max);
 void gte_nclip_stats_reset();
 
-// --- Where things stand in the guest's world, for pictures made between two frames ---
+// --- Where objects are in the guest's world, for pictures generated between two frames ---
 
 struct GteSourceRecord {
-    u32 id, hash, key; // key: who projected it
+    u32 id, hash, key; // key: the code that projected it
     i32 x, y, z;
     i32 plane;
 };

@@ -1,5 +1,5 @@
-// Geometry engine: which side a triangle shows (NCLIP). Positions on the screen are whole and end at its edges, so thin
-// triangles and those that a wider view pushes outside can seem to face away. Precise positions know better.
+// Geometry engine: which way a triangle faces (NCLIP). Screen positions are whole pixels and clamped, so thin triangles, and
+// those that a wider view pushes outside, can seem to face away. Precise positions correct that.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/gpu.h"
@@ -58,7 +58,7 @@ Table s_functions, s_sites;
 
 bool is_quiet() { return g_gte_speculative || g_gte_replay; }
 
-// The precise area decides when its side differs.
+// If the precise area has another sign, it decides.
 i32 correct_side(const u32* sxy, i32 native) {
     i64 area;
     if (!g_gte_correction || is_quiet()) return native;
@@ -99,7 +99,7 @@ void look_closely(const u32* data, u32 plane, i32 native) {
     s_functions.count(g_debug_last_store_pc ? g_debug_last_store_pc : 1, disagrees, touches_edge);
 }
 
-// While a mod draws the scene in its own projection, the sides are told there.
+// While a mod draws the scene in its own projection, that one decides which way triangles face.
 i32 side_in_projection(const u32* sxy, i32 native) {
     if (!g_gte_view.pose.projective || !gpu_render_projective_enabled()) return native;
     float p[3][4];

@@ -1,12 +1,12 @@
-// Geometry engine: what the host does with it. Guest code's side is runtime/include/gte.h.
+// Geometry engine: the host's interface. Guest code's is runtime/include/gte.h.
 #pragma once
 
 #include "runtime/include/gte.h"
 
 #include <filesystem>
 
-// Puts all 64 registers into the form that commands and transfers keep them in. Call after registers came
-// from outside, as with a savestate.
+// Normalizes all 64 registers to the form in which commands and transfers keep them. Call after setting registers from
+// outside, as from a savestate.
 void gte_canonicalize_cpu_state(CPUState* cpu);
 
 // Runs one command without charging guest time.
@@ -17,16 +17,16 @@ extern u64 g_gte_commands; // that were run
 // registers for this one command, and returns nonzero then.
 extern int (*g_psx_projection_command)(CPUState* cpu, u32 command);
 
-// How the guest looks at its world: the projection plane's distance and the point it looks at, in pixels.
+// The guest's projection: the distance of its plane, and its center on the screen, in pixels.
 struct GteLens {
     float plane, x, y;
 };
 constexpr GteLens GTE_USUAL_LENS = {256, 160, 120};
-GteLens gte_lens(const CPUState* cpu); // the usual one when the guest has none
+GteLens gte_lens(const CPUState* cpu); // the default if the guest hasn't set one
 
 // Multiplies the projection distance by num/den: below 1 the player sees a wider field. A term of 0 or less
 // means 1/1.
 void gte_set_fov_scale(int num, int den);
 
-// The title's [video] fov_scale; 1.0 when there is none or it can't be used (then one line says why).
+// The title's [video] fov_scale; 1.0 if there is none or it is invalid, in which case the log says why.
 double psx_projection_scale_load_config(const std::filesystem::path& file);

@@ -49,7 +49,7 @@ enum GteCtrl {
 };
 
 enum GteFlag : u32 {
-    FLAG_ERROR = 1u << 31, // any of the errors that guests usually ask for
+    FLAG_ERROR = 1u << 31, // any of the errors that guests usually check for
     FLAG_ERROR_CAUSES = 0x7F87E000,
     FLAG_MAC1_ABOVE = 1u << 30, // MAC2 and MAC3 in the next lower bits
     FLAG_MAC1_BELOW = 1u << 27,
@@ -81,7 +81,7 @@ struct GteOp {
           ir_floor(command & (1u << 10) ? 0 : -0x8000) {}
 };
 
-// Clamps and notes it when that changed the value.
+// Clamps the value, and sets `flag` if that changed it.
 inline i32 gte_clamp(GteOp& op, i32 value, i32 low, i32 high, u32 flag) {
     if (u32(value) - u32(low) <= u32(high) - u32(low)) return value;
     op.flag |= flag;
@@ -125,7 +125,7 @@ inline GteSums gte_transform(GteOp& op, const GteHalf* matrix, i32 x, i32 y, i32
     return sums;
 }
 
-// IRGB and ORGB: IR1..IR3 as a 15-bit colour.
+// IRGB and ORGB: IR1..IR3 as a 15-bit color.
 inline void gte_derive_color(u32* data) {
     u32 color = 0;
     for (int i = 0; i < 3; i++) color |= u32(std::clamp(i32(data[IR1 + i]) >> 7, 0, 31)) << (5 * i);

@@ -14,17 +14,17 @@ bool g_gte_correction;
 
 namespace {
 
-// One cell for each place of a picture of 512 x 256, which all others share by turns.
+// One cell for each pixel of an area of 512 x 256. All other places wrap around and share these cells.
 struct Position {
     u16 x, y;                         // fractions of a pixel
-    u32 frame : 23, is_ambiguous : 1; // two of that frame met here
-    u32 elsewhere : 8;                // which of the places it is
+    u32 frame : 23, is_ambiguous : 1; // two different positions of that frame met here
+    u32 elsewhere : 8;                // which of the places that share the cell
 };
 constexpr u32 ROW = 512, ROWS = 256;
 constexpr u32 FRESH_FRAMES = 4; // a drawing list may be older than what the guest works on
 struct Positions {
     Position cells[ROW * ROWS] = {};
-    // Frames that the clock was put forward, so that nothing from before counts.
+    // Added to the frame number. Raising it makes all earlier entries stale.
     u32 skipped = FRESH_FRAMES + 1;
 };
 std::unique_ptr<Positions> s_positions, s_checkpoint;
@@ -36,7 +36,8 @@ struct {
 constexpr u32 FRAMES = (1 << 23) - 1;
 u32 frame_now() { return (u32(g_frame_count) + s_positions->skipped) & FRAMES; }
 
-// Cells lie far apart. So positions wait until there are some, or somebody asks, and all their cells are fetched at once.
+// Cells are far apart in memory. So positions are collected until there are enough, or one is looked up, and all their cells
+// are prefetched together.
 struct Waiting {
     u32 sxy;
     u16 x, y;
@@ -107,7 +108,8 @@ void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_miss
 int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, true); }
 int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, false); }
 
-// The places' whole pixels are those of the positions. What ends at the screen's limits lies elsewhere.
+// Only the fractions are stored, because the whole pixels are the same as in `sxy`. Where that was clamped to the screen's
+// limits they aren't, so these positions are left out.
 void gte_note_position(u32 sxy, i32 x, i32 y) {
     const Place place(sxy);
     const bool is_inside = place.x >= -1023 && place.x <= 1022 && place.y >= -1023 && place.y <= 1022;

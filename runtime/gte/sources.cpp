@@ -1,4 +1,4 @@
-// Geometry engine: where the things on the screen stand in the guest's world, for pictures made between two frames.
+// Geometry engine: where the objects on the screen are in the guest's world, for pictures generated between two frames.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/gpu.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr u32 SIDE = 2048, PLACES = SIDE * SIDE; // -1024..1023 each way
 
-// The place of a screen position, or PLACES when it lies outside.
+// The place of a screen position, or PLACES if it is outside.
 u32 place_of(u32 sxy) {
     const u32 x = u32(i16(sxy) + 1024), y = u32(i16(sxy >> 16) + 1024);
     return x < SIDE && y < SIDE ? y * SIDE + x : PLACES;
@@ -19,7 +19,7 @@ u32 place_of(u32 sxy) {
 
 struct SourcePlace {
     u32 met[GTE_SOURCES_AT_PLACE]; // record ids
-    u32 stamp;                     // frame and whether more met here
+    u32 stamp;                     // the frame; bit 0: more than these met here
 };
 constexpr u32 SOURCE_RECORDS = 131072, FRESH_FRAMES = 4;
 SourcePlace* s_source_places;

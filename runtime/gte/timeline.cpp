@@ -1,4 +1,4 @@
-// Geometry engine: what its notes are worth when the guest's past changes, or when code runs that never happened.
+// Geometry engine: keeps its records valid when the guest's history changes, or code runs whose effects will be undone.
 #include "runtime/gte/view.h"
 
 #include "runtime/precision/precision.h"
@@ -33,7 +33,7 @@ void gte_precision_speculative_end() {
     gte_next_generation();
 }
 
-// --- Going back ---
+// --- Rollback ---
 
 static struct {
     int depth;

@@ -1,4 +1,4 @@
-// Geometry engine: settings of the view, and the perspective transformation that obeys them.
+// Geometry engine: settings of the view, and the perspective transformation that applies them.
 #include "runtime/gte/view.h"
 
 #include "runtime/gpu/precise.h"
@@ -18,7 +18,7 @@ bool g_gte_view_changed, g_gte_replay;
 
 // --- Settings ---
 
-static int screen_side(int size) { return std::clamp(size, 0, 0x7FFF); } // no screen has more, and the sums stay whole
+static int screen_side(int size) { return std::clamp(size, 0, 0x7FFF); } // no screen is larger, and the products can't overflow
 
 struct DistantCaller {
     u32 site, count;
@@ -248,7 +248,7 @@ ScreenPlace place(const Command& c, const GteSums& s, const GteSeen& seen, Ratio
 
 float as_float(double value) { return float(value); }
 
-// Positions before the division.
+// Reports positions before the division.
 void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at) {
     const GteRenderPose& pose = c.pose;
     if (!at.posed) {
@@ -269,7 +269,7 @@ void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, co
     }
 }
 
-// Precise geometry wants to know where the vertex really is that ends up at the screen position `xy`.
+// Reports to precise geometry where the vertex that is projected to the screen position `xy` really is.
 void tell_precision(const GteOp& op, const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at, u32 xy) {
     const i32 exact_x = gte_near_position(at.x), exact_y = gte_near_position(at.y);
     i32 x = exact_x, y = exact_y, kind = 0;

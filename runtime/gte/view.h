@@ -1,4 +1,4 @@
-// Geometry engine: the host's changes to the guest's view, as the files of this folder share them.
+// Geometry engine: the host's changes to the guest's view, shared by the files of this folder.
 #pragma once
 
 #include "runtime/gte/enhancements.h"
@@ -18,20 +18,20 @@ struct GteView {
     bool is_watched = false; // the widescreen engine counts projections
 };
 extern GteView g_gte_view;
-extern bool g_gte_view_changed; // anything here or below isn't as on the console
+extern bool g_gte_view_changed; // anything here or below differs from the console
 void gte_view_update();         // call after changing it
 
-extern bool g_gte_replay;     // guest code runs again: no notes, no counts
-extern u32 g_gte_speculative; // how many brackets are open
+extern bool g_gte_replay;     // guest code runs again: nothing is recorded or counted
+extern u32 g_gte_speculative; // nesting depth of speculative code; 0: none
 
-u32 gte_seen_plane(u32 plane);                   // the projection distance that counts
+u32 gte_seen_plane(u32 plane);                   // the projection distance in effect
 u32 gte_divide(GteOp& op, u32 plane, u32 depth); // as 1.16, like the chip
 
-// A vertex in front of the camera, as the registers show it.
+// A vertex in camera space, as the registers show it.
 struct GteSeen {
     i32 mac[3], ir[3];
-    i32 z;        // the whole depth
-    u32 depth;    // what of it fits
+    i32 z;        // the depth, not clamped
+    u32 depth;    // clamped to the register's range
     u32 quotient; // plane / depth
 };
 inline GteSeen gte_see(GteOp& op, const GteSums& sums, u32 plane) {
@@ -47,24 +47,24 @@ inline GteSeen gte_see(GteOp& op, const GteSums& sums, u32 plane) {
     return v;
 }
 
-// Perspective transformation with all changes and notes.
+// Perspective transformation with all of the host's changes and records.
 void gte_project_changed(CPUState* cpu, GteOp& op, int vertices);
-// As on the console, but precise geometry learns the positions.
+// As on the console, but reports the positions to precise geometry.
 void gte_project_followed(GteOp& op, int vertices);
 inline i32 gte_near_position(i64 pixels16) { return i32(std::clamp<i64>(pixels16, -0x10000000, 0x0FFFFFFF)); }
 
-// --- Notes for others, by place on the screen ---
+// --- Records for other modules, by place on the screen ---
 extern bool g_gte_correction;
-void gte_note_position(u32 sxy, i32 x, i32 y); // does nothing unless it is wanted
+void gte_note_position(u32 sxy, i32 x, i32 y); // does nothing unless that is enabled
 void gte_forget_positions();
 void gte_positions_checkpoint();
 bool gte_positions_rollback(); // false: some are lost
 extern bool g_gte_sources;
 void gte_note_source(CPUState* cpu, u32 sxy, u32 vector); // of input vector 0..2
 
-// --- Which side a triangle shows ---
-i32 gte_facing(const CPUState* cpu, i32 area); // what the guest is to see
-void gte_forget_zero_area();                   // any other command or register write
-void gte_forget_facing();                      // the past changed
+// --- Which way a triangle faces ---
+i32 gte_facing(const CPUState* cpu, i32 area); // the area that the guest gets
+void gte_forget_zero_area();                   // call at any other command or register write
+void gte_forget_facing();                      // call when the guest's history has changed
 extern u32 g_gte_generation;                   // of positions on the screen
-void gte_next_generation();                    // none of them counts any more
+void gte_next_generation();                    // invalidates all of them

@@ -93,7 +93,7 @@ void open_event(CPUState* ctx, const EventTable& table) {
     psx_cyc_charge(46 + 6 * i);
 }
 
-// The status word of the event that a0 is the handle of; 0 when it is nobody's.
+// The address of the status word of the event whose handle is in a0; 0 if there is no such event.
 u32 status_address(const CPUState* ctx, const EventTable& table) {
     u32 i = ctx->gpr[A0] & 0xFFFF;
     return i < table.count ? table.address + i * EVENT_BYTES + STATUS : 0;

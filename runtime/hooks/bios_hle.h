@@ -1,5 +1,5 @@
-// Kernel work done by the host: the event calls of table B, and a skip of what the console shows at power-on.
-// Everything else stays the guest kernel's.
+// Kernel work done by the host: the event calls of table B, and skipping what the console shows at power-on.
+// Everything else is left to the guest's kernel.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -17,9 +17,9 @@ BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
 // return to. So call this after psx_bios_activate, which switches both off.
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
-// --- What is in force ---
+// --- What is active ---
 int psx_bios_hle_boot_skip_enabled();
-int psx_bios_hle_boot_turbo_active(); // the boot is to be over quickly: no game has started yet
+int psx_bios_hle_boot_turbo_active(); // boot is being hurried, because no game has started yet
 const char* psx_bios_hle_backend_name();
 
 // --- Kernel calls, recorded while armed ---

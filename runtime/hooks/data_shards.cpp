@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Memory that functions work on: RAM, and the scratchpad behind it.
+// Memory that functions work on: RAM, and the scratchpad after it.
 enum : u32 { SCRATCHPAD = RAM_BYTES_MAX, WINDOW = SCRATCHPAD + SCRATCHPAD_BYTES, PAGE = 4096 };
 enum : u32 { NO_PLACE = ~0u, MAGIC = 0x31534450, MOST_BYTES = 4 << 20, STACK_BYTES = 0x8000, LONGEST_CALL = 1 << 28 };
 
@@ -140,7 +140,7 @@ template <typename Visit> void take_touched_bytes(Visit visit) {
 bool begin_recording(CPUState* ctx) {
     if (!s_touch) s_touch = (u8*)calloc(WINDOW, 1);
     if (!s_before) s_before = (u8*)calloc(WINDOW, 1);
-    if (!s_touch || !s_before || ctx->read_word != psx_read_word) return false; // somebody else watches
+    if (!s_touch || !s_before || ctx->read_word != psx_read_word) return false; // something else is watching
     s_poison = nullptr;
     s_bytes_read = 0;
     s_stats.armed++;
@@ -272,7 +272,7 @@ bool replay_known(CPUState* ctx, u32 key) {
     return false;
 }
 
-// What lies below the stack pointer is nobody's any more.
+// Memory below the stack pointer is no longer in use.
 bool is_dead_stack(u32 place, u32 sp) { return place < SCRATCHPAD && place_of(sp) - place - 1 < STACK_BYTES; }
 
 void remember(CPUState* ctx, const CPUState& before, u64 cycles) {
@@ -294,7 +294,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
     return memcmp(ctx->cop0, before.cop0, sizeof ctx->cop0 + sizeof ctx->gte_data + sizeof ctx->gte_ctrl) != 0;
 }
 
-// Stands in for each of the functions.
+// Replaces each of the remembered functions.
 int call_function(CPUState* ctx) {
     if (!s_enabled || s_recorded) return 0;     // one inside another just runs
     if (psx_guest_cycle_scale() != 1) return 0; // a shard's cycles are the console's

@@ -13,7 +13,7 @@ void ds_set_enabled(i32 on);
 // From now on calls of this guest function are remembered while that is switched on. False when there are too
 // many overrides.
 bool ds_remember_function(u32 address);
-// The run loop calls this where escapes land: a call that was recorded never came back.
+// Called by the run loop after an escape: a call that was being recorded never returned.
 void ds_note_thread_switch();
 
 int ds_stats_json(char* buffer, i32 size); // members without braces; returns the length

@@ -16,7 +16,7 @@ static void clamp(CPUState* ctx, SiteStep& step, void* user) {
     if (step.instruction == site.instruction) value = (u32)std::min((i32)value, site.limit);
 }
 
-// The sites cost nothing while the clamp is off: nobody knows them then.
+// While the clamp is off, the sites aren't registered, and cost nothing.
 static void arm(bool on) {
     for (i32 i = 0; i < s_count; i++) (on ? site_add : site_remove)(s_sites[i].address, clamp, &s_sites[i]);
 }

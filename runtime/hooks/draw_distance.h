@@ -1,12 +1,12 @@
-// Bounds a value that the game computes for how far it draws: at the instructions that game.toml names, a
-// register is lowered to a limit right before the instruction runs. A mod switches it on.
+// Limits how far the game draws: right before the instructions that game.toml lists, a register is clamped to an
+// upper limit. A mod turns this on.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
 
 struct DrawDistanceSite {
     u32 address;
-    u32 instruction; // that must stand there, else nothing is done
+    u32 instruction; // that must be there, otherwise nothing is done
     u32 reg;         // 1 to 31
     i32 limit;
 };

@@ -27,7 +27,7 @@ Override s_overrides[MAX_OVERRIDES];
 u32 s_count;
 
 u32 s_active; // physical address whose host function runs, 0 when none
-u32 s_bypass; // physical address that is entered next as the guest's own function
+u32 s_bypass; // physical address whose next call runs the guest's own function
 
 // --- Registering ---
 

@@ -1,8 +1,7 @@
 // Host functions in place of guest functions.
 //
-// The guest function at an address is replaced by one of the host's, which does its work on the guest's
-// registers and memory and returns nonzero; the guest goes on behind the call. It may also decline (0), and
-// the guest function runs.
+// The host function does the guest function's work on the guest's registers and memory and returns nonzero; the
+// guest continues after the call. If it returns 0, the guest function runs.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -15,8 +14,8 @@ using FuncOverrideWrapper = int (*)(CPUState* ctx, FuncOverride function, const 
 enum FuncOverrideResult : int { OVERRIDE_ADDED, OVERRIDE_TABLE_FULL, OVERRIDE_BAD_ARGUMENT, OVERRIDE_EXISTS };
 
 // --- Registering: takes effect with the next func_override_install ---
-// `guard`: up to four instruction words that must stand at the address, else the guest function runs.
-// `credit`: cycles that the call takes; -1 when the function charges its own.
+// `guard`: up to four instruction words that must be at the address, otherwise the guest function runs.
+// `credit`: cycles that the call takes; -1 if the function charges its own.
 int func_override_add(const char* name, u32 address, FuncOverride function, int credit);
 int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard, int guard_count,
                               int credit);
@@ -31,21 +30,21 @@ void func_override_install();
 // --- From inside a host function ---
 // Runs the guest function at pc until it returns to return_pc.
 void func_override_guest_call(CPUState* ctx, u32 pc, u32 return_pc);
-// Runs the guest function that this one stands in for.
+// Runs the guest function that this one replaces.
 void func_override_call_original(CPUState* ctx);
 
-// --- Looking at them ---
-int func_override_active();   // whether a host function runs
-u32 func_override_physical(); // the address that it stands in for; 0 when none runs
+// --- Queries ---
+int func_override_active();   // whether a host function is running
+u32 func_override_physical(); // the address of the guest function that it replaces; 0 if none is running
 int func_override_count();
-// 0 behind the last one. Null pointers are left out.
+// Returns 0 past the last one. Any pointer may be null.
 int func_override_get(int i, char* name, size_t name_size, u32* physical, u64* calls);
 int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses, int* guard_count,
                          int* credit);
 
-// The run loop calls this where escapes land: the host functions that ran are gone.
+// Called by the run loop after an escape: the host functions that were running are gone.
 void func_override_reset_after_escape();
-// For those who end some of them by a jump and let the others go on.
+// For code that ends some of them by a jump while the others continue.
 struct FuncOverrideScope {
     u32 active, bypass;
 };

@@ -37,7 +37,7 @@ bool reads_what_it_should() {
            physical_address(status) == GPU_STATUS && physical_address(timer) == TIMER1_COUNT;
 }
 
-// Whose calls these are, as far as they may skip.
+// Returns the list that a call belongs to; null if it mustn't skip.
 Sites* sites_of(u32 return_address) {
     if (s_sites.has(return_address)) return &s_sites;
     bool is_extra = s_extra_sites.has(return_address);

@@ -21,7 +21,7 @@ static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // from the executable's
 
 const PsxBiosBackend* bios_backend_for_file(const fs::path& p, u32* crc_out, u64* size_out) {
     static char s_piece[1 << 16];
-    constexpr u64 LARGEST = 16 << 20; // players pick whole discs here
+    constexpr u64 LARGEST = 16 << 20; // players may pick a whole disc image here
     std::error_code error;
     if (!fs::is_regular_file(p, error)) return nullptr;
     if (const u64 length = fs::file_size(p, error); !error && length > LARGEST) {
@@ -60,7 +60,7 @@ bool validate_bios_for_launch(const fs::path& p) {
     u32 crc = 0;
     u64 size = 0;
     if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size)) return psx_bios_activate(backend);
-    const std::string checksum = crc ? fmt::format(", CRC32 {:08X}", crc) : ""; // what is far too large has none
+    const std::string checksum = crc ? fmt::format(", CRC32 {:08X}", crc) : ""; // files that are far too large have none
     launcher_warning("BIOS Mismatch", fmt::format("That BIOS ({} bytes{}) is not an image this build was compiled from.\n\n"
                                                   "This build accepts: {}\n\n"
                                                   "The compiled-in code would execute against mismatched data and crash.",
@@ -90,7 +90,7 @@ fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     return can_be_reached(beside) ? beside : name;
 }
 
-// The image that most titles were tried with.
+// Looks for SCPH-1001, the image that most titles were tested with.
 static fs::path discover_retail_bios_near(const char* argv0) {
     for (const char* folder : {"bios", "", "system", "firmware"})
         for (const char* name : {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
@@ -103,7 +103,7 @@ static fs::path discover_retail_bios_near(const char* argv0) {
 
 // --- The choice ---
 
-// On the command line, or the last time.
+// The image from the command line, else the one used last.
 static fs::path chosen_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
     const fs::path chosen = cli_given && !cli_bios.empty() ? fs::path(cli_bios) : remembered_path("bios.cfg");
     return resolve_bios_path(chosen, argv0);

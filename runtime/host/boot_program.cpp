@@ -30,7 +30,7 @@ static std::string read_boot_name(PS1::ISOReader& disc) {
     return std::string(name, strcspn(name, "\t\n\r ;"));
 }
 
-// The program's file from its beginning, as much of it as `bytes` holds. Returns how much that was.
+// Reads the program's file from its start until `bytes` is full. Returns the number of bytes read.
 static u64 read_program(const BootProgram& program, std::span<u8> bytes) {
     if (program.disc.empty()) {
         if (!is_file_or_drive(program.file)) return 0;
@@ -51,7 +51,7 @@ static bool read_header(BootProgram& program) {
     return true;
 }
 
-// The loader's instructions where the game will begin: until they have gone, the game isn't there.
+// The loader's own bytes from the game's entry point on. As long as RAM still holds them, the game hasn't been loaded.
 static std::vector<u8> read_covered(const BootProgram& loader, u32 entry) {
     const u32 offset = entry - loader.load_address;
     if (offset >= loader.size) return {};
@@ -97,7 +97,7 @@ std::vector<u8> read_boot_program(const BootProgram& program) {
 // --- In memory ---
 
 static BootProgram s_program;
-static bool s_known; // its text, to the runtime
+static bool s_known; // whether the runtime knows its code
 
 const BootProgram& boot_program() { return s_program; }
 bool is_own_title(const BootProgram& program) { return fs::path(program.file).filename() == TITLE_PROGRAM; }
@@ -116,7 +116,7 @@ static void game_starts(CPUState*) {
     psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at, std::min(s_program.size, g_psx_ram_size - at));
     dirty_ram_clear_image_baseline();
     if (boot_program_is_own_title())
-        memory_clear_low_boot_scratch(); // it counts on zeros where the kernel leaves its vectors' copy
+        memory_clear_low_boot_scratch(); // the game relies on zeros where the kernel leaves a copy of its vectors
     cdrom_notify_game_started();
 }
 
@@ -127,7 +127,7 @@ std::string boot_program_fingerprint(const BootProgram& program) {
 
 bool disc_is_damaged() { return cdrom_found_damage() || (cdrom_has_disc() && read_boot_program(s_program).empty()); }
 
-// What the state holds has changed since the program was loaded: its text comes from its file.
+// The code comes from the program's file, because RAM in the state may have changed since the program was loaded.
 void boot_program_was_restored() {
     if (s_known || !game_has_started()) return;
     const std::vector<u8> file = read_boot_program(s_program);

@@ -61,7 +61,7 @@ static bool boots_program_of(const GameConfig& title, const fs::path& disc) {
     return !program.disc.empty() && same_in_any_case(name, expected.string());
 }
 
-// What everyone's copy of that disc must be like before the title is played over the net.
+// What the title requires of every player's copy of that disc for netplay.
 static NetplayDiscExpect netplay_expect_for_disc(const GameConfig& title, const fs::path& disc) {
     NetplayDiscExpect expect = {title.require_cue, title.required_tracks, title.has_required_leadout_lba,
                                 title.required_leadout_lba, title.required_disc_fp};

@@ -11,11 +11,11 @@ struct DiscIdentity;
 struct GameConfig;
 } // namespace PSXTovelV4
 
-// The disc that is asked for, there or not: `named` on the command line, else `configured`. Empty: none.
+// Returns the requested disc, whether or not it exists: `named` on the command line, else `configured`. Empty: none.
 std::filesystem::path wanted_disc(const std::filesystem::path& configured, const std::string& named, const char* argv0);
 
-// That one if it can be used, else what the player picks; but who named one wants no other. Says what is wrong with those it
-// refuses. Empty: none.
+// Returns wanted_disc() if it can be used. Otherwise the player picks one, unless the command line named a disc. Tells the
+// player what is wrong with a refused disc. Empty: none.
 std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& configured, const std::string& named,
                                                const PSXTovelV4::GameConfig& title, const char* argv0);
 
@@ -26,7 +26,7 @@ struct DiscImageCheck {
     std::string message;  // for the player; empty when there is nothing to say
 };
 DiscImageCheck validate_disc_image(const std::filesystem::path& p, const PSXTovelV4::GameConfig& title);
-// Tells the player. A disc that can be read will do, even if it seems the wrong one.
+// The same, with a warning to the player. True for any image that can be opened, even if it seems to be the wrong disc.
 bool validate_disc_for_launch(const std::filesystem::path& p, const PSXTovelV4::GameConfig& title);
 
 // The file to mount for a chosen one: the cue sheet of a track, say.
@@ -34,24 +34,25 @@ std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p, const std::filesystem::path& base);
 
 // --- A title's discs ---
-// Whether it is one of them. Any is, where the title names no serial, or nobody has described one.
+// Whether the disc is one of the title's. Always true if the title names no serial, or has no description.
 bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
-// The same with all that the disc tells: `serial_match` is the answer. `over_net`: it also has to be like everyone's.
+// The same with everything that is known of the disc; `serial_match` is the answer. `over_net`: also checks what the title
+// requires for netplay.
 PSXTovelV4::DiscIdentity identify_for_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc,
                                             bool over_net = false, bool with_checksum = false, std::stop_token stop = {});
-// What it must carry: its own serial, of those that the title lists, else the title's id. Empty: it isn't known by that.
+// The serial that the disc should have: its own if the title lists serials, else the title's id. Empty: unknown.
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const PSXTovelV4::GameConfig& title);
 
-// Which of several it is, from 0; -1: none. A player's own image is known by its file name, whatever its kind, else by its serial,
-// else by the number in its name, as in "Game (Disc 2).cue". One that was chosen as disc `number`, from 1, stands for that one
-// where it isn't there.
+// Returns the disc's index among the title's discs, or -1. Matches by file name without extension, else by serial. If the
+// listed image is missing, also by the number in the name, as in "Game (Disc 2).cue", or by `number` (from 1), the place for
+// which the image was chosen.
 int roster_index_for_disc(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc, int number = 0);
-// All of them, for a player who has `disc` as the one at `index`. What isn't there may lie beside that one: "Game (Disc 2).cue".
+// Returns all discs of a title, with `disc` at `index`. Missing ones are looked for beside it: "Game (Disc 2).cue".
 std::vector<std::filesystem::path> discs_at_hand(const std::vector<std::filesystem::path>& roster,
                                                  const std::filesystem::path& disc, int index);
-// The disc of that number, from 1; `current` stays when it is that one.
+// Returns the title's disc `number`, from 1, or `current` if it is that disc already.
 std::filesystem::path resolve_selected_disc(const PSXTovelV4::GameConfig& title, int number,
                                             const std::filesystem::path& current);
 
-// Puts the disc into the drive. False: it wouldn't go in, and the player knows.
+// Puts the disc into the drive. False: it can't be mounted, and the player has been told.
 bool mount_disc(const std::filesystem::path& disc);

@@ -3,8 +3,8 @@
 
 #include <SDL3/SDL_events.h>
 
-// Takes everything that waits: menus and hotkeys get theirs. False: the player wants the run to end.
+// Handles all pending events, including those for menus and hotkeys. False: the run is to end.
 bool drain_host_events();
 void take_host_event(const SDL_Event& event); // one that was polled already
-// What counts whoever waits for events: the window was closed, a gamepad came or went. True: this one is for nobody else.
+// Handles what matters in every event loop, also in pauses: a closed window, gamepads that come and go. True: it is used up.
 bool take_device_event(const SDL_Event& event);

@@ -1,5 +1,5 @@
 #pragma once
 
-// Whether OpenGL has a graphics card to draw on. Without one its driver uses the processor, several times slower than our own
-// renderer does. Asks the driver once, with a window that nobody sees; true when there is none to ask.
+// Whether OpenGL runs on a graphics card. Otherwise its driver draws in software, several times slower than our own renderer.
+// Asks the driver once, in a hidden window; true if it can't be asked.
 bool opengl_has_card();

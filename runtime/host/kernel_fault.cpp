@@ -9,7 +9,7 @@
 static char s_reason[128]; // empty: all is well
 static CPUState s_program; // as the fault found it
 
-// The kernel has yet to print what it knows, and changes its thread's registers meanwhile.
+// Saves the state now: the kernel is about to print its message, which changes the registers stored for the thread.
 static void note_fault(CPUState* cpu, void*) {
     const char kind = char(cpu->gpr[4]);
     const int length =

@@ -1,5 +1,5 @@
-// The BIOS images of retail consoles that the program takes from the player. They run interpreted until a library of
-// translated code was made of them (runtime/overlay/bios_module.h).
+// BIOS images of retail consoles that players may use. They run interpreted until they have been translated into a library
+// (runtime/overlay/bios_module.h).
 #include "runtime/host/bios_choice.h"
 #include "runtime/include/console.h"
 

@@ -47,7 +47,7 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
 }
 
-// The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
+// `with_checksum` reads the whole image; `has_matched` then says whether that was completed and it is the title's.
 static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum, std::stop_token stop = {},
                                            bool* has_matched = nullptr) {
     const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;
@@ -84,9 +84,9 @@ int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
     return 1;
 }
 
-// --- Discs, beside the window ---
+// --- Discs, examined in the background ---
 
-// Its drive may not answer, and the window doesn't wait for that.
+// In the background, because the window can't wait for a drive that doesn't answer.
 struct Examination {
     TovelLauncherCDiscVerify answer;
     std::atomic<bool> done;
@@ -97,7 +97,7 @@ static struct {
     DriveQuestion question;
 } s_examination;
 
-// The last disc whose checksum was right isn't read again while its file stays as it was.
+// Remembers the last disc whose checksum matched, so that it isn't read again until its file changes.
 static std::string examined_file() { return program_folder() + "/disc_examined.cfg"; }
 
 static std::string examined_disc(const std::string& path) {

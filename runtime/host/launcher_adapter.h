@@ -1,5 +1,5 @@
-// What the launcher asks the host about discs, BIOS images and memory cards. The questions come from its window's thread
-// or its job thread, one at a time. Answers: 1, or 0 when nothing could be said.
+// What the launcher asks the host about discs, BIOS images and memory cards. The calls come from its window's thread or its job
+// thread, one at a time. They return 1, or 0 if there is no answer.
 #pragma once
 
 #include "launcher/launcher.h"
@@ -13,16 +13,16 @@ struct GameConfig;
 struct LauncherAdapter {
     const PSXTovelV4::GameConfig* title = nullptr; // whose disc is wanted
     std::string argv0;
-    bool over_net = false; // discs also have to be alike
+    bool over_net = false; // discs also have to meet the title's requirements for netplay
 };
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
-// The same in two steps: what can be told at once, and later, from a thread of its own, whether the edition is right.
+// The same in two steps: first what is known at once; later, from a background thread, whether it is the right edition.
 int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out);
 int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops it
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
-// Makes translated code of a player's image.
+// Translates the player's BIOS image into native code.
 int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user);
 int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out);
 // Makes a disc image out of a raw dump (raw_dump.h).

@@ -1,4 +1,4 @@
-// The player's settings in the launcher's record, and back. What the launcher doesn't show stays as it was.
+// Converts the player's settings to the launcher's record and back. Settings that the launcher doesn't show are kept.
 #pragma once
 
 #include "config/game_config.h"
@@ -7,13 +7,13 @@
 
 using GameLanguages = std::vector<PSXTovelV4::RuntimeConfig::LanguageOption>;
 
-// `settings` say everything that the launcher shows, whether the player chose it or not.
+// `settings` need a value for everything that the launcher shows, defaults included.
 void launcher_settings_from(const PSXTovelV4::UserSettings& settings, const GameLanguages& languages,
                             TovelLauncherCSettings& out);
 void launcher_settings_from_game(const PSXTovelV4::GameSettings& settings, const GameLanguages& languages,
-                                 TovelLauncherCSettings& out); // only what is set for each game
-// Takes over what the player changed; `shown` is the record as the launcher got it. All else stays as it is, also whether
-// it was chosen at all.
+                                 TovelLauncherCSettings& out); // only those that each game has for itself
+// Copies what the player changed into `settings`; `shown` is the record as the launcher got it. Everything else stays as it is,
+// including whether it was chosen or is a default.
 void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
                             const GameLanguages& languages, PSXTovelV4::UserSettings& settings);
 

@@ -1,4 +1,4 @@
-// The console as a whole: every program starts it here, whatever it shows or plays it on.
+// The console as a whole. Every program starts it here, with or without picture and sound.
 #pragma once
 
 #include "runtime/include/cpu_state.h"

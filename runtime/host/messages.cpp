@@ -16,7 +16,7 @@ static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
     if (s_unattended) return;
     const TiedForks box; // SDL may show it in one
-    // Desktops show nothing at all of a text with other bytes, such as a file's name from another system.
+    // Desktops show nothing at all if a text isn't valid UTF-8, such as a file name from another system.
     SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);
 }
 

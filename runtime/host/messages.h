@@ -7,12 +7,12 @@
 
 extern const char* g_title_name; // of the game, in questions about its files
 
-// No boxes and no file pickers: nobody is there to answer them.
+// Disables message boxes and file pickers, for runs that nobody watches.
 void host_messages_unattended(bool on);
 
 void launcher_warning(const char* title, const std::string& text);
 void launcher_information(const char* title, const std::string& text);
 
-// Asks for a file; `option` is what names it on the command line instead. False: cancelled.
+// Asks for a file; `option` is the command-line option that names it instead. False: canceled.
 bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters, std::filesystem::path& chosen,
                        const char* option);

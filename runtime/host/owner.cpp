@@ -16,7 +16,7 @@
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
 
-// What a description says may be anything, and mustn't lead out of a folder.
+// Turns text from a description into a file name, which mustn't lead out of its folder.
 static std::string safe_name(std::string text) {
     constexpr size_t LONGEST = 64;
     text = trimmed(text).substr(0, LONGEST);
@@ -25,7 +25,7 @@ static std::string safe_name(std::string text) {
     return text;
 }
 
-// Many ask about the same disc, and looking for a serial where there is none means reading megabytes.
+// Remembers the last answer: many callers ask about the same disc, and searching in vain for a serial reads megabytes.
 static const PSXTovelV4::DiscIdentity& look_at(const fs::path& disc) {
     static thread_local struct { // the launcher asks on threads of its own
         fs::path disc;
@@ -51,7 +51,7 @@ std::string id_of(const GameConfig& title) {
     return std::string(trimmed(!title.id.empty() || title.disc_serials.empty() ? title.id : title.disc_serials[0]));
 }
 
-// A raw dump tells nothing of its game; the description that names it does.
+// A raw dump can't be identified, but it is the title's if the description names it.
 static bool is_named_dump(const GameConfig& title, const fs::path& disc) {
     return !look_at(disc).iso_found && std::ranges::any_of(title.discs, [&](const fs::path& named) {
         return normalize_disc_path_for_launch(named) == disc;
@@ -77,7 +77,7 @@ static std::string name_of_disc(const fs::path& disc, const BootProgram& program
     return program.file.empty() ? identity.toc_fingerprint.substr(0, 16) : boot_program_fingerprint(program);
 }
 
-// Titles may be called alike: many begin as a copy of the same example.
+// The hash keeps titles with the same name apart: many start as a copy of the same example.
 static std::string name_of_description(const GameConfig& title) {
     return safe_name(title.name) + "-" + sha256_text(title.config_path.string()).substr(0, 8);
 }

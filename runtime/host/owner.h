@@ -1,4 +1,4 @@
-// Whose is it: the name under which everything lies that is kept for one game, such as settings, savestates and mods.
+// The name under which everything is stored that belongs to one game, such as settings, savestates and mods.
 #pragma once
 
 #include <filesystem>
@@ -9,23 +9,24 @@ struct GameConfig;
 }
 
 struct Owner {
-    std::string name; // never empty, and safe as that of a file or folder
-    // The title that the program comes with: where others have files and folders of their own, its things lie in the common
-    // place.
+    std::string name; // never empty, and safe as a file name
+    // True for the title that comes with the program. Its files are in the common place, where other games have files and
+    // folders of their own.
     bool came_along = false;
-    // Its things may still lie under this name: from when nobody had described the game, or its disc was away. Empty: no other.
+    // Files may still have this name, from when the game had no description or its disc was missing. Empty: none.
     std::string old_name;
 };
 
-// By the title's id, else by the disc, else by the description's name and place. Nobody needs to have described the game: then
-// `title` has no config_path. A disc that isn't there counts as none.
+// Named after the title's id, else after the disc, else after the description's name and path. Without a description, `title`
+// has no config_path. A missing disc counts as none.
 Owner owner_of(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
 // The title's id, else the serial of its first disc. May be empty.
 std::string id_of(const PSXTovelV4::GameConfig& title);
 
-// The title, or with another game's disc one of which nothing is known: speeds and places in the code don't hold for that.
+// Returns `title`, or an empty description if `disc` is another game's, to which the title's speeds and addresses don't apply.
 const PSXTovelV4::GameConfig& title_for(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 
-// Where something of the owner's lies: `folder`/NAME and the ending. Until it is there, what lies under the old name comes there.
+// Returns the path of a file or folder of the owner's: `folder`/NAME and the ending. If it doesn't exist yet, one with the old
+// name is copied there.
 std::filesystem::path kept_place(const Owner& owner, const std::filesystem::path& folder, const std::string& ending);

@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 static constexpr i64 DUMPED_SECTOR = RAW_SECTOR_SIZE + 96;
 
-// The file with the disc's data. Empty: it has another size than dumps have.
+// Returns the file with the disc's data, or "" if its size isn't that of a dump.
 static std::string dumped_data(const fs::path& disc) {
     const std::string data = PSXTovelV4::resolve_disc_path(disc).data_path;
     const i64 size = drive_answers(data) ? file_size(data) : -1;
@@ -24,7 +24,7 @@ static std::string dumped_data(const fs::path& disc) {
 
 bool has_size_of_dump(const fs::path& disc) { return !dumped_data(disc).empty(); }
 
-// Beside the program and nowhere else: what lies in the folders above may be anybody's.
+// Only beside the program: a script in one of the folders above could be anyone's.
 static fs::path converter() { return fs::path(program_folder()) / "tools/prepare_disc.py"; }
 static fs::path made_discs() { return fs::path(program_folder()) / "disc/prepared"; }
 
@@ -49,7 +49,7 @@ std::string convert_dump(const char* dump, fs::path& made) {
     return "";
 }
 
-// Many dumps are called alike. Discs differ at their beginning, where their name and date are.
+// Many dumps have the same name, so this compares the first sectors, which hold the disc's name and date.
 static bool is_made_of(const std::string& dump, const std::string& image) {
     constexpr int COMPARED = 32;
     std::error_code error;

@@ -1,5 +1,5 @@
-// Raw dumps: images whose sectors have their 96 subchannel bytes behind them, so that no game starts from them. A script
-// beside the program, tools/prepare_disc.py, makes disc images of them.
+// Raw dumps: images with 96 subchannel bytes after each sector, from which no game starts. A script beside the program,
+// tools/prepare_disc.py, converts them into disc images.
 #pragma once
 
 #include <filesystem>
@@ -7,7 +7,7 @@
 
 bool has_size_of_dump(const std::filesystem::path& disc);
 bool dump_converter_is_there();
-// Returns what went wrong.
+// Returns an error message, or "" on success.
 std::string convert_dump(const char* dump, std::filesystem::path& made);
-// What was made of it earlier. Empty: nothing, or the dump was changed since.
+// Returns the disc image that was made of the dump earlier. Empty: none, or the dump has changed since.
 std::filesystem::path converted_dump(const std::filesystem::path& dump);

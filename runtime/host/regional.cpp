@@ -68,7 +68,8 @@ void add_profile(const toml::value& row) {
     s_profiles.push_back(std::move(profile));
 }
 
-// What lies in the folders above may be anybody's, so a program of another folder hears from the one that starts it.
+// Doesn't search the folders above, where the file could be anyone's: a program in another folder is told the path by the
+// program that starts it.
 fs::path find_catalog() {
     const fs::path own = s_self.parent_path();
     return file_exists(own / CATALOG) ? own : fs::path(env_text(PACKAGE));
@@ -113,7 +114,7 @@ std::string remembered_disc() {
     return "";
 }
 
-// --- Whose disc is it ---
+// --- Which program a disc belongs to ---
 
 // The launcher asks again about the disc that the program started with, and reading a whole disc takes a while.
 std::string data_digest(const fs::path& file) {
@@ -144,7 +145,7 @@ const Profile* identify(const fs::path& disc) {
 
 fs::path full_path(const fs::path& disc) { return fs::absolute(disc).lexically_normal(); }
 
-// Takes this program's place, so that whoever waits for it waits for the game.
+// Replaces this process, so that a caller that waits for it waits for the game.
 int spawn(const Profile& profile, const fs::path& disc) {
     std::vector<std::string> arguments = {profile.backend};
     arguments.insert(arguments.end(), s_launch_flags.begin(), s_launch_flags.end());

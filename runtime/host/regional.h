@@ -1,13 +1,13 @@
-// One package with a program for each region's edition of the game. regional-launch.toml, beside the program that players
-// start, says which disc belongs to whom; a disc of another edition is handed to its program, which then knows that file
-// too. Without it nothing happens.
+// One package with a program for each regional edition of the game. regional-launch.toml, beside the program that players
+// start, assigns discs to programs. A disc of another edition is handed to its program, which then reads the same file. Without
+// that file nothing happens.
 //
 //     disc_selection_locked = true                # the launcher offers no other disc
 //     [[profile]]
 //     id = "SLZZ-09017"                           # the disc's serial...
-//     sha256 = "..."                              # ...and what its data file is
+//     sha256 = "..."                              # ...and the hash of its data file
 //     size = 12345678
-//     backend = "europe/psxtovel"                 # seen from that folder
+//     backend = "europe/psxtovel"                 # relative to this file's folder
 #pragma once
 
 #include <filesystem>
@@ -16,16 +16,16 @@
 namespace PSXTovelV4::regional {
 
 constexpr int START_HERE = -1;
-// First of all in main. START_HERE, or the exit code that the program ends with.
+// Call first in main. Returns START_HERE, or the exit code to end the program with.
 int startup(int argc, char** argv);
 
-// A disc chosen in the launcher: 0 it is for this program, 1 for another one (handoff starts it), -1 the question failed.
+// Call when a disc is chosen in the launcher. 0: it is for this program; 1: for another one, which handoff() starts; -1: error.
 int picked(const std::filesystem::path& disc);
 int handoff(); // returns only when it failed, with the exit code
 
 const std::string& selected_disc(); // that this program was started for; "": none
 bool disc_selection_is_locked();
-std::filesystem::path title_file(); // the game.toml of this edition, there or not; "": any will do
+std::filesystem::path title_file(); // this edition's game.toml, which may be missing; "": any will do
 std::string artwork_folder();       // covers of this edition; "": none
 
 } // namespace PSXTovelV4::regional

@@ -76,8 +76,8 @@ void shutdown_runtime() {
     memcard_flush_all();
     game_options_save_now();
     native_overlays_end();
-    gpu_hd_textures_shutdown(); // writes what waits
-    menu_detach();              // keeps the volume
+    gpu_hd_textures_shutdown(); // writes pending texture dumps
+    menu_detach();              // saves the volume
     psx_exit_needs_only_devices();
     session_end();
 }
@@ -88,7 +88,7 @@ void start_anew_with_disc(const std::string& disc) { s_disc = disc; }
 int start_anew(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
     if (!s_disc.empty()) setenv("PSX_DISC", s_disc.c_str(), 1);
-    psx_exit_begins(); // an alarm would outlive this program
+    psx_exit_begins(); // a pending alarm would carry over into the restarted program
     const char* where = with_launcher ? "--launcher" : "--no-launcher";
     log_error("relaunching");
     log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());

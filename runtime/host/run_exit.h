@@ -5,14 +5,14 @@
 
 #include <string>
 
-// Runs the guest until it ends or the player wants the end, leaves an account of it, and closes everything. Returns the
+// Runs the guest until it ends or the player quits, writes a trace of how it ended, and shuts everything down. Returns the
 // program's exit code.
 int run_and_exit(CPUState* cpu);
 
 void shutdown_runtime();
 
-// Starts the program anew, with its launcher or straight into the game. The launcher tells what ended the match that the
-// player comes from; "" when there was none. Returns only if that fails: the program's exit code.
+// Restarts the program, with its launcher or straight into the game. `match_end`: why a netplay match has ended or can't start,
+// for the launcher to show. Returns only on failure, with the exit code.
 int start_anew(bool with_launcher, const std::string& match_end = "");
-// The disc that it goes on with: the player may have chosen another than the command line's.
+// The disc to restart with: the player may have chosen another one than the command line.
 void start_anew_with_disc(const std::string& disc);

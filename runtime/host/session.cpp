@@ -21,7 +21,7 @@
 static bool s_quit;
 static AfterSession s_next;
 
-// Pads: report while another window has the focus, and with everything that they can.
+// Gamepads report input while another window has the focus, and with all of their features.
 static void set_hints() {
     SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
     SDL_SetHint("SDL_JOYSTICK_HIDAPI", "1");
@@ -67,7 +67,7 @@ static bool open_screen(const SessionOptions& options) {
         const std::string name = s_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
         host_osd_warn((name + " doesn't work here.\nThe game runs with Software.").c_str(), 6000);
     }
-    // After the presenter: SDL may make the window anew for it.
+    // After present_start(), for which SDL may recreate the window.
     const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;
     if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)
         log_plain_error("Fullscreen setup failed: %s", SDL_GetError());
@@ -81,10 +81,10 @@ bool session_start(const SessionOptions& options) {
     s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
-    const bool is_unattended = g_headless || options.window.hidden; // nobody would help
+    const bool is_unattended = g_headless || options.window.hidden; // nobody could bring a missing file back
     g_cdrom_wait_for_file = is_unattended ? nullptr : host_pause_loops;
     g_memcard_wait_for_drive = is_unattended ? nullptr : host_wait_for_card;
-    if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1"); // they make an event of Ctrl+C, and nobody reads events then
+    if (g_headless) SDL_SetHint("SDL_NO_SIGNAL_HANDLERS", "1"); // they turn Ctrl+C into an event, and nobody reads events then
     if (has_window && !session_start_sdl()) return false;
     if (has_window && is_unseen(options)) {
         log_plain_error("SDL_Init failed: there is no display to show the game on");
@@ -103,7 +103,7 @@ bool session_start(const SessionOptions& options) {
 }
 
 void session_end() {
-    g_memcard_wait_for_drive = nullptr;                        // cards are still written then
+    g_memcard_wait_for_drive = nullptr; // cards may still be written at exit, when nothing can wait for a drive
     const bool is_last = session_next() == AFTER_SESSION_EXIT; // else a sound server that hangs would hold up the next program
     gpu_set_vblank_callback(nullptr);
     menu_detach();

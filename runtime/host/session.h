@@ -20,13 +20,13 @@ struct SessionOptions {
 };
 bool session_start(const SessionOptions& options); // says why not
 bool session_start_sdl();                          // for a window before the session's own
-bool session_has_screen();                         // then: whether anybody could see it
-int session_failed_renderer();                     // in whose place software draws; GR_SOFTWARE: none failed
-void session_end();                                // cards and settings are saved before
+bool session_has_screen();                         // whether SDL has a real display; call after session_start_sdl
+int session_failed_renderer();                     // the renderer that software had to replace; GR_SOFTWARE: none
+void session_end();                                // call after saving memory cards and settings
 
-// Ends the run from anywhere on the emulation thread: at the end of this frame the guest stops, and its run loop
-// returns. `origin` goes into crash reports and stays valid.
-enum AfterSession { AFTER_SESSION_EXIT, AFTER_SESSION_LAUNCHER, AFTER_SESSION_RESTART }; // the program anew
+// Ends the run. Can be called anywhere on the emulation thread: the guest stops at the end of the frame, and its run loop
+// returns. `origin` goes into crash reports and has to stay valid.
+enum AfterSession { AFTER_SESSION_EXIT, AFTER_SESSION_LAUNCHER, AFTER_SESSION_RESTART }; // the last two restart the program
 void session_quit(const char* origin, AfterSession next = AFTER_SESSION_EXIT);
 bool session_quit_requested();
 AfterSession session_next();

@@ -1,5 +1,5 @@
-// The player's settings that others know as well, in the same words: the launcher, the game's menu, the title that proposes
-// them, and whoever they are for in the running game. Whoever carries them from one to another goes through the list.
+// Settings that exist in several places with the same values: the player's settings, the launcher, the in-game menu, the
+// title's defaults, and the running game. Code that copies them from one to another iterates over this list.
 #pragma once
 
 #include "config/runtime_config.h"
@@ -11,11 +11,11 @@
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/provider.h"
 
-// Null: not there.
+// Null members: the setting doesn't exist there.
 template <typename T, typename Proposed = T> struct SharedSetting {
     PSXTovelV4::Setting<T> PSXTovelV4::UserSettings::*setting;
     i32 TovelLauncherCSettings::*launcher = nullptr;
-    void (*tell)(T) = nullptr; // once the launcher has closed; without it, someone asks Start::settings
+    void (*tell)(T) = nullptr; // called once the launcher has closed; null: read from Start::settings
     Proposed PSXTovelV4::RuntimeConfig::*title = nullptr;
     i32 PsxHostVideoSettings::*menu = nullptr;
 };

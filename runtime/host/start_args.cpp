@@ -88,12 +88,12 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
-// Also a misspelt one, where its ending says so.
+// A misspelled name counts, too, if it ends like a disc image's.
 bool is_disc(const char* file) {
     constexpr i64 BIOS_BYTES = 512 << 10; // of every image
     for (const char* ending : {".cue", ".chd", ".iso"})
         if (PSXTovelV4::path_has_extension_ci(file, ending)) return true;
-    return names_something(file) && file_size(file) != BIOS_BYTES; // of a folder, the disc's check says what it is
+    return names_something(file) && file_size(file) != BIOS_BYTES; // folders count: the disc's check reports them
 }
 
 void take_positional(StartArgs& args, const char* text) {
@@ -128,7 +128,7 @@ StartArgs read_start_args(int argc, const char* const* argv) {
         if (!option) {
             if (argv[i][0] != '-')
                 take_positional(args, argv[i]);
-            else if (strncmp(argv[i], "--regional-", 11) != 0) // another step's
+            else if (strncmp(argv[i], "--regional-", 11) != 0) // handled by another step
                 log_warn("%s is no option, or lacks its value: see --help", argv[i]);
             continue;
         }
@@ -136,7 +136,7 @@ StartArgs read_start_args(int argc, const char* const* argv) {
         if (option->value == TEXT) text = argv[++i];
         if (option->value == PATH) text = take_path(argc, argv, ++i);
         option->apply(args, text.c_str());
-        // Whoever describes a session wants one.
+        // Any --net- option implies --netplay.
         if (strncmp(option->name, "--net-", 6) == 0) args.netplay.enabled = true;
     }
     if (env_on("PSX_HEADLESS")) args.headless = args.no_launcher = true;

@@ -30,8 +30,8 @@ struct StartArgs {
 };
 
 StartArgs read_start_args(int argc, const char* const* argv);
-// A path with blanks that came without quotes: of the arguments from `at` on, the longest run that names something
-// that exists. `at` moves to its last one.
+// Reads a path that may contain unquoted spaces: the longest run of arguments from `at` on that names something that exists.
+// Moves `at` to the last argument used.
 std::string take_path(int argc, const char* const* argv, int& at);
 
 extern const char START_HELP[]; // what players need of all this

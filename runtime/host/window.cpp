@@ -17,12 +17,12 @@ static constexpr int SMALLEST = 640;
 
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
     constexpr int LINES = 240;
-    // Heights are rounded down, as the picture's in the window is; widths up, which leaves it all its lines.
+    // Heights are rounded down, like the picture's in the window; widths are rounded up, so that no line is lost.
     const auto height_for = [&](int w) { return aspect_h * w / aspect_w; };
     const auto width_for = [&](int h) { return (aspect_w * h + aspect_h - 1) / aspect_h; };
     int w = std::max(*width, SMALLEST);
     if (*width <= 0) {
-        // As many whole picture heights as leave a third of the display free.
+        // The largest multiple of the picture's height that leaves a third of the display free.
         const int lines = std::max(2 * LINES, room.height / (LINES * 3 / 2) * LINES);
         w = std::max(SMALLEST, width_for(lines));
     }
@@ -65,7 +65,7 @@ void hide_still_pointer() {
 
 // --- Opening and closing ---
 
-static struct { int width, height; } s_shape; // the picture's then: later it may follow the window
+static struct { int width, height; } s_shape; // the picture's when the window opened; later it may follow the window
 
 bool window_open(const WindowOptions& options) {
     int width = options.width, height;

@@ -12,12 +12,12 @@ struct WindowOptions {
     bool hidden = false;
 };
 bool window_open(const WindowOptions& options); // with its icon; says why not
-int window_width();                             // to open it as large as the player has it; 0: the desktop maximised it
-void window_hide();                             // the player is done with it, the guest isn't
+int window_width();                             // to be saved for the next start; 0: the window is maximized
+void window_hide();                             // when the player is done, but the guest still runs
 void window_close();
 
 enum FullscreenMode { FULLSCREEN_OFF, FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE };
-// What leaving fullscreen goes back to, and the mode now.
+// The window's state to restore after fullscreen, and the current mode.
 struct PsxWindowFullscreen {
     i32 x, y, width, height;
     bool maximized, resizable, bordered, cursor_visible;
@@ -26,13 +26,13 @@ struct PsxWindowFullscreen {
 extern PsxWindowFullscreen g_window_fullscreen;
 int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode); // 0, or -1: failed
 
-void pointer_moved();      // it is seen while it moves
-void hide_still_pointer(); // once per frame of the game: else it would lie on the picture
+void pointer_moved();      // shows the pointer again
+void hide_still_pointer(); // once per frame of the game: hides it when it hasn't moved for a while
 
 const char* psx_window_icon_path(); // "" when there is no icon
 void psx_apply_window_icon(SDL_Window* window);
 
-// The size that a window asked to be *width wide gets: at least 640 wide, in shape, within the display.
+// Fits a window into the display: at least 640 wide, in the given aspect ratio. *width 0: chosen to suit the display.
 void clamp_window_aspect(int* width, int* height, int aspect_w, int aspect_h);
 struct DisplayRoom {
     int width, height; // 0: not known

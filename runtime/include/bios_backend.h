@@ -56,7 +56,7 @@ void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc);
 /* --- Registry: up to eight backends, never removed --- */
 int psx_bios_register(const PsxBiosBackend* backend); /* 0: no image, or the registry is full */
 int psx_bios_registry_seeded_count(void);
-const PsxBiosBackend* psx_bios_registered(int index); /* null behind the last one */
+const PsxBiosBackend* psx_bios_registered(int index); /* null past the last one */
 const PsxBiosBackend* psx_bios_find(const char* id);
 const PsxBiosBackend* psx_bios_bundled(void); /* the first that is part of the program */
 int psx_bios_has_selectable(void);            /* whether one was made from the player's own image */

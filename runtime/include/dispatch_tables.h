@@ -21,9 +21,9 @@ typedef struct PsxCodeRange {
  * shell code by its ROM address, everything else by its physical address. Sorted by key. */
 typedef struct PsxDispatchEntry {
     u32 key;
-    u32 address; /* where it runs: the code takes no other segment */
+    u32 address; /* where the code runs, segment included */
     PsxCode function;
-    u32 lo, hi; /* the guest code that the function was made from lies between */
+    u32 lo, hi; /* bounds of the guest code that the function was made from */
 } PsxDispatchEntry;
 
 #ifdef __cplusplus
@@ -33,12 +33,12 @@ extern "C" {
 typedef struct PsxBiosTables {
     const PsxDispatchEntry* rows;
     u32 row_count;
-    u32 shell_size, shell_rom_off; /* the image keeps its shell there, and copies it to RAM */
+    u32 shell_size, shell_rom_off; /* the shell's place in the image, from which it is copied to RAM */
 } PsxBiosTables;
 
 /* --- A program ------------------------------------------------------------------------------------------- */
 
-/* One entry address, in the form in which the program uses it. Sorted by address. */
+/* One entry address, in the segment that the program uses. Sorted by address. */
 typedef struct PsxGameDispatchEntry {
     u32 address;
     u32 resume_pc; /* 0 for the top of `function`, else the address inside it */

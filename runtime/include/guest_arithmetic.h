@@ -1,10 +1,10 @@
-/* What translated code and the interpreter calculate alike. Valid C. */
+/* Arithmetic shared by translated code and the interpreter. Valid C. */
 #ifndef RUNTIME_GUEST_ARITHMETIC_H
 #define RUNTIME_GUEST_ARITHMETIC_H
 
 #include "common/types.h"
 
-/* The unaligned accesses join a register with the aligned word around the address. */
+/* LWL, LWR, SWL and SWR merge a register with the aligned word that contains the address. */
 static inline u32 psx_lwl(u32 reg, u32 word, u32 address) {
     u32 shift = 24 - 8 * (address & 3);
     return (reg & ((1u << shift) - 1)) | word << shift;
@@ -40,7 +40,7 @@ static inline void psx_divide_unsigned(u32 a, u32 b, u32* lo, u32* hi) {
     *hi = __builtin_expect(b == 0, 0) ? a : a % b;
 }
 
-/* Cycles until a product is there: the fewer, the smaller the first factor. */
+/* Cycles until a product is ready: a small first factor takes fewer. */
 static inline u32 psx_mult_latency_u(u32 rs) { return 7 + (rs >= 1 << 11) * 3 + (rs >= 1 << 20) * 4; }
 static inline u32 psx_mult_latency_s(i32 rs) { return psx_mult_latency_u((u32)(rs ^ rs >> 31)); }
 enum { DIVIDE_LATENCY = 37 };

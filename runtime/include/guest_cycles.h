@@ -2,8 +2,7 @@
  *
  * Charging only raises the counter. Devices and interrupts get their turn when a block ends (psx_block_end)
  * and before a device register is accessed, so a block's cycles may be added in one sum or one by one: the
- * guest can't tell. What must hold when the runtime is called: everything charged so far is in
- * psx_cycle_count. */
+ * guest can't tell. Whenever the runtime is called, psx_cycle_count must include everything charged so far. */
 #ifndef RUNTIME_GUEST_CYCLES_H
 #define RUNTIME_GUEST_CYCLES_H
 
@@ -17,8 +16,8 @@ extern "C" {
 
 extern u64 psx_cycle_count; /* guest processor cycles since boot, 33,868,800 a second */
 
-/* The cycle from which a block end has something to do: the next device event, or 0 while an interrupt waits.
- * Set it to 0 to be called at the next block end. */
+/* From this cycle on, a block end has something to do: the next device event, or 0 while an interrupt is pending.
+ * Set it to 0 to make the next block end check. */
 extern u64 psx_next_service_cycle;
 
 /* Guest time scale as a 16.16 factor for charged instructions; 0x10000 is the console's own speed. */
@@ -27,9 +26,9 @@ void psx_cyc_charge_scaled(u32 cycles);
 
 void psx_block_end_slow(CPUState* ctx, u32 next);
 
-/* Ends a block: `next` is the address at which the guest goes on. An interrupt runs its handler in here, and
- * the call returns when the guest is back at `next`; so all registers must be in ctx before, and are to be
- * read again after. When the guest goes on elsewhere (another thread, say) the call doesn't return. */
+/* Ends a block; the guest continues at `next`. If an interrupt is taken, its handler runs inside this call, which
+ * returns once the guest is back at `next`: write all registers to ctx before, and read them again after. If the guest
+ * continues elsewhere, as in another thread, the call doesn't return. */
 static inline void psx_block_end(CPUState* ctx, u32 next) {
     if (__builtin_expect(psx_cycle_count >= psx_next_service_cycle, 0)) psx_block_end_slow(ctx, next);
 }
@@ -50,7 +49,7 @@ static inline void psx_cyc_charge(u32 cycles) {
  * The *_cost functions keep that state and return the cycles, for callers that add up a block on their own; the
  * psx_cyc_* functions charge them. */
 
-/* Every instruction but LB to LWR. a, b, c: the general registers that it names, as source or destination;
+/* For every instruction except LB to LWR. a, b, c: the general registers that it names, as source or destination;
  * NO_LOAD for none and for r0. */
 static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
     u8* left = &ctx->load_ready[ctx->load_cur];
@@ -72,8 +71,8 @@ static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
 
 static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) { psx_cyc_charge(psx_step_cost(ctx, a, b, c)); }
 
-/* A load into rt, its own step included; `latency` is what the memory takes. Right behind another load the bus is
- * taken already, which saves two cycles. */
+/* A load into rt, its own step included; `latency` is the memory's. Right after another load the processor still has
+ * the bus, which saves two cycles. */
 static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 latency) {
     u8* left = &ctx->load_ready[ctx->load_cur];
     u32 cycles = (*left == 0) + latency + (ctx->load_pending == NO_LOAD ? 2 : 0);
@@ -126,15 +125,16 @@ static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt) {
     return g_psx_ram[address & g_psx_ram_mask];
 }
 
-/* LWC2: the memory's time and the value. Call after the instruction's step and psx_gte_stall. */
+/* LWC2: charges the memory's latency and returns the value. Call after the instruction's step and psx_gte_stall. */
 u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address);
 
 /* --- Instruction cache ---
  * Call before the instruction's step: in uncached code (0xA0000000 up) for every instruction, in cached code at
  * the start of a block and of each 16-byte line; more often does no harm. */
 
-/* For each line of the cache, in its first word, the address from which on it holds what is there in memory; where the next line
- * begins when it is empty. The other words are unused: so a line is found by a mask alone. */
+/* The entry for a line's first word is the address of the first instruction that the line holds; it always holds the rest of
+ * the line, too. In an empty line it is the address of the next line. The other three entries are unused, so that a mask alone
+ * finds the line. */
 extern u32 g_psx_icache_tv[1024];
 
 static inline u32* psx_icache_line(u32* lines, u32 pc) { return &lines[pc >> 2 & 0x3FC]; }
@@ -152,23 +152,23 @@ static inline void psx_icache_fetch(CPUState* ctx, u32 pc) {
 }
 
 /* --- Multiplier, divider, geometry engine ---
- * They run beside the processor; who wants a result too early waits. */
+ * They run in parallel with the processor, which waits when it needs a result too early. */
 
 void psx_muldiv_set(CPUState* ctx, u32 latency);
 void psx_muldiv_wait(CPUState* ctx);
 void psx_gte_wait(CPUState* ctx);
 
-/* Before MFHI and MFLO take their value. */
+/* Call before MFHI and MFLO read their value. */
 static inline void psx_muldiv_stall(CPUState* ctx) {
     if (psx_cycle_count < ctx->muldiv_ready_cycle) psx_muldiv_wait(ctx);
 }
 
-/* Before MTC2, CTC2, LWC2 and SWC2. */
+/* Call before MTC2, CTC2, LWC2 and SWC2. */
 static inline void psx_gte_stall(CPUState* ctx) {
     if (psx_cycle_count < ctx->gte_ready_cycle) psx_gte_wait(ctx);
 }
 
-/* Before MFC2 and CFC2 into rt. */
+/* Call before MFC2 and CFC2 into rt. */
 void psx_gte_read(CPUState* ctx, u32 rt);
 
 #ifdef __cplusplus

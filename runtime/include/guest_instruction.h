@@ -61,7 +61,7 @@ enum RegisterUse : u8 {
     WRITES_RT = 4,
     WRITES_RD = 8,
     WRITES_RA = 16,
-    LOADS_RT = 32 // written like WRITES_RT, but not touched: the load model follows it
+    LOADS_RT = 32 // writes rt as well, but as a load, which doesn't count as touching it
 };
 struct RegisterUses {
     u8 of_opcode[64], of_function[64]; // of_function: for SPECIAL
@@ -77,7 +77,7 @@ inline u8 register_use(Instruction i) {
     return g_register_uses.of_opcode[i.opcode()];
 }
 
-// Whether the processor knows the instruction. Unknown functions of SPECIAL count: they do nothing.
+// Whether the processor knows the instruction. Unknown functions of SPECIAL count as known: they do nothing.
 inline bool instruction_is_supported(Instruction i) {
     u32 op = i.opcode(), rs = i.rs();
     switch (op) {

@@ -24,7 +24,7 @@ enum {
     SLOW_STORE_CALLBACK = 8,
     SLOW_IDLE_DETECTOR = 16,
     SLOW_WATCH = 32,
-    SLOW_LOAD_TIMING = 64, /* loads cost something else than the inline path charges */
+    SLOW_LOAD_TIMING = 64, /* the inline path would charge loads wrongly */
     SLOW_INSTRUCTION_TRACE = 128
 };
 extern u32 g_psx_slow_access;
@@ -37,7 +37,7 @@ enum {
     WATCH_DECODED = 2,  /* the interpreter holds decoded instructions of this block */
     WATCH_CODE = 4,     /* other code that was compared with what was translated */
     WATCH_LOCKSTEP = 8, /* everything, while the lockstep checker runs */
-    WATCH_TRACED = 16,  /* somebody wants to know who stores there */
+    WATCH_TRACED = 16,  /* stores there are traced */
     WATCH_GUARDED = 32  /* some stores there are dropped */
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];

@@ -1,4 +1,4 @@
-/* Everything that translated code calls; the geometry engine (gte.h) comes along. Valid C. */
+/* Everything that translated code calls, gte.h included. Valid C. */
 #ifndef RUNTIME_GUEST_RUNTIME_H
 #define RUNTIME_GUEST_RUNTIME_H
 
@@ -14,16 +14,16 @@ extern "C" {
 
 /* --- System control (coprocessor 0) --- */
 
-/* MTC0. `next` is the address of the next instruction, 0 in a delay slot: a software interrupt that the write
- * lets through is taken there, as psx_block_end does. */
+/* MTC0. `next` is the address of the next instruction, or 0 in a delay slot. If the write lets a software interrupt
+ * through, it is taken before that instruction, as in psx_block_end. */
 void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next);
 
-/* RFE. The handler is left at the next block end, which in `jr k0; rfe` is that jump's. */
+/* RFE. The guest leaves its handler at the next block end; for `jr k0; rfe` that is the end of the jump. */
 void psx_rfe(CPUState* ctx);
 
 /* --- Traps --- */
 
-/* ctx->pc is the SYSCALL's address. 0: go on with the next instruction; else leave with ctx->pc as it is. */
+/* ctx->pc is the SYSCALL's address. Returns 0 to continue with the next instruction; otherwise leave, with ctx->pc as it is. */
 int psx_syscall(CPUState* ctx);
 void psx_break(CPUState* ctx, u32 code, u32 pc) __attribute__((noreturn));
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);

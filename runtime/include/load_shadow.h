@@ -1,14 +1,14 @@
-// The time model of loads (guest_cycles.h) in a form that can be worked out beforehand: by the translator for code that it
-// writes, and by the runtime where translated code is entered in the middle of a shadow.
+// The time model of loads (guest_cycles.h) in a form that can be evaluated ahead of time: by the translator for the code that
+// it writes, and by the runtime where translated code is entered in the middle of a shadow.
 //
-// A shadow has four forms. Here behind `lw t0` from RAM, and one instruction later, if that didn't touch t0:
+// A shadow has four forms, shown here right after `lw t0` from RAM, and one instruction later if that didn't touch t0:
 //
 //   CPUState, between engines and in step.cpp   load_pending 8, load_latency 5      load_cur 8, load_ready[8] 5
 //   LoadShadow, to reason with                  {8, 5, true}                        {8, 5}
 //   a word, from translated function to         8 << 9 | 5 | SHADOW_PENDING         8 << 9 | 5
 //     translated function (translated_code.h)
 //   variables of fast.cpp                       loaded 8, left 5, free_from is      the same, free_from is the next
-//                                               one behind the next op              op's position
+//                                               one after the next op               op's position
 //
 // LoadShadow becomes a word and back by pack and unpack_shadow, CPUState by take_shadow and put_shadow in
 // runtime/core/translated_code.cpp, and by TAKE_SHADOW and GIVE_SHADOW in fast.cpp.
@@ -21,7 +21,7 @@ struct LoadShadow {
     u8 reg = 0;
     u8 slots = 0;         // instructions that still run free
     bool pending = false; // the load was the last instruction: the next one isn't free yet
-    bool free = false;    // it is, in the shadow of an earlier load: this one was a move from a coprocessor
+    bool free = false;    // but it is, thanks to an earlier load: this one was a move from a coprocessor
 
     bool is_none() const { return !slots && !pending; }
     // Fetching outlasts any load.
@@ -32,7 +32,7 @@ struct LoadShadow {
     }
 };
 
-// As translated code hands it on.
+// The packed form is the word that translated functions pass to each other.
 inline u32 pack(LoadShadow shadow) {
     if (shadow.is_none()) return 0;
     u32 flags = (shadow.pending ? (u32)SHADOW_PENDING : 0) | (shadow.free ? (u32)SHADOW_FREE : 0);
@@ -50,15 +50,15 @@ inline bool touches(Instruction i, u32 reg) {
 
 inline bool is_cached(u32 address) { return address < 0xA0000000; }
 
-// Loads behind which no earlier shadow matters.
+// Loads that end every earlier shadow.
 inline bool ends_shadows(Instruction i) { return is_load(i) || i.opcode() == OP_LWC2; }
 inline bool is_move_from_coprocessor(Instruction i) {
     return (i.opcode() == OP_COP0 || i.opcode() == OP_COP2) && (i.rs() & 20) == 0;
 }
 
-// Runs one instruction through the model and returns its cycles, but for those in which it waits for the multiplier or
-// the geometry engine. A load comes from main RAM, or from the scratchpad, which takes no time. Fetching counts only in
-// uncached code, where each instruction is waited for.
+// Runs one instruction through the model and returns its cycles, without any wait for the multiplier or the geometry
+// engine. Loads are from main RAM, or from the scratchpad, which takes no time. Fetching counts only in uncached code, where
+// every instruction comes from memory.
 inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached, bool from_scratchpad = false) {
     if (!cached) {
         enum : u32 { UNCACHED_FETCH = 4 };
@@ -84,10 +84,10 @@ inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached, bool
     return own;
 }
 
-// What a shadow from before saves in a straight run of instructions.
+// What an earlier load's shadow saves in a straight run of instructions.
 struct Arrival {
-    u32 saved = 0;   // cycles: one for each free instruction, or two for a load right behind the load
-    LoadShadow left; // behind the run; none when the run absorbed it
+    u32 saved = 0;   // cycles: one for each free instruction, or two for a load right after the load
+    LoadShadow left; // after the run; none if the run used it up
 };
 
 // `count` may have the flag SCRATCHPAD_FIRST (translated_code.h).
@@ -105,7 +105,7 @@ template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 
     return arrival;
 }
 
-// How a block is entered, as its code keeps it: with what the shadow saves.
+// The shadow in which a block was entered, as the block's code keeps it: together with the cycles that it saves.
 inline u32 pack_entered(LoadShadow before, u32 saved, u32 count) {
     u32 entered = pack(before) | saved << SHADOW_EARLY;
     return before.pending && count ? (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE : entered;

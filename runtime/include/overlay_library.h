@@ -1,14 +1,14 @@
-/* How a library of translated overlay code, built on its own, and the runtime meet. Valid C.
+/* The interface between the runtime and separately built libraries of translated overlay code. Valid C.
  *
  * The library exports
  *     u32 overlay_abi(void)                      PSX_OVERLAY_ABI
- *     u64 overlay_pair_id(void)                  what the P line of its manifest says; may be missing when that is too
+ *     u64 overlay_pair_id(void)                  the value of the P line in its manifest; optional if that has none
  *     void overlay_init(PsxOverlayCallbacks*)    called once, before anything else runs
- *     void overlay_flush_cycles(void)            charges what the library counted on its own
+ *     void overlay_flush_cycles(void)            charges the cycles that the library has counted by itself
  *     void func_8003A000(CPUState*)              one for each F line: runs the guest from ctx->pc, or from the function's top
  *                                                when that is 0, and leaves the next address there
  * and, so that the dispatcher and other translated code can call it without a detour,
- *     PsxCode overlay_code(u32 address)          the same functions as translated_code.h has them; may be missing */
+ *     PsxCode overlay_code(u32 address)          the same functions in the form of translated_code.h; optional */
 #ifndef RUNTIME_OVERLAY_LIBRARY_H
 #define RUNTIME_OVERLAY_LIBRARY_H
 
@@ -16,11 +16,11 @@
 
 enum { PSX_OVERLAY_ABI = 0x22 };
 
-/* What a library gets: the address of each of these functions and variables, in this order for ever.
- *   SLOT  the runtime has it
+/* The functions and variables whose addresses a library gets. Their order must never change.
+ *   SLOT  provided by the runtime
  *   CODE  the same, and translated code uses it by this name
- *   NONE  null for now: give it the header that declares it in runtime/overlay/callbacks.cpp, and SLOT here.
- *         A library from elsewhere mustn't use them */
+ *   NONE  null, and not to be used by libraries from elsewhere. To provide one, include the header that declares it in
+ *         runtime/overlay/callbacks.cpp, and change it to SLOT here */
 #define PSX_OVERLAY_SLOTS(SLOT, CODE, NONE)                                                                                    \
     SLOT(overlay_dispatch_call_probed)                                                                                         \
     SLOT(overlay_ci_wrapper)                                                                                                   \

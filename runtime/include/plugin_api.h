@@ -1,7 +1,7 @@
-/* All that a title's plugin needs: host code that watches a game and changes what it does. Valid C.
+/* Everything that a title's plugin needs. A plugin is host code that watches a game and changes what it does. Valid C.
  *
  * Plugins are compiled into the program: put their files into guest/title/plugins. Each registers itself under an id before
- * the program begins, and runs once a mod package names that id ([[plugin]] in docs/mods.md) and the player has it on:
+ * main(), and runs if a mod package names that id ([[plugin]] in docs/mods.md) and the player has turned that on:
  *
  *     #include "runtime/include/plugin_api.h"
  *
@@ -10,9 +10,9 @@
  *     }
  *     PSX_PLUGIN(lives) { psx_mod_register_vblank_plugin("my-title.lives", every_frame); }
  *
- * Everything is called on the emulation thread, unless said otherwise. A function that answers an int gives 0 when it
- * refuses, and has changed nothing then. Where players share a session and others don't have the plugin, it may look at the
- * game, and all that would change it is refused. */
+ * Everything is called on the emulation thread unless noted otherwise. A function that returns an int returns 0 if it
+ * refuses, and has then changed nothing. In a network session whose other players don't have the plugin, it can read the
+ * game, but every call that would change the game is refused. */
 #ifndef RUNTIME_PLUGIN_API_H
 #define RUNTIME_PLUGIN_API_H
 
@@ -20,8 +20,8 @@
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/plugin_pictures.h"
 
-/* The first field of many records is their size, so that nobody writes into another version's. In C++ the fields have the
- * values that are named here; in C the plugin sets them. */
+/* Many structs start with their size, which tells versions apart. In C++ the fields have the defaults given here; in C the
+ * plugin has to set them. */
 #ifdef __cplusplus
 #define PSX_USUALLY(value) = value
 extern "C" {
@@ -29,55 +29,55 @@ extern "C" {
 #define PSX_USUALLY(value)
 #endif
 
-/* Runs before the program begins. Nothing but registering may be done there. */
+/* Runs before main(). Do nothing but register things there. */
 #define PSX_PLUGIN(name) __attribute__((constructor)) static void register_##name(void)
 
-/* --- What a plugin does: before the console has power ("while activated", below), and as the game runs. Ids are made of a to
- * z, 0 to 9, '.', '-' and '_'. One callback of each kind for an id; the first one stays --- */
+/* --- Callbacks: for activation, before the console is powered on ("while activated", below), and while the game runs. Ids
+ * consist of a to z, 0 to 9, '.', '-' and '_'. An id has one callback of each kind: the first one registered --- */
 typedef void (*ModActivationFn)(void);
-typedef void (*ModPcmFn)(i16* samples, unsigned frames); /* mixes into them: left, right */
+typedef void (*ModPcmFn)(i16* samples, unsigned frames); /* left, right: mix into these */
 int psx_mod_register_activation_plugin(const char* id, ModActivationFn callback);
-/* Forgets what the last run left behind: called even if the plugin isn't switched on. */
+/* Resets what the last run left behind. Called even if the plugin is turned off. */
 int psx_mod_register_session_reset_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_vblank_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_pcm_plugin(const char* id, ModPcmFn callback);
 int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback); /* after one was loaded */
 
-/* --- Where the guest meets it --- */
+/* --- Hooks in guest code --- */
 typedef void (*ModFunctionEntryFn)(CPUState* cpu, u32 address);
-typedef int (*ModFunctionFilterFn)(CPUState* cpu, u32 address); /* nonzero: the guest function is left out */
+typedef int (*ModFunctionFilterFn)(CPUState* cpu, u32 address); /* nonzero: the guest function is skipped */
 typedef void (*ModGuestFunctionFn)(CPUState* cpu, u32 address);
 typedef void (*ModInstructionFn)(CPUState* cpu, u32 address);
-/* Gives the address that the load or store goes to. */
+/* Returns the address for the load or store to use. */
 typedef u32 (*ModMemoryAddressFn)(const CPUState* cpu, u32 pc, u32 instruction, u32 address);
 typedef int (*FuncOverride)(CPUState* cpu); /* 0: the guest function runs */
 int psx_mod_register_function_entry_plugin(const char* id, u32 address, ModFunctionEntryFn callback);
 int psx_mod_register_function_filter_plugin(const char* id, u32 address, ModFunctionFilterFn callback);
-/* From a function-entry callback: the guest function is left out. `cpu` is the callback's. */
+/* Call from a function-entry callback, with its `cpu`, to skip the guest function. */
 int psx_mod_finish_function(CPUState* cpu);
-/* Functions that the guest can call though no memory is there: physical 0x0F000000 to 0x0FFFFFFF. */
+/* Adds a host function that the guest can call, at a physical address without memory: 0x0F000000 to 0x0FFFFFFF. */
 int psx_mod_register_guest_function_plugin(const char* id, u32 address, ModGuestFunctionFn callback);
-/* Before the instruction runs. `expected` is what must stand there. The second kind is for loads and stores. */
+/* Called before the instruction runs, which must be `expected`. The second kind is for loads and stores. */
 int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected, ModInstructionFn callback);
 int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected, ModMemoryAddressFn callback);
-/* A host function in place of a guest one. The name is the plugin's id, or the id, ':' and a name of its own. `expected`: up
- * to four words that must stand at the address. `credit`: cycles that it takes; -1: it charges its own. */
+/* Replaces a guest function with a host function. `name`: the plugin's id, or the id, ':' and a name. `expected`: up to four
+ * words that must be at the address. `credit`: cycles to charge for it; -1: it charges its own. */
 int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
                                        u32 expected_count, int credit);
 
-/* --- Options and files of the plugin's feature. 0, and an empty text: there is no value, or it doesn't fit --- */
+/* --- Options and files of the plugin's feature. Return 0 and an empty string if there is no value, or it doesn't fit --- */
 int psx_mod_current_option_value(const char* option, char* out, int size);
 int psx_mod_option_value(const char* package, const char* feature, const char* option, char* out, u32 size);
-typedef int (*ModOptionChangedFn)(const char* option, const char* value); /* nonzero: the plugin takes it */
+typedef int (*ModOptionChangedFn)(const char* option, const char* value); /* nonzero: accepted */
 int psx_mod_register_option_changed_plugin(const char* id, ModOptionChangedFn callback);
 int psx_mod_current_resource_path(const char* resource, char* out, int size);
 int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size); /* of verified files */
 
-/* For menus. A live option lasts until the next start. 1: accepted; -1: not while playing over the net. */
+/* For menus. A live option lasts until the next start. Returns 1 if accepted, -1 while playing over the net. */
 int psx_mod_set_option_live(const char* package, const char* feature, const char* option, const char* value);
 int psx_mod_option_live_capable(const char* package, const char* feature);
-int psx_mod_option_live_host_only(const char* package, const char* feature); /* other players don't notice */
-/* The player's selection, from the next start on. */
+int psx_mod_option_live_host_only(const char* package, const char* feature); /* other players aren't affected */
+/* Change the player's selection, from the next start on. */
 int psx_mod_feature_enable(const char* package, const char* feature, int on);
 int psx_mod_feature_set_option(const char* package, const char* feature, const char* option, const char* value);
 int psx_mod_save_selection(void);
@@ -91,17 +91,17 @@ void psx_mod_write_half(u32 address, u16 value);
 void psx_mod_write_byte(u32 address, u8 value);
 void psx_mod_write_code_word(u32 address, u32 word);
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length);
-/* As if it came from that sector of the disc. */
+/* Writes like the CD-ROM's DMA, as if the data came from that sector. */
 int psx_mod_dma_write_ram(u32 address, const u8* bytes, u32 length, i32 lba);
-/* Memory that only mods have; the second kind can be reached by the graphics unit's DMA. */
+/* Allocates memory that the console doesn't have. The GPU's DMA can reach the second kind. */
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment);
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment);
 int psx_mod_set_main_ram_8mb(int on); /* while activated */
 
-/* --- Guest functions: the result is v0, and every register is as before --- */
-/* `return_address`: what the function finds in ra; nothing runs there. */
+/* --- Calling guest functions: these return v0, and restore all registers --- */
+/* `return_address`: the function's ra; no code is run there. */
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3);
-/* In no time at all for the game, unless it takes more than `budget` cycles: `aborted` is 1 then, and the game pays. */
+/* Takes no guest time, unless it needs more than `budget` cycles: then `aborted` is 1, and all of them are charged. */
 u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3, u64 budget,
                                  int* aborted);
 u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3,
@@ -109,15 +109,16 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
 
 /* --- The game's speed, and the console's --- */
 int psx_mod_game_started(void);
-/* So many times the console's speed, 1 to 1024; or 0 and a number of sectors each frame, 1 to 256. */
+/* `divisor`: times the console's speed, 1 to 1024. If 0, `instant` is the number of sectors per frame, 1 to 256. */
 int psx_mod_set_disc_speed(u32 divisor, u32 instant);
-/* Loads run so many times as fast, 0: as fast as the host can, and go on so for some frames after the load. */
+/* While the game loads, and for `release_frames` after that, it runs `multiplier` times as fast; 0: as fast as possible. */
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames);
-void psx_mod_set_guest_cycle_scale_gate(int open); /* whether a title's faster processor is fast now */
-u32 psx_mod_guest_cycle_scale(void);               /* so many times the console's; 1 while the gate is closed */
+void psx_mod_set_guest_cycle_scale_gate(int open); /* 1: a title's faster processor is in effect */
+u32 psx_mod_guest_cycle_scale(void);               /* times the console's speed; 1 while the gate is closed */
 void psx_mod_set_rewind_blocked(int blocked);
 void psx_mod_set_savestate_blocked(int blocked);
-/* Numbers in the game's instructions, which the title lists in groups (0 to 63): 0 is the game's own, 1 to 15 the title's. */
+/* Selects a value for immediates in the game's code, which the title lists in groups (0 to 63): 0 is the original, 1 to 15 are
+ * the title's alternatives. */
 int psx_mod_set_immediate_selector(u32 group, u32 selector); /* while activated */
 u32 psx_mod_immediate_selector(u32 group);
 u32 psx_mod_immediate_select(u32 group); /* the same */
@@ -125,18 +126,18 @@ u32 psx_mod_immediate_select(u32 group); /* the same */
 /* --- Commands: by name, for the debug server; on any thread --- */
 typedef int (*ModCommandFn)(const char* arguments, char* reply, int reply_size);
 int psx_mod_register_command(const char* name, ModCommandFn handler); /* at most 16 */
-/* -1: there is none. */
+/* Returns -1 if there is no such command. */
 int psx_mod_run_command(const char* name, const char* arguments, char* reply, int reply_size);
 
-/* --- Counters: 128, whose names stay where they are --- */
+/* --- Counters: at most 128. The names aren't copied --- */
 extern u64 g_mod_vblanks; /* vertical blanks so far */
 void psx_mod_counter_add(const char* name, u32 delta);
 int psx_mod_counters_snapshot(const char** names, u64* values, u64* vblanks, int capacity, u64* overflow);
 
-/* --- The disc as mods change it --- */
-/* While activated: adds sectors of a resource, 2336 bytes each (subheader, data, error correction). */
+/* --- Changing the disc --- */
+/* While activated: appends sectors from a resource, 2336 bytes each (subheader, data, error correction). */
 int psx_mod_append_disc_extent(const char* resource, u64 byte_offset, u32 sectors, u32* first_sector);
-/* A row names either a part of a resource, or an audio track of the image. Together they replace the disc's audio. */
+/* Each row is either a part of a resource, or an audio track of the image. Together they replace the disc's audio tracks. */
 typedef struct PsxModCddaTrackSpec {
     const char* resource; /* null: the image's track */
     u64 byte_offset;      /* 0 then */
@@ -144,15 +145,16 @@ typedef struct PsxModCddaTrackSpec {
     u32 image_track;      /* 0 with a resource */
 } PsxModCddaTrackSpec;
 int psx_mod_append_cdda_tracks(const PsxModCddaTrackSpec* rows, u32 count, u32* starts, u32* counts);
-/* Files. Either slash separates folders. Plugins in C++ can keep them in memory (runtime/mods/resident.h). */
+/* Files of the disc; either slash separates folders. Plugins in C++ can keep them in memory (runtime/mods/resident.h). */
 int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size);
-/* `out` null and `capacity` 0: the size only. */
+/* For the size alone, pass null and a `capacity` of 0. */
 int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);
-/* Several discs: asked each frame which one the game wants; 0 for none. Flags say how (runtime/menu/disc_tray.h). */
+/* For games with several discs. The provider is called once per frame and returns the disc that the game wants, or 0; `flags`
+ * say how to change it (runtime/menu/disc_tray.h). */
 int psx_mod_mounted_disc(void); /* from 1; 0: there is only one */
 typedef int (*PsxModDiscRequest)(u32* flags);
 int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* while activated; null removes */
-void psx_menu_set_disc_ops(const void* ops);                       /* for a title's own menu: kept, and given back */
+void psx_menu_set_disc_ops(const void* ops);                       /* for a title's own menu: only stored here */
 const void* psx_menu_disc_ops(void);
 
 /* --- Sound --- */
@@ -165,19 +167,19 @@ typedef struct SpuPrivateRegs { /* laid out like a game voice's registers */
     u16 repeat;
 } SpuPrivateRegs;
 enum SpuPrivateMode { SPU_PRIVATE_NOISE = 1, SPU_PRIVATE_REVERB = 2 };
-/* ADPCM blocks into bank 1 to 31, once; bank 0 is sound RAM. 24 voices beside the game's play from them. */
+/* Loads ADPCM blocks into bank 1 to 31, once per bank; bank 0 is sound RAM. 24 additional voices play from the banks. */
 int psx_mod_spu_sample_bank(int bank, const u8* data, u32 length);
-int psx_mod_spu_bind_voice_bank(int voice, int bank); /* the next key-on of the game's voice */
+int psx_mod_spu_bind_voice_bank(int voice, int bank); /* for the next key-on of that game voice */
 int psx_mod_spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode);
 void psx_mod_spu_private_voice_stop(u32 voices); /* a bit for each */
 int psx_mod_spu_private_voice_volume(int voice, u16 left, u16 right);
 u32 psx_mod_spu_private_voice_active(void);
-/* From guest memory into sound memory, as a program writes it by hand. `restore`: the control register afterwards. */
+/* Copies guest memory to sound RAM through the sound chip's registers. `restore`: restores its control register afterwards. */
 int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
 
-/* --- Controllers: set while activated, and gone with the next start. Players count from 0. Buttons are as in
+/* --- Controllers: set these while activated; the next start resets them. Players count from 0. Buttons are as in
  * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
-/* One that no device stands for: asked once a frame. 0: nothing is pressed. */
+/* A controller without a device. Its source is called once per frame, and returns 0 if nothing is pressed. */
 typedef struct PSXModControllerState {
     u32 struct_size PSX_USUALLY(sizeof(PSXModControllerState));
     u32 buttons PSX_USUALLY(0xFFFF);
@@ -188,7 +190,7 @@ typedef int (*PSXModControllerSource)(PSXModControllerState* state);
 int psx_mod_set_controller_source(u32 player, PSXModControllerSource source); /* null removes */
 int psx_mod_set_controller_source_connected(u32 player, u32 connected);       /* unplugs it, or plugs it in */
 
-/* Between the device and the game. */
+/* Transforms input on its way from the player's device to the game. */
 enum PadFrameFlag { PAD_FRAME_GAMEPAD = 1, PAD_FRAME_L2 = 2, PAD_FRAME_R2 = 4, PAD_FRAME_SOURCE = 8 };
 typedef struct PSXModPadFrame {
     u32 struct_size PSX_USUALLY(sizeof(PSXModPadFrame));
@@ -196,81 +198,82 @@ typedef struct PSXModPadFrame {
     u32 lx, ly, rx, ry;
     u32 type;   /* PsxPadType */
     u32 flags;  /* PadFrameFlag */
-    u32 l2, r2; /* how far the gamepad's triggers are pulled, to 255 */
+    u32 l2, r2; /* how far the gamepad's triggers are pulled, up to 255 */
 } PSXModPadFrame;
 typedef struct PSXModPadOutput {
     u32 struct_size PSX_USUALLY(sizeof(PSXModPadOutput));
     u32 buttons PSX_USUALLY(0xFFFF);
     u32 type PSX_USUALLY(0);
-    /* Of a NeGcon, lx is the twist. */
+    /* For a NeGcon, lx is the twist. */
     u32 lx PSX_USUALLY(0x80), ly PSX_USUALLY(0x80), rx PSX_USUALLY(0x80), ry PSX_USUALLY(0x80);
-    u32 negcon[3] PSX_USUALLY({}); /* its buttons I, II and L, as far as they are pressed */
+    u32 negcon[3] PSX_USUALLY({}); /* how far its buttons I, II and L are pressed */
 } PSXModPadOutput;
 typedef struct PSXModPadTransform PSXModPadTransform;
 struct PSXModPadTransform {
     u32 struct_size PSX_USUALLY(sizeof(PSXModPadTransform));
-    u32 allowed_types; /* a bit for each PsxPadType that may come out */
-    u32 initial_type;  /* that the game finds at the start */
+    u32 allowed_types; /* a bit for each PsxPadType that `transform` may return */
+    u32 initial_type;  /* that the game sees at the start */
     u32 reserved PSX_USUALLY(0);
     /* 0: `out` stays what it was */
     int (*transform)(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXModPadTransform* self, u32 player);
 };
 int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); /* null removes */
 
-/* What kind of pad the player's device is to the game, whatever was chosen: 1 analog, 2 digital. */
+/* Overrides which kind of pad the game sees: 1 analog, 2 digital. */
 int psx_mod_set_controller_mode_override(u32 player, u32 mode);
-/* The same, decided anew in every frame. */
+/* The same, decided once per frame. */
 typedef struct PSXModControllerPolicyQuery {
     u32 struct_size PSX_USUALLY(sizeof(PSXModControllerPolicyQuery));
-    u32 player, port;               /* the one counts from 1, the other from 0 */
+    u32 player, port;               /* player counts from 1, port from 0 */
     u32 default_mode, current_mode; /* 1 analog, 2 digital */
     u32 stick_is_used;              /* the gamepad's left one */
-    u32 directions_are_used;        /* the buttons, on whatever device */
+    u32 directions_are_used;        /* the direction buttons, on any device */
     u32 buttons, lx, ly, rx, ry;
 } PSXModControllerPolicyQuery;
-typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query); /* gives the mode */
-/* `config_capable`: a digital pad understands the commands that would change its mode, too. */
+typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query); /* returns the mode */
+/* `config_capable`: even a digital pad accepts the commands that change its mode. */
 int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode, int config_capable);
-int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); /* even of a digital pad; 0: nobody has any */
+int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); /* even for a digital pad; 0: there are none */
 
-/* Its small motor and its large one, for eight frames. */
+/* Runs the gamepad's motors for eight frames: the small one if `on`, the large one at `level`. */
 int psx_mod_set_host_rumble(u32 player, int on, u32 level);
-/* One of the host's shortcuts (HotkeyShortcut): where it is a single button, that one is enough, and the game loses it. */
+/* Lets one of the host's gamepad shortcuts (HotkeyShortcut) that is a single button work without holding Back. The game then
+ * no longer gets that button. */
 int psx_mod_allow_direct_shortcut(u32 shortcut);
 
 /* --- The player's mouse: a click into the picture gives it to the game, Escape gives it back --- */
 enum PSXModMouseEventKind { MOUSE_RESET, MOUSE_TAKEN, MOUSE_MOTION, MOUSE_HOLD, MOUSE_HOLD_END };
 typedef struct PSXModMouseEvent {
     u32 struct_size PSX_USUALLY(sizeof(PSXModMouseEvent));
-    u32 kind; /* after a reset nothing is held any more */
+    u32 kind; /* a reset also ends a hold */
     u64 time; /* in nanoseconds, of the monotonic clock */
     double dx PSX_USUALLY(0), dy PSX_USUALLY(0);
 } PSXModMouseEvent;
 typedef struct PSXModMouseSample {
     u32 struct_size PSX_USUALLY(sizeof(PSXModMouseSample));
-    u32 active PSX_USUALLY(0); /* 1: the first pad's right stick goes there */
+    u32 active PSX_USUALLY(0); /* 1: move the first pad's right stick to x, y */
     u32 x PSX_USUALLY(0x80), y PSX_USUALLY(0x80);
 } PSXModMouseSample;
 enum PSXModMouseHold { MOUSE_NO_HOLD, MOUSE_HOLD_RIGHT_BUTTON, MOUSE_HOLD_ALT };
 typedef struct PSXModMousePolicy {
     u32 struct_size PSX_USUALLY(sizeof(PSXModMousePolicy));
     u32 hold PSX_USUALLY(MOUSE_NO_HOLD);
-    int (*allow)(u32 buttons); /* of the pad: whether the game can do with a mouse now */
+    int (*allow)(u32 buttons); /* the pad's buttons; returns whether the game can use a mouse now */
     void (*event)(const PSXModMouseEvent* event);
     void (*sample)(u64 time, PSXModMouseSample* sample);
 } PSXModMousePolicy;
 /* While activated: */
 int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy); /* one at a time */
-int psx_mod_set_local_mouse_persistent_capture(u32 on);              /* with the next: */
-int psx_mod_set_local_mouse_capture_across_transitions(u32 on);      /* it stays taken while the game pauses */
+int psx_mod_set_local_mouse_persistent_capture(u32 on);              /* together with the next one: */
+int psx_mod_set_local_mouse_capture_across_transitions(u32 on);      /* the mouse stays captured while the game pauses */
 
 /* --- The picture --- */
 u32 psx_mod_display_width(void);
 u32 psx_mod_display_height(void);
-/* 16-bit pixels from guest memory into video memory. */
+/* Copies 16-bit pixels from guest memory to video memory. */
 int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address);
-int psx_mod_set_internal_resolution(u32 lines);  /* 120 to 8192; 0: no wish */
-void psx_mod_set_texture_filter(u32 filter);     /* 0 to 2; goes before what the player chose */
+int psx_mod_set_internal_resolution(u32 lines);  /* 120 to 8192; 0: no preference */
+void psx_mod_set_texture_filter(u32 filter);     /* 0 to 2; overrides the player's choice */
 int psx_mod_set_bezel_artwork(const char* path); /* an image around the picture */
 int psx_mod_set_auto_skip_fmv(u32 on);
 int psx_mod_set_draw_distance_clamp(i32 on); /* 0 when the title names no instructions for it */
@@ -280,22 +283,23 @@ int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump
 int psx_mod_set_hd_texture_dump(int on);
 int psx_mod_reload_hd_texture_pack(void);
 
-/* Frames a second from 60 to 1000, and 0. */
-int psx_mod_set_native_vblank_rate(u32 fps); /* of the guest; 0: as fast as it goes */
-/* Pictures between the guest's, which keeps its pace; 0: as many as the display shows. */
+/* Frames per second: 60 to 1000, or 0. */
+int psx_mod_set_native_vblank_rate(u32 fps); /* of the guest; 0: as fast as possible */
+/* Adds pictures between the guest's, without changing the guest's speed; 0: as many as the display shows. */
 int psx_mod_set_frame_interpolation(u32 fps);
 int psx_mod_set_frame_interpolation_blend(u32 kind);    /* BlendKind */
 int psx_mod_set_frame_interpolation_source(u32 source); /* 0 every vertical blank, 1 new pictures */
 
 /* --- A wider picture: at least 4:3, numbers up to 99 --- */
-int psx_mod_set_fixed_display_aspect(u32 num, u32 den); /* 21:9 is the shape of screens with that name, 64:27 */
-int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* the window's, up to this; 0:0: any */
-/* Flat pictures: 1 scales them both ways beyond 16:9. */
+int psx_mod_set_fixed_display_aspect(u32 num, u32 den);              /* 21:9 means 64:27, the actual shape of such screens */
+int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* follows the window up to this; 0:0: without a limit */
+/* 1: in pictures wider than 16:9, HUD elements shrink in both directions, not just in width. */
 int psx_mod_set_widescreen_hud_size(u32 proportional);
-int psx_mod_widescreen_x_margin(void);                       /* columns beyond each side that the game is to count as seen */
-int psx_mod_widescreen_view_x_margin(void);                  /* those that are shown */
+int psx_mod_widescreen_x_margin(void);                       /* columns on each side that the game should treat as visible */
+int psx_mod_widescreen_view_x_margin(void);                  /* columns that are shown there */
 void psx_mod_set_widescreen_view_anchor(int on, int anchor); /* where they go, for this frame and the next */
-/* What a drawing command is: by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle, 1 right. */
+/* Say what a drawing command is, by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle,
+ * 1 right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);
 void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* the same, as long as its words don't change */
 void psx_mod_tag_world_primitive(u32 node, int world);
@@ -303,36 +307,36 @@ void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
 void psx_mod_tag_feedback_rect(u32 node);
 int psx_mod_set_adaptive_backdrop_preload(int on);
-/* Whether the game's world is on the screen now: it is shown wide. And scenes that look flat for a moment and stay as they
- * were: 1 where one begins, 2 while it goes on. */
+/* The first returns whether the game's 3D world is on the screen, which is then shown wide. The second is for scenes that look
+ * flat for a moment, but should keep their width: 1 where one begins, 2 while it continues. */
 void psx_mod_set_world_scene_predicate(int (*predicate)(void));
 void psx_mod_set_retained_scene_predicate(int (*predicate)(void));
 void psx_mod_set_native_wide_projection_correction(int on);
 void psx_mod_set_native_wide_near_clip(void); /* has no effect */
-/* Instructions that leave out triangles by the side that they show, and the word at each (runtime/widescreen/cull.h). */
+/* Instructions that skip triangles by their facing, and the word at each (runtime/widescreen/cull.h). */
 int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count);
 int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count);
 int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word);
 
-/* --- A title's own way to be played over the net. Sessions then have no mods but what the profile names: a plugin that
- * keeps the machines alike, perhaps one that draws, and the options of one feature, which everyone takes from the host --- */
-typedef struct PSXModNetplayProfile { /* texts stay valid; all but the first two may be null */
+/* --- A title's own profile for network play. Sessions then run only the mods that the profile names: a plugin that keeps the
+ * machines in step, optionally one that draws, and the options of one feature, which everyone takes from the host --- */
+typedef struct PSXModNetplayProfile { /* the strings must stay valid; all but the first two may be null */
     const char* id;
     const char* simulation_plugin;
     const char* renderer_plugin;
     const char *settings_package, *settings_feature;
-    /* The option's value that brings the renderer plugin, too. */
+    /* With this value of the option, the renderer plugin runs, too. */
     const char *renderer_option, *renderer_value;
-    u32 aspects; /* shapes of the picture that bring it as well: 1 to aspects */
+    u32 aspects; /* with an aspect of 1 to `aspects` it runs as well */
     int rollback_supported, savestates_supported;
 } PSXModNetplayProfile;
-int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile); /* 0: there is one */
+int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile); /* 0: there is one already */
 const PSXModNetplayProfile* psx_mod_netplay_profile(void);                 /* null: none */
 int psx_mod_netplay_is_active(void);                                       /* this run's mods are the profile's */
-int psx_mod_netplay_set_aspect(int aspect);                                /* 0: the profile hasn't got it */
+int psx_mod_netplay_set_aspect(int aspect);                                /* 0: not in the profile */
 int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, like the next */
 int psx_mod_netplay_savestates_supported(void);
-/* Code at guest functions, in sessions alone. */
+/* Hooks at guest functions, for network sessions only. */
 int psx_game_register_netplay_function_entry(u32 address, ModFunctionEntryFn callback);
 int psx_game_register_netplay_function_filter(u32 address, ModFunctionFilterFn callback);
 

@@ -1,6 +1,5 @@
-/* Precise geometry as guest code meets it: after such an instruction, these calls carry noted positions along. Translated
- * code makes the first one, and follows words that it only carries around; what runs in the interpreter makes all that
- * concern a noted word. Valid C. */
+/* Hooks that carry precise positions along with guest words; each is called after the instruction. The interpreter calls those
+ * that concern a noted word. Translated code only follows words that it moves unchanged. Valid C. */
 #ifndef RUNTIME_PRECISION_HOOKS_H
 #define RUNTIME_PRECISION_HOOKS_H
 
@@ -10,24 +9,24 @@
 extern "C" {
 #endif
 
-extern int g_pgxp_active; /* all of this is only of use, and only there, while this is set */
+extern int g_pgxp_active; /* nothing below may be used while this is 0 */
 
-/* Notes are numbered, so that a word which is only carried around takes no more than its number along. 0: none. */
+/* Notes are numbered, so that moving a word only copies the number of its note. 0: none. */
 extern u32* g_pgxp_words;        /* of memory */
 extern u32 g_pgxp_registers[34]; /* of general registers, HI and LO */
 
-/* Who wants to know more than where noted words go. */
+/* Observers that need to see more than the moves of noted words. */
 enum {
-    PGXP_SEES_ALL = 1,    /* CPU mode, or a record of all stores: what has no note matters as well */
-    PGXP_SEES_CHANGES = 2 /* a checkpoint, which brings back what memory words had */
+    PGXP_SEES_ALL = 1,    /* CPU mode, or a record of all stores: words without a note matter, too */
+    PGXP_SEES_CHANGES = 2 /* a checkpoint, which will restore the notes of memory words */
 };
 extern int g_pgxp_watchers;
 
-/* RAM, mods' memory and expansion; behind them the scratchpad. */
+/* RAM, mods' memory and expansion; after them the scratchpad. */
 enum { PGXP_RAM_WORDS = 0x440000, PGXP_SCRATCH_WORDS = 256 };
 u32* pgxp_far_word(u32 address);
 
-/* Where a memory word's number stands; null where there can't be any. */
+/* Returns the place of a memory word's number; null where there can't be one. */
 static inline u32* pgxp_word(u32 address) {
     if (!(address & NOT_MAIN_RAM)) return g_pgxp_words + (address & g_psx_ram_mask) / 4;
     if ((address & 0x1FFFFC00) == 0x1F800000) return g_pgxp_words + PGXP_RAM_WORDS + address / 4 % PGXP_SCRATCH_WORDS;
@@ -38,7 +37,7 @@ static inline int pgxp_word_is_noted(u32 address) {
     return word && *word;
 }
 
-/* LW and SW as translated code makes them. The store is left to its hook when that returns 1. */
+/* LW and SW in translated code. If pgxp_follow_store returns 1, call the store hook instead. */
 static inline void pgxp_follow_load(u32 reg, u32 address) {
     const u32* word = pgxp_word(address);
     g_pgxp_registers[reg] = word ? *word : 0;
@@ -54,7 +53,7 @@ static inline int pgxp_follow_store(u32 reg, u32 address) {
 /* SWC2: register `reg` of the geometry engine was stored at `address`. */
 void gte_precision_store_word(u32 address, u32 reg);
 
-/* Each gets the instruction and what it worked on. */
+/* Each gets the instruction and its operands. */
 void psx_pgxp_load(CPUState* cpu, u32 instruction, u32 address, u32 value);
 void psx_pgxp_store(CPUState* cpu, u32 instruction, u32 address, u32 value);
 void psx_pgxp_alu(CPUState* cpu, u32 instruction, u32 result, u32 a, u32 b);

@@ -1,4 +1,4 @@
-/* What the translator's C is written in. Valid C.
+/* The types and functions that the translator's C code is written with. Valid C.
  *
  * A translated function keeps guest registers in local variables and counts down the cycles until a device or an
  * interrupt is due. Where it can't be sure to get through the next few blocks before that, it lets the interpreter run
@@ -6,7 +6,7 @@
  * of other translated functions. Everything else is the interpreter's: the function writes its state back, steps
  * aside (psx_step_aside) and is entered again where the interpreter arrives at one of its entries.
  *
- * Calls nest on the host's stack, but a host frame is no more than a guess where the guest comes back to. Who finds
+ * Calls nest on the host's stack, but a host frame only predicts where the guest will return to. A function that finds
  * the guest elsewhere returns, down to the dispatcher if need be. */
 #ifndef RUNTIME_TRANSLATED_CODE_H
 #define RUNTIME_TRANSLATED_CODE_H
@@ -20,8 +20,8 @@ extern "C" {
 
 #define RARELY(condition) __builtin_expect((condition) != 0, 0)
 
-/* What is called rarely keeps all registers, so that the code around it needn't save any. Translated code must be built
- * by the same compiler as the runtime, and without vector registers: these aren't kept. */
+/* Functions that are rarely called preserve all registers, so that the code around the call needn't save any. Translated code
+ * must be built by the same compiler as the runtime, and without vector registers, which aren't preserved. */
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
 #define KEEPS_REGISTERS __attribute__((no_caller_saved_registers))
 #else
@@ -31,17 +31,17 @@ extern "C" {
 /* --- Going from function to function --------------------------------------------------------------------- */
 
 typedef struct PsxFlow {
-    i64 left; /* cycles that may pass before a block end has something to do. Wide, so that it has a register of its own */
-    u64 next; /* the guest's next address, and in the upper half the load that it goes on in the shadow of */
+    i64 left; /* cycles that may pass before a block end has something to do. 64 bits wide, so that it gets its own register */
+    u64 next; /* the guest's next address; in the upper half, the load shadow that it continues in */
 } PsxFlow;
 
 typedef PsxFlow (*PsxCode)(CPUState* ctx, i32 left, u64 next);
 
-/* In an address: the guest code on the way may have changed, everybody has to return. */
+/* A flag in an address: guest code may have changed, so every translated function has to return. */
 enum { EVERYBODY_OUT = 1 };
 
-/* The translated code that may run now, for each word of RAM and of the ROM. Another segment's address than the one it
- * was made for it leaves as it is. */
+/* The translated code that may run now, for each word of RAM and of the ROM. Called with an address of another segment than
+ * its own, it returns without doing anything. */
 extern PsxCode g_psx_ram_code[0x800000 / 4];
 extern PsxCode g_psx_rom_code[0x80000 / 4];
 
@@ -49,7 +49,7 @@ static inline PsxCode psx_code_at(u32 address) {
     return address & NOT_MAIN_RAM ? g_psx_rom_code[(address & 0x7FFFF) >> 2] : g_psx_ram_code[(address & 0x7FFFFF) >> 2];
 }
 
-extern char* g_psx_stack_floor; /* of the host: calls nest down to here */
+extern char* g_psx_stack_floor; /* of the host's stack: calls may nest down to here */
 
 static inline int psx_stack_is_full(void) {
 #if defined(__x86_64__)
@@ -61,7 +61,7 @@ static inline int psx_stack_is_full(void) {
     return top < g_psx_stack_floor;
 }
 
-/* Runs the guest function at `next` if it is translated. It has returned when the next address is the expected one. */
+/* Runs the guest function at `next` if it is translated. If the result's next address is the expected one, it has returned. */
 static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
     PsxCode code = psx_code_at((u32)next);
     PsxFlow nowhere = {left, next};
@@ -73,22 +73,22 @@ static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32
 
 extern u64 g_psx_until; /* the cycle at which `left` will be 0 */
 
-/* With less than this left the interpreter goes on until devices and interrupts have had their turn. */
+/* With fewer cycles left, the interpreter takes over until devices and interrupts have had their turn. */
 enum { SHORTEST_STRETCH = 128 };
 
-/* A load's shadow as translated code hands it on. What it saves in a block is taken off when the block is entered
- * (`early`), so that the block costs the same each time. */
+/* A load's shadow, as translated functions pass it on. The cycles that it saves in a block are credited when the block is
+ * entered (`early`), so that the block itself always costs the same. */
 enum {
     SHADOW_SLOTS = 0xFF,      /* free instructions from here on, or from where the block was entered */
     SHADOW_REG = 8,           /* twice the register's number, from this bit on */
     SHADOW_EARLY = 16,        /* cycles */
     SHADOW_PENDING = 1 << 24, /* the load was the last instruction */
-    SHADOW_LATE = 1 << 25,    /* it was, when the block was entered: the first instruction isn't free */
-    SHADOW_FREE = 1 << 26,    /* with either of them: it is, thanks to a load before */
+    SHADOW_LATE = 1 << 25,    /* the load was right before the block, whose first instruction isn't free */
+    SHADOW_FREE = 1 << 26,    /* with either of these: that instruction is free after all, thanks to an earlier load */
     SHADOW_ODD = SHADOW_PENDING | SHADOW_LATE
 };
 
-/* How many cycles have been taken off that are still to be saved, `since` instructions into the block. */
+/* How many of the credited cycles haven't been saved yet, `since` instructions into the block. */
 static inline u32 psx_early(u32 shadow, u32 since) {
     if (!shadow) return 0;
     u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & (SHADOW_LATE | SHADOW_FREE)) == SHADOW_LATE;
@@ -96,25 +96,25 @@ static inline u32 psx_early(u32 shadow, u32 since) {
     return run < count ? count - run : 0;
 }
 
-/* The address is a constant, and mostly that of a line: then one comparison is all. */
+/* `pc` is a constant, and mostly the start of a line: then this is a single comparison. */
 static inline int psx_is_fetched(u32 pc) { return pc - *psx_icache_line(g_psx_icache_tv, pc) <= (pc & 12); }
-/* Fills a line of the instruction cache from this word on, and returns what that takes. Inside of a block it also ends the
- * shadow that the block was entered in: what is still to be saved (psx_early) has to be paid after all. */
+/* Fills a line of the instruction cache from this word on, and returns the cycles that it takes. Within a block that also ends
+ * the shadow in which the block was entered: credited cycles that haven't been saved yet (psx_early) have to be charged. */
 static inline u32 psx_fetch_line(u32 pc) { return psx_fill_line(psx_icache_line(g_psx_icache_tv, pc), pc); }
 
-/* With a count of instructions: the first load among them is from the scratchpad. */
+/* A flag in a count of instructions: the first load among them is from the scratchpad. */
 enum { SCRATCHPAD_FIRST = 1 << 16 };
 
-/* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
- * it. Returns the new `left`, and the new shadow in the upper half. */
+/* Enters a block of `count` instructions in the shadow of a load: fetches the first one, and credits the cycles that the
+ * shadow saves in the block. Returns the new `left`, with the new shadow in the upper half. */
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
-/* What remains of a shadow behind the block. */
+/* Returns what remains of a shadow after the block. */
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 
 enum { QUICK_SLOTS = 4 };
-/* The same, quickly, for what most functions leave behind: no more slots than that. `free` has two bits for each register:
- * how many of the first instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each
- * register that the block names. */
+/* Fast versions for the usual shadows, with at most QUICK_SLOTS slots. `free` has two bits for each register: how many of the
+ * first instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
+ * names. */
 static inline __attribute__((always_inline)) u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
     if (RARELY((shadow & SHADOW_ODD) != 0) || RARELY(slots > QUICK_SLOTS)) return psx_arrive(left, shadow, pc, count);
@@ -130,19 +130,18 @@ static inline __attribute__((always_inline)) u32 psx_outlive_quickly(u32 shadow,
 
 /* --- Stepping aside -------------------------------------------------------------------------------------- */
 
-/* A place where a translated function may have to stop, with all that its code knows beforehand. The first in its list is
- * the function itself. */
+/* A place where a translated function may have to step aside, with everything that is known when it is translated. The first
+ * one in a function's list is the function's own address. */
 typedef struct PsxPlace {
     u32 pc;
-    u16 cycles;           /* since `left` was up to date */
-    u8 since;             /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
-    u8 reg, slots, flags; /* that load's shadow; 1: pending, 2: free (load_shadow.h) */
+    u16 cycles;           /* since `left` was last updated */
+    u8 since;             /* instructions since the block was entered; SINCE_LOAD: no earlier shadow reaches this place */
+    u8 reg, slots, flags; /* the shadow of the block's own load; 1: pending, 2: free (load_shadow.h) */
     u8 paid_early;        /* cycles, where fetching ended that shadow: then the word `shadow` is SHADOW_ENDED */
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF, SHADOW_ENDED = 1 };
 
-/* Lets the interpreter go on from there, until it arrives somewhere that the dispatcher knows. All registers have to be
- * in ctx. */
+/* Runs the interpreter from there until it reaches an address that the dispatcher knows. All registers must be in ctx. */
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at);
 
 /* A block at which a function can be entered, other than by a call. */
@@ -159,7 +158,7 @@ enum { PSX_STUB_COUNT = 4, PSX_STUB_REGISTERS = 3 };
 typedef struct PsxStub {
     PsxPlace start;
     u32 target;
-    u64 free; /* as psx_arrive_quickly and psx_outlive_quickly want them */
+    u64 free; /* for psx_arrive_quickly and psx_outlive_quickly */
     u32 touched, count;
     u8 registers[PSX_STUB_REGISTERS];
     u32 values[PSX_STUB_REGISTERS];
@@ -182,7 +181,7 @@ typedef u16 __attribute__((may_alias)) PsxHalf;
 #define AT_HALF(from, offset) (*(PsxHalf*)((from) + (offset)))
 #define AT_BYTE(from, offset) ((from)[offset])
 
-/* Whether something between two addresses, less than 2 MiB apart, may not be RAM, or lies in another mirror of it. */
+/* Whether anything between two addresses, less than 2 MiB apart, may be outside RAM, or in another mirror of it. */
 static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
     return (((first | last) & (ODD_ADDRESS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
 }
@@ -193,15 +192,15 @@ static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
 #define SCRATCHPAD_HALF(address) (*(PsxHalf*)(g_psx_scratchpad + ((address)&0x3FF)))
 #define SCRATCHPAD_BYTE(address) (g_psx_scratchpad[(address)&0x3FF])
 
-/* A store into a block of RAM that somebody watches, or outside of RAM. 0: it isn't done. Then it would change code, or
- * is neither to RAM nor to the scratchpad. */
+/* Stores into a watched block of RAM, or outside RAM. Returns 0, with nothing stored, if the interpreter has to do it: the
+ * store would change code, is traced, or goes neither to RAM nor to the scratchpad. */
 KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc);
 
 #define IS_WATCHED(address) g_psx_block_watch[((address)&g_psx_ram_mask) >> WATCH_SHIFT]
 
 /* --- Multiplier and divider ------------------------------------------------------------------------------ */
 
-/* When the result is there, as a value of `left`. */
+/* The time at which the result is ready, as a value of `left`. */
 static inline void psx_result_due(CPUState* ctx, i32 ready) { ctx->muldiv_ready_cycle = g_psx_until - (u64)ready; }
 static inline i32 psx_result_ready(const CPUState* ctx) {
     i64 ready = (i64)(g_psx_until - ctx->muldiv_ready_cycle);
@@ -217,7 +216,7 @@ static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
 
 /* --- Geometry engine ------------------------------------------------------------------------------------- */
 
-/* Programs that run with the engine switched off may want to see the fault. */
+/* While the engine is switched off its instructions fault, and a program may handle that. */
 static inline int psx_has_gte(const CPUState* ctx) { return ctx->cop0[COP0_SR] >> 30 & 1; }
 
 /* Cycles until the last command is done. */

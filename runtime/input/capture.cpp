@@ -11,7 +11,7 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 
-// Keys move the second player only if they are his: all players have the same ones until someone changes that.
+// The second player has the keyboard only if it was chosen: by default both players have the same keys.
 static bool has_keyboard(int port) {
     const PlayerInput &first = g_players[0], &second = g_players[1];
     const bool has_gamepad = first.gamepad || !first.own.empty(); // it may be asleep
@@ -21,10 +21,10 @@ static bool has_keyboard(int port) {
 
 static bool is_pushed(const u8* stick) { return stick[0] != 0x80 || stick[1] != 0x80; }
 
-// What a player's devices say at one moment.
+// One reading of a player's devices.
 struct PadReading {
     u16 buttons = PAD_NO_BUTTONS;
-    u16 plain_buttons = PAD_NO_BUTTONS; // of a pad without sticks: a gamepad's press its directions
+    u16 plain_buttons = PAD_NO_BUTTONS; // for a pad without sticks, where a gamepad's sticks press the directions
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
     bool stick_is_used = false; // the left one of a gamepad
 

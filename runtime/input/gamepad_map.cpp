@@ -155,7 +155,7 @@ static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));
 }
 
-// A stick is never quite in the middle: without a dead zone of its own it would press by itself.
+// A stick is never exactly centered, and would press by itself without a dead zone: 0 therefore means the general one.
 static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int deadzone) {
     const int threshold = deadzone > 0 ? deadzone : controller_deadzone;
     switch (source.kind) {
@@ -192,7 +192,7 @@ void psx_stick_to_dualshock(int x, int y, int deadzone, int anti_deadzone, u8* o
     *out_y = as_byte(y);
 }
 
-// A stick as it is when its rows are the real one's four directions, else what its rows press.
+// Passes on a stick's position if its four rows are a real stick's directions; otherwise the rows push it all the way.
 static void read_stick(const GamepadMap& map, u32 first_row, SDL_Gamepad* gamepad, int x_axis, int deadzone, u8* out) {
     using Sources = std::vector<GamepadSource>;
     const int y_axis = x_axis + 1;

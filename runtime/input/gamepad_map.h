@@ -20,13 +20,13 @@ using GamepadMap = std::vector<GamepadSource>[PAD_ROWS];
 
 extern i32 controller_deadzone, controller_anti_deadzone; // of 32767
 
-// input.ini as text, over the defaults. Whatever can't be understood in it changes nothing, and is told.
+// Reads the text of input.ini over the defaults. Invalid entries are ignored and logged.
 void read_gamepad_maps(const std::string& text);
 
 const GamepadMap& controller_map_for(const PlayerInput& player);
 
-// The console's button word, active low. Sticks press the directions unless the pad has sticks itself. `taken`: bits of
-// the gamepad's buttons that don't count.
+// Returns the console's button word, active low. Sticks press the directions unless the pad has sticks itself. `taken`: the
+// gamepad's buttons to ignore, as bits.
 u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone, u32 taken = 0);
 // Left x and y, right x and y as the console's pad gives them.
 void pad_sticks_for(const PlayerInput& player, u8 out[4]);

@@ -172,11 +172,11 @@ void input_frame() {
     env_pad_hold_apply();
 }
 
-// Their events come with the next frame, which is too late.
+// Keeps hotkeys from the game: their events only arrive with the next frame, which is too late.
 static void leave_host_keys() {
     const bool* const keys = SDL_GetKeyboardState(nullptr);
     for (int action = 0; action < HOST_ACTIONS; action++) {
-        if (action == HOST_OPEN_MENU) continue; // a key of the game's pad stays that
+        if (action == HOST_OPEN_MENU) continue; // keys of the game's pad have priority over this one
         const int key = host_keymap_down(action, keys, SDL_GetModState());
         if (key && !hotkey_is_pads(action, 0, key, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
     }

@@ -14,24 +14,24 @@ struct InputPlayer {
     u32 instance = 0;  // SDL's number for the gamepad, where several are alike; 0: any
 };
 struct InputOptions {
-    // The first player always has the keyboard too, unless the second one has it, and he a gamepad.
+    // The first player always has the keyboard, too, unless the second one uses it and the first has a gamepad.
     InputPlayer players[2] = {{"auto"}, {""}};
-    bool second_joins = false; // with a gamepad of his own, if there are two
-    int anti_deadzone = 0;     // where a stick's way begins for the game
-    bool low_latency = true;   // input_sample_again acts
+    bool second_joins = false; // with the second of two gamepads
+    int anti_deadzone = 0;     // where the game sees a stick that has just left its dead zone
+    bool low_latency = true;   // enables input_sample_again
 };
 void input_start(const InputOptions& options);
 void input_end();
 
-// Reads the bindings, also again after they were changed. Files that are missing are written with the defaults.
+// Reads the bindings; call again after they have changed. Missing files are created with the defaults.
 void load_input_config(const std::string& folder);
 
 // --- Once per guest frame, in this order ---
 void recover_disconnected_controllers();
-void input_frame();              // what is held goes into the serial port
-void update_controller_rumble(); // and what the game does with its motors goes to the gamepads
-void input_sample_again();       // after the wait for the frame's time: reaches the game a frame earlier
-extern int g_low_latency_input;  // 0: it doesn't
+void input_frame();              // passes what is held to the serial port
+void update_controller_rumble(); // passes the game's motor commands to the gamepads
+void input_sample_again();       // after the wait for the frame's time: input reaches the game a frame earlier
+extern int g_low_latency_input;  // 0: input_sample_again does nothing
 
 // --- From the host's events ---
 void input_gamepad_added();

@@ -14,7 +14,7 @@ static_assert(sizeof(PSXModMousePolicy) == 32 && sizeof(PSXModMouseEvent) == 32 
 namespace {
 
 constexpr u64 A_MOMENT = 250'000'000; // ns; after a longer pause nobody knows what the mouse was doing
-constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // as keybinds.h counts them
+constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // numbered as in keybinds.h
 
 struct LocalMouse {
     PSXModMousePolicy policy;
@@ -27,10 +27,10 @@ struct LocalMouse {
 
     u64 last_look;
     bool captured;
-    bool suspended; // still captured, but the game can't do with it now
+    bool suspended; // still captured, but the game can't use it now
     bool holds;
     bool told_bound, told_failure;
-    int taken; // the control whose press was for us: its repeats and its release are, too
+    int taken; // the control whose press was consumed here: its repeats and its release are, too
 };
 LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS,
                       0,  false, false, false, false,   false, 0};
@@ -42,7 +42,7 @@ void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0)
 
 bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
 
-// Nobody else uses what the mouse would.
+// Whether nothing else uses the input, or the stick that the mouse would move.
 bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
 bool is_allowed() { return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons); }
 
@@ -59,7 +59,7 @@ void end_hold(u64 time) {
     s_mouse.holds = false;
 }
 
-// A player's own binding goes before the mod's.
+// The player's own bindings take precedence over the mod's.
 bool hold_is_bound() {
     const bool bound = hold_control() && psx_keybinds_uses_control(1, hold_control());
     if (bound && !s_mouse.told_bound) host_osd_push("Mouse hold disabled: control is bound to P1", 2000);
@@ -74,7 +74,7 @@ void give_back() {
     tell(MOUSE_RESET);
 }
 
-// Before anything is done with the mouse: whether it is still the game's, and can be used.
+// Call before doing anything with the mouse. Returns whether the game can use it now; if not, it is suspended or released.
 bool look(u64 now) {
     const bool is_continuous = now - s_mouse.last_look <= A_MOMENT;
     s_mouse.last_look = now;
@@ -164,7 +164,7 @@ static void moved(double dx, double dy, u64 now) {
 }
 
 bool psx_local_mouse_event(const SDL_Event& event) {
-    constexpr u32 FINGER = ~0u; // its touches come as those of a mouse of this number
+    constexpr u32 FINGER = ~0u; // touches arrive as events of a mouse with this number
     int control = 0;
     bool down = false;
     if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_UP) {
@@ -180,7 +180,7 @@ bool psx_local_mouse_event(const SDL_Event& event) {
     if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
         moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
-    psx_keybinds_release_control(1, control); // let go, now or before this press
+    psx_keybinds_release_control(1, control); // it is released, or was before this press
     const bool was_taken = control == s_mouse.taken;
     if (was_taken) s_mouse.taken = 0;
     if (s_mouse.installed) control_changed(control, down, now);

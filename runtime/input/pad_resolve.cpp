@@ -19,14 +19,14 @@ static PsxNetPad pad_at_rest(int port) {
     return pad;
 }
 
-// The port is the player's again.
+// Gives the port back to the player.
 static PsxNetPad let_go(int port) {
     g_players[port].plugged_in = false;
     refresh_player_devices();
     return pad_at_rest(port);
 }
 
-// Buttons pressed on either count; the sticks are the mod's.
+// The buttons of both are combined; the sticks are the mod's.
 static PsxNetPad add_source(int port, const PSXModControllerState& state, u16 held, bool blank) {
     const bool connected = mod_controller_source_connected(u32(port));
     if (sio_get_pad_connected(port) != connected && !psx_netplay_active()) sio_set_pad_connected(port, connected);

@@ -1,5 +1,5 @@
-// What the game is to see in one of the console's ports: the player's device, a mod's own controller beside it, and what a
-// mod makes of both.
+// Determines what the game sees in one of the console's ports, from the player's device and a mod's own controller. A mod may
+// change the result.
 #pragma once
 
 #include "common/types.h"
@@ -8,5 +8,5 @@ struct PsxNetPad;
 
 // False: nothing is plugged in. `blank`: a menu has the input, and the game sees its controls at rest.
 bool pad_ext_resolve(int port, bool blank, PsxNetPad* pad);
-// How far the first player's triggers are pressed, left and right, 0 to 255, in place of a gamepad's. Null: the gamepad tells.
+// Replaces the first player's triggers, left and right, 0 to 255. Null: the gamepad's count again.
 void hold_triggers(const u8* pressed);

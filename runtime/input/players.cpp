@@ -86,11 +86,11 @@ static bool belongs_to_other(SDL_JoystickID id, const std::string& guid, const P
     const PlayerInput& other = other_player(player);
     if (other.kind != PlayerDevice::gamepad) return false;
     if (other.instance == id) return true;
-    if (other.own == guid && player.own != guid) return other.guid != guid; // he comes back for it
+    if (other.own == guid && player.own != guid) return other.guid != guid; // its owner has another one for now
     return is_own(other, id, guid) && !is_own(player, id, guid);
 }
 
-// His own first, then one like it, then whatever does what is wanted.
+// Prefers the player's own gamepad, then one like it, then a wheel or a normal pad, whichever is wanted.
 static int fitness(const PlayerInput& player, SDL_JoystickID id, const std::string& guid) {
     if (is_own(player, id, guid)) return 4;
     if (player.own == guid) return 3;
@@ -124,7 +124,7 @@ static bool still_fits(const PlayerInput& player) {
     if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
     if (plays_alone(player) || player.own.empty() || player.own == player.guid) return true;
     const SDL_JoystickID better = choose_gamepad(player);
-    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // his own isn't back
+    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // the player's own isn't back
 }
 
 static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
@@ -155,7 +155,7 @@ int controller_initial_mode(int port) {
     return policy.choose ? int(policy.initial_mode) : controller_mode(port);
 }
 
-// Only when something changed: it would undo what the game has set the pad to since.
+// Only after a change, because it resets the mode that the game has set since.
 static void plug_into_port(PlayerInput& player) {
     if (player.plugged_in || psx_netplay_active()) return; // a session has both ports
     player.plugged_in = true;
@@ -170,7 +170,7 @@ static void plug_into_port(PlayerInput& player) {
     sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);
 }
 
-// SDL tells nothing of gamepads that nobody has opened.
+// Other gamepads, kept open because SDL reports nothing from closed ones.
 static std::vector<SDL_Gamepad*> s_spare;
 
 void close_spare_gamepads() {
@@ -190,7 +190,7 @@ static void listen_to_spare_gamepads() {
 }
 
 void take_up_gamepad(u32 instance) {
-    constexpr u64 IN_USE_MS = 1000; // one gamepad may be there twice, as itself and as what another program makes of it
+    constexpr u64 IN_USE_MS = 1000; // a gamepad may appear twice: as itself, and as another program's virtual one
     static u64 s_last_press;
     for (PlayerInput& player : g_players) {
         if (!plays_alone(player)) continue;

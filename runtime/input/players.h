@@ -14,11 +14,12 @@ struct PlayerInput {
     int mode = PLAYER_ANALOG;
     int deadzone = -1; // -1: the general one
 
-    // His gamepad: the one he chose, or else the first he had. While it is away, or he plays alone, it may be another.
+    // The player's own gamepad: the chosen one, or else the first. `gamepad` may be another while that is unplugged, or when
+    // there is only one player.
     std::string own;      // its GUID; "": any
-    u32 own_instance = 0; // SDL's number for it, which tells apart those that are alike; 0: any
+    u32 own_instance = 0; // SDL's number for it, in case several are alike; 0: any
 
-    // The one that is open
+    // The gamepad that is open.
     SDL_Gamepad* gamepad = nullptr;
     std::string guid;
     u32 instance = 0;   // 0 for none
@@ -28,21 +29,22 @@ struct PlayerInput {
     bool motors_sent = false, motors_refused = false;
     u8 small_motor = 0, large_motor = 0;
 
-    bool plugged_in = false; // the port was told of this player's pad
+    bool plugged_in = false; // the port has been set up for this player's pad
 };
 extern PlayerInput g_players[2];
 
 // "", "none", "keyboard", "auto", "gamepad", "controller", or a gamepad's GUID.
 void set_player_device(PlayerInput& player, const std::string& device, int mode);
-// Lets go of gamepads that are gone, takes new ones, and tells the ports what is plugged in now.
+// Closes gamepads that are gone, opens new ones, and updates what is plugged into the ports.
 void refresh_player_devices();
 void close_player(PlayerInput& player);
-// The one that menus and shortcuts obey: the first player's, and while that is away the second one's. May be null.
+// The gamepad that controls menus and shortcuts: the first player's, or the second one's while that is unplugged. May be null.
 SDL_Gamepad* leading_gamepad();
-// Who plays alone may take up any gamepad: it is his with the first press.
+// With one player, pressing a button on any gamepad switches to that gamepad.
 void take_up_gamepad(u32 instance);
 void close_spare_gamepads();
-// Of the pad in that port, PLAYER_ANALOG or PLAYER_DIGITAL: as the player has it, and as the game found it if a mod decides.
+// Return PLAYER_ANALOG or PLAYER_DIGITAL for the pad in that port: the mode now, and the mode when it is plugged in, which a
+// mod may decide.
 int controller_mode(int port);
 int controller_initial_mode(int port);
 

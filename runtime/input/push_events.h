@@ -1,4 +1,4 @@
-// What a player could do at the window, done by a program: the events go the way of his own.
+// Simulates a player's input, for programs: the events take the same path as real ones.
 #pragma once
 
 bool psx_debug_push_host_key(const char* name, bool down);    // SDL's names; false: no such key

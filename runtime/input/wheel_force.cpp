@@ -30,7 +30,7 @@ namespace {
 
 struct Wheel {
     SDL_Haptic* device = nullptr;
-    int push = -1, spring = -1; // its effects; -1: it can't do that
+    int push = -1, spring = -1; // its effects; -1: not supported
     bool was_tried = false;     // to open it
     bool is_playing = false;
     PsxJogconFfb last;

@@ -5,13 +5,13 @@
 
 struct SDL_Gamepad;
 
-struct WheelSettings { // the title's wishes
+struct WheelSettings { // the title's defaults
     bool on = false;
     bool inverted = false; // pushes go the other way
 };
 void wheel_force_configure(const WheelSettings& settings);
-void psx_jogcon_ffb_set_player_enabled(bool on); // wins
-extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // what they come to
+void psx_jogcon_ffb_set_player_enabled(bool on); // overrides the title
+extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // the result of both
 
 struct PsxJogconFfb {
     i16 force = 0;  // a push; above 0 to the right

@@ -29,7 +29,7 @@ u32 register_bits(Instruction i) {
 }
 
 Op plain(OpKind kind, u32 a, u32 b, u32 c, u32 imm = 0) {
-    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // whatever becomes of the result
+    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // even if the result is dropped
     return {c ? kind : can_overflow ? DO_ODD : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
 }
 
@@ -48,7 +48,7 @@ Op decode_special(Instruction i) {
     case FN_SRL: return plain(DO_SRL, rt, 0, rd, i.shift());
     case FN_SRA: return plain(DO_SRA, rt, 0, rd, i.shift());
     case FN_JR: return {DO_JR, (u8)rs, 0, 0, 0};
-    case FN_JALR: // reading and linking the same register can't be begun again
+    case FN_JALR: // can't be restarted if it reads and links the same register
         if (rd == 0) return {DO_JR, (u8)rs, 0, 0, 0};
         return {rd == rs ? DO_ODD : DO_JALR, (u8)rs, 0, (u8)rd, 0};
     case FN_SYSCALL:
@@ -107,7 +107,7 @@ Op decode(Instruction i) {
     return odd;
 }
 
-// Whether the instruction behind a load can tell that the value comes late.
+// Whether the instruction after a load can tell that the value comes late.
 bool sees_old_value(Instruction load, Instruction next) {
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
     bool replaces = is_load(next) && next.rt() == load.rt(); // the first value never arrives
@@ -116,13 +116,13 @@ bool sees_old_value(Instruction load, Instruction next) {
 
 bool is_overwritten(const DecodedBlock& block, u32 n) { return n < BLOCK_OPS && (block.overwritten >> n & 1); }
 
-// Whether fast.cpp can't run the op, given what stands behind it.
+// Whether fast.cpp can't run the op, given the instruction after it.
 bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
     if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
     const Instruction branch = {block.words[n]};
     const u32 from = address + 4 * n, to = branch.branch_target(from);
-    if (is_loop(branch, from, to) && dispatch_must_see_address(to)) return true; // step.cpp tells that nobody calls
+    if (is_loop(branch, from, to) && dispatch_must_see_address(to)) return true; // step.cpp notes that this isn't a call
     if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {
@@ -144,14 +144,15 @@ void decode_op(DecodedBlock& block, u32 n, u32 address) {
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }
 
-// Decodes the ops from `first` to before `end`, and those in front whose neighbours they are: an op looks at the one
-// behind it, a load at some more.
+// Decodes the ops from `first` up to `end`, and those before them that depend on them: an op depends on the next one, a
+// load on several.
 void decode_ops(DecodedBlock& block, u32 first, u32 end, u32 address) {
     enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
     first -= std::min<u32>(first, LOOK_AHEAD);
     if (end >= BLOCK_OPS) {
         end = BLOCK_OPS;
-        // Unless the last op is a branch. Who wants to look at the time oftener gets a chance here.
+        // Leads on to the next block; if the last op is a branch, its delay slot takes this place. With precise slices the run
+        // stops here, so that the time is checked more often.
         block.ops[end] = {g_psx_precise_slice ? DO_ODD : DO_NEXT_BLOCK, 0, 0, 0, 0};
     }
     for (u32 n = first; n < end; n++) decode_op(block, n, address);
@@ -174,8 +175,8 @@ void decode_block(DecodedBlock& block, const u32* words, u32 address) {
     if (end) decode_ops(block, first, end, address);
 }
 
-// Whether the block's last instruction can't be decoded without the first of the next block: a branch brings it along,
-// and a load has to know whether it looks at the register too early.
+// Whether the block's last instruction can't be decoded without the first of the next block: that is a branch's delay
+// slot, or may read a register too early after a load.
 bool needs_next_word(const u32* words) {
     Instruction last = {words[BLOCK_OPS - 1]};
     return is_control_transfer(last) || is_load(last);
@@ -195,7 +196,7 @@ DecodedBlock* make_valid(DecodedBlock*& block, const u8* memory, u32 address) {
 } // namespace
 
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most) {
-    // Behind these the shadow may be another than it was.
+    // After these the shadow may have changed.
     auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
     if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
     for (u32 n = 0; n < most; n++) {
@@ -225,7 +226,7 @@ DecodedBlock* interpreter_block(u32 address) {
     return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), BIOS_ROM + (n << WATCH_SHIFT));
 }
 
-// Takes out a last instruction that was decoded with the next block's first, which was written.
+// Call when the first word of the next block was written: invalidates the last instruction if it was decoded with that word.
 static void forget_last_op(DecodedBlock*& block) {
     if (!block || !needs_next_word(block->words)) return;
     block->ops[BLOCK_OPS - 1].kind = DO_ODD;
@@ -233,8 +234,8 @@ static void forget_last_op(DecodedBlock*& block) {
     block = nullptr;
 }
 
-// Programs keep data right behind their code. A word that they write is taken out, and decoded again when it turns
-// out to be run.
+// Programs keep data right after their code. A word that they write is no longer run fast, and only decoded again if it
+// turns out to be code.
 void interpreter_note_own_write(u32 index) {
     if (g_code_evidence) code_evidence_note_write(index);
     u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;

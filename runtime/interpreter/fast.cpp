@@ -3,10 +3,10 @@
 // Nothing in here calls the runtime, so guest time needs no counter that is kept up to date: a position in the code
 // is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
 // cycle at which it begins; a load adds what it costs beyond its own cycle. Instructions in the shadow of a load are
-// free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
+// free: how many is computed when the load is decoded (free_slots), and they are subtracted at the next load or jump.
 //
-// Precise geometry follows positions on their way through registers and memory. Few words are any, so each instruction
-// that carries words around looks whether this one is, and only then step.cpp runs it.
+// Precise geometry follows positions through registers and memory. Few words are positions, so each instruction that
+// moves words checks whether this one is, and only then leaves it to step.cpp.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -47,9 +47,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     Stop why = Stop::ODD_INSTRUCTION;
     DecodedBlock* block;
 
-    // The load whose shadow may still be there.
+    // The load whose shadow may still be in effect.
     u32 left = 0;      // free instructions
-    u64 free_from = 0; // position of the first; one behind the next op when the load was the last instruction
+    u64 free_from = 0; // position of the first; one after the next op if the load was the last instruction
     u32 loaded = 0;    // its register
 
 #define POSITION(op) ((u64)(op) / sizeof(Op))
@@ -59,9 +59,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
         ++op;                                                                                                                  \
         goto* run[op->kind];                                                                                                   \
     } while (0)
-#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // where a line begins
+#define IS_FETCHED(pc) (*psx_icache_line(g_psx_icache_tv, pc) == (pc)) // for the start of a line
 
-    // The shadow goes into ctx and back around everything that may look there.
+    // Moves the shadow to ctx and back, around all code that may need it there.
 #define GIVE_SHADOW                                                                                                            \
     if (free_from > POSITION(op)) {                                                                                            \
         ctx->load_pending = (u8)loaded;                                                                                        \
@@ -99,7 +99,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
 #define ASIDE_IF(is_noted) if (RARELY(follows_positions) && (is_noted)) { if (in_slot) goto odd_slot; goto run_ASIDE; }
 #define IS_NOTED(reg) g_pgxp_registers[reg]
-    // Of bits, the position's may stay while others beside it change.
+    // A mask or flag may change only bits beside a position. The result is then still a position, which step.cpp follows.
 #define MOVE(value)                                                                                          \
     ASIDE_IF(IS_NOTED(op->a) || IS_NOTED(op->b))                                                             \
     r[op->c] = value;
@@ -210,9 +210,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SWL, STORE_PART(psx_swl))
     OPERATION(SWR, STORE_PART(psx_swr))
 
-    // --- Multiplier and divider: they work on while the next instructions run ---
+    // --- Multiplier and divider: they run in parallel with the next instructions ---
 
-    // Takes off the free instructions up to position `end`.
+    // Takes from the clock those instructions before position `end` that were free in a load's shadow.
 #define SETTLE(end)                                                                                          \
     if (left && (end) > free_from) {                                                                         \
         u32 used = (u32)std::min<u64>(left, (end) - free_from);                                              \
@@ -277,7 +277,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     BRANCH(JR, target = r[op->a]; if (target & 3) goto odd;)
     BRANCH(JALR, target = r[op->a]; if (target & 3) goto odd; r[op->c] = PC(op) + 8;)
 
-jump: // behind the delay slot
+jump: // after the delay slot
     ++op;
     SETTLE(POSITION(op))
     if (clock + POSITION(op) >= limit) {
@@ -349,7 +349,7 @@ run_ASIDE: {
     bool transferred;
     target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
     if (transferred) return {target, Stop::BLOCK_END};
-    land_load_delay(ctx); // a load whose old value is looked at yet is odd
+    land_load_delay(ctx); // if the old value were still needed, the load would be odd
     if (!interpreter_can_run_fast(ctx, target)) return {target, Stop::ODD_INSTRUCTION};
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
@@ -384,7 +384,7 @@ fetch_slot: {
     RUN_SLOT;
 }
 
-    // --- Leaving: everything goes back to where the rest of the runtime looks for it ---
+    // --- Leaving: writes everything back to where the rest of the runtime expects it ---
 
 odd_slot: // the branch has changed nothing that it reads: it can be run again
     --op;

@@ -62,7 +62,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         bool transferred;
         pc = interpreter_step_word(ctx, pc, word, &transferred);
         if (!transferred) continue;
-        land_load_delay(ctx); // whoever looks at the guest now must find the value
+        land_load_delay(ctx); // code that looks at the guest now must see the value
         psx_block_end(ctx, pc);
         if (!goes_on(pc, return_pc) || is_seen_call) break;
     }

@@ -8,20 +8,20 @@
 // calls; interrupts are taken after each branch or jump. 0 when there is no code at pc.
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
-// Runs a piece of a function, from `start` until control comes to `end` behind it, with whatever it calls. False, with
-// ctx->pc where that was: control left it otherwise, or so many cycles were over.
+// Runs part of a function, from `start` until control reaches `end` after it, with the functions that it calls. False, with
+// ctx->pc set to the address: control left the part in another way, or `most_cycles` were used up.
 bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles);
 
-// Before this cycle interpreter_run passes by places where translated code could take over.
+// Until this cycle, interpreter_run ignores places where translated code could take over.
 extern u64 g_interpreter_stays_until;
 
-// A run was ended by a jump: what it had loaded doesn't reach its register any more.
+// Call after a long jump out of a run: drops a loaded value that hasn't reached its register yet.
 void interpreter_drop_load();
 
 // --- Decoded instructions ---
 // Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);
-// Memory changed wholesale, or the dispatcher's addresses did.
+// Call when memory has changed wholesale, or the dispatcher's addresses have.
 void interpreter_forget_decoded_code();
 
 // --- Diagnostics ---

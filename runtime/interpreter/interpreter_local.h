@@ -19,22 +19,22 @@
 u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
 u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 
-// Whether a branch from here to there closes a loop; one that links calls.
+// Whether a branch between these addresses closes a loop. A branch that links doesn't: it is a call.
 inline bool is_loop(Instruction i, u32 from, u32 to) {
     const bool is_branch = (i.opcode() >= OP_BEQ && i.opcode() <= OP_BGTZ) || (i.opcode() == OP_REGIMM && !(i.rt() & 16));
     return is_branch && to <= from;
 }
 
-// The instruction behind a load still finds the old register value. Whether a new one waits.
+// The instruction after a load still sees the register's old value. Returns whether a loaded value is pending.
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);
 
-// What an instruction worked on, for precise geometry. Call after it ran.
+// An instruction's operands, for precise geometry. Call after it has run.
 struct MovedValues {
     Instruction instruction;
     u32 a, b;    // rs and rt before
     u32 address; // of loads and stores
-    u32 loaded;  // what waits for its register
+    u32 loaded;  // the value that is pending for its register
 };
 void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 
@@ -70,13 +70,13 @@ static_assert(sizeof(Op) == 8);
 
 enum : u32 { BLOCK_OPS = 64 }; // one block of memory as guest_memory.h watches it
 struct DecodedBlock {
-    // The last one leads to the next block, or holds the delay slot of a branch in front of it.
+    // The last one leads to the next block, or holds the delay slot of a branch before it.
     Op ops[BLOCK_OPS + 1];
     u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
     u32 words[BLOCK_OPS + 1];   // what the ops were made from
     u64 overwritten;            // words that the program itself wrote since, one bit each
-    u64 translated;             // words where fast.cpp leaves when a jump comes there: translated code can take over,
-                                // or somebody wants to note the place
+    u64 translated;             // words where fast.cpp stops after a jump: translated code can take over there, or
+                                // the place has to be recorded
     bool is_decoded;
 };
 // The valid block around an address of cached code, or null.
@@ -85,15 +85,15 @@ DecodedBlock* interpreter_block(u32 address);
 extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
 
-// fast.cpp wrote into a block that it holds decoded; index into RAM.
+// Called by fast.cpp after it has written into a decoded block; `index` is into RAM.
 void interpreter_note_own_write(u32 index);
-// Whether the instruction at pc was only odd because of such a write: it may be fast now.
+// Whether the instruction at pc was odd only because of such a write, and may run fast now.
 bool interpreter_decode_again(u32 pc);
-// pc has been noted: fast.cpp leaves there only where translated code can take over.
+// Call once pc has been recorded: from then on fast.cpp stops there only if translated code can take over.
 void interpreter_pass_by(u32 pc);
 
 // How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
-// began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.
+// began at op `entered` comes to op `from`. A result of `most` may just mean that control leaves the code before that.
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most);
 
 // --- Arithmetic that both ways share (the rest is in guest_arithmetic.h) ---

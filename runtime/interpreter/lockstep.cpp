@@ -31,7 +31,7 @@ struct Stores {
 };
 Stores s_translated, s_interpreted;
 
-// Everything that a stretch of translated code can change but RAM.
+// Everything that a stretch of translated code can change, except RAM.
 struct State {
     CPUState cpu;
     u32 fetched[1024];
@@ -52,7 +52,7 @@ const LockstepJudge* s_judge;
 u32 s_random = 1;
 constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
 LockstepDifference s_difference = NONE; // what is reported
-LockstepDifference s_latest = NONE;     // what the last comparison found; it may turn out to be none
+LockstepDifference s_latest = NONE;     // what the last comparison found; it may have come too early
 
 void save(const CPUState* ctx, State& state) {
     state.cpu = *ctx;
@@ -109,8 +109,8 @@ bool stores_differ() {
     return differ("write-addr", s_interpreted.count, s_translated.count);
 }
 
-// The time at which the code from pc on has come so far that no earlier load or line makes a difference any more.
-// Translated code may stop ahead of that, by what it knows to be saved or spent soon.
+// The time some instructions after pc, where no earlier load or cache line makes a difference any more. Before that the times
+// may differ, because translated code counts in advance what will soon be saved or spent.
 u64 time_further_on(const State& state, u32 pc) {
     static u32 fetched[1024];
     memcpy(fetched, state.fetched, sizeof fetched);
@@ -150,7 +150,7 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }
 
-// Steps up to where translated code ended; whether anything is different there.
+// Steps to where translated code ended, and returns whether anything differs there.
 bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated) {
     enum : u32 { AHEAD = 16, TOO_LATE = 256 };
     static State interpreted;
@@ -198,7 +198,7 @@ bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end
     return differs;
 }
 
-// The last instruction of the block that writes what is wrong.
+// Returns the last instruction of the block that writes the wrong register.
 u32 find_writer(u32 block, u32 reg) {
     u32 found = block, word;
     for (u32 pc = block, slot = 0; psx_peek_word(pc, &word); pc += 4) {
@@ -295,13 +295,13 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
     return has_moved;
 }
 
-// --- What came out ---
+// --- Results ---
 
 void ls_set_window(u32 first, u32 last) {
     s_first = first;
     s_last = last;
     g_ls_mode = last ? READY : OFF;
-    if (last) translated_code_forbid_all(); // whoever runs some has to begin anew
+    if (last) translated_code_forbid_all(); // so that all of it is entered again
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 void ls_set_record_only(bool on) { s_only_counts = on; }

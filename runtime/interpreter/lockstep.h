@@ -15,7 +15,7 @@ struct LockstepDifference {
     const char* kind; // "none", "reg", "hi", "lo", "gte-data", "gte-ctrl", "cycles", "pc", "write-val", "write-addr"
     u32 frame;
     u32 block; // where translated code was entered
-    u32 pc;    // the instruction that is wrong, as far as it can be told
+    u32 pc;    // the wrong instruction, if it could be determined
     u32 address, reg;
     u64 expected, actual; // by the interpreter, by translated code
     bool found() const { return strcmp(kind, "none") != 0; }
@@ -31,14 +31,14 @@ struct LockstepEnd {
     u64 cycles; // that it took
     u32 stores;
 };
-// Chooses what is checked, by where translated code is entered, and hears what came out. The checker goes on after a
-// difference then, where it would stop at the first one otherwise.
+// Chooses by the entry address which translated code is checked, and gets the results. With a judge the checker continues
+// after a difference; without one it stops at the first.
 struct LockstepJudge {
     bool (*wants)(u32 entry);
     void (*agreed)(u32 entry);
     void (*differed)(const LockstepDifference& difference, const LockstepEnd& interpreted, const LockstepEnd& translated);
 };
-void lockstep_set_judge(const LockstepJudge* judge); // null: nobody
+void lockstep_set_judge(const LockstepJudge* judge); // null: none
 
 struct LockstepCounters {
     u64 checked;
@@ -47,16 +47,16 @@ struct LockstepCounters {
 };
 LockstepCounters lockstep_counters();
 
-// --- For those who run translated code ---
+// --- For code that runs translated code ---
 extern int g_ls_mode;
 bool lockstep_wants_to_check(u32 entry);
-// Whether the judge still has to see each time that translated code is entered there.
+// Whether the judge still has to see every entry of translated code there.
 bool lockstep_is_on_trial(u32 entry);
 bool lockstep_is_recording();
-// Takes the place of a call of `code`, and ends where it steps aside for the first time; ctx->pc is the next address
-// then. False when the code has no entry there.
+// Runs and checks `code` instead of a plain call, up to where it first steps aside; ctx->pc is then the next address.
+// False if the code has no entry there.
 bool lockstep_run(CPUState* ctx, PsxCode code, u64 next);
-// From psx_step_aside, with all state in ctx: ends the stretch and doesn't return.
+// Called by psx_step_aside, with all state in ctx: ends the stretch and doesn't return.
 [[noreturn]] void lockstep_end_stretch(u32 pc);
-// From the bus, before the bytes change.
+// Called by the bus, before the bytes change.
 void lockstep_note_store(u32 index, u32 size, u32 value);

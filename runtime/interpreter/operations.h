@@ -2,7 +2,7 @@
 #pragma once
 
 // clang-format off
-// Those that can stand in a delay slot.
+// Those that can be in a delay slot.
 #define PLAIN_OPERATIONS(X)                                                                                  \
     X(NOP) X(ADD) X(SUB) X(ADDI) /* these may overflow */                                                    \
     X(ADDU) X(SUBU) X(AND) X(OR) X(XOR) X(NOR) X(SLT) X(SLTU) X(SLLV) X(SRLV) X(SRAV)                        \
@@ -17,8 +17,8 @@ enum OpKind : unsigned char {
     PLAIN_OPERATIONS(X)
     BRANCH_OPERATIONS(X)
 #undef X
-    DO_NEXT_BLOCK, // behind a block's last instruction
-    DO_ASIDE,      // step.cpp runs it and fast.cpp goes on: the geometry engine's
+    DO_NEXT_BLOCK, // after a block's last instruction
+    DO_ASIDE,      // step.cpp runs it, and fast.cpp continues: the geometry engine's
     DO_ODD,        // fast.cpp has to be left for it
     OP_KINDS,
     // Added to the last instruction of a cache line: the next one has to be fetched.

@@ -1,8 +1,8 @@
-// Interrupts at the exact instruction, for programs that notice the difference: others get them at the next block end.
-// PSX_PRECISE_SLICE=1 switches this on.
+// Takes interrupts at the exact instruction, for programs that notice the difference; normally they are taken at the next
+// block end. PSX_PRECISE_SLICE=1 turns this on.
 //
-// Translated code and runs of decoded instructions then stop some time before the next event. From there on the
-// interpreter looks before every instruction whether something is due, until the event is over: that is a slice.
+// Translated code and runs of decoded instructions then stop some time before the next event. From there until the event
+// is over, the interpreter checks before every instruction whether something is due: that is a slice.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -12,13 +12,13 @@ extern "C" {
 extern int g_psx_precise_slice; // changes only at start-up
 int psx_precise_slice_init_from_env();
 
-// For code that was translated elsewhere and doesn't stop by itself: begins a block of so many instructions. 0: nothing can
-// become due in it. Else it was interpreted, or is never to run translated (`force`), and ctx->pc is the next address.
+// For separately built translated code, which doesn't stop by itself. Call at the start of each block. 0: nothing can become
+// due in the block. Otherwise, or with `force`, it has been interpreted, and ctx->pc is the next address.
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force);
 
 // --- The latest slice, and how many there were ---
 extern u64 g_slice_fired, g_slice_irq_taken;                                   // slices; interrupts taken in them
-extern u32 g_slice_entry_deliverable;                                          // whether one waited already when it began
+extern u32 g_slice_entry_deliverable;                                          // whether one was already pending when it began
 extern u32 g_slice_last_block, g_slice_last_first_pc, g_slice_last_first_insn; // where it began
 extern u32 g_slice_last_sr, g_slice_last_imask, g_slice_last_istat;            // at its latest interrupt
 extern u32 g_slice_last_committed;                                             // the instruction before that
@@ -29,9 +29,9 @@ extern u32 g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_dispatchable;
 }
 
 // --- For the interpreter and the cycle counter ---
-// Where everybody else has to stop for an event at `cycle`.
+// The cycle at which all other code has to stop for an event at `cycle`.
 u64 psx_slice_begins(u64 cycle);
-// Asked before each instruction: whether it belongs to a slice; `sliced` is the answer for the one before. Takes an
-// interrupt that is due.
+// Called before each instruction: takes an interrupt if one is due, and returns whether the instruction belongs to a slice.
+// `sliced` is the result for the previous one.
 bool psx_slice_takes(CPUState* ctx, u32 pc, bool sliced);
 void psx_slice_end(const CPUState* ctx, u32 pc, SliceExit reason);

@@ -11,8 +11,8 @@
 // --- Load delay ---
 
 static struct {
-    u32 reg, value; // reg 0: nothing waits
-    bool one_more;  // the instruction that still finds the old value comes next
+    u32 reg, value; // reg 0: nothing is pending
+    bool one_more;  // the next instruction still sees the old value
 } s_delay;
 static u32 s_replaced; // the register that s_delay.value was for, if the running instruction writes it too
 
@@ -34,7 +34,7 @@ static void pass_load_delay(CPUState* ctx, Instruction next) {
     s_delay.reg = 0;
 }
 
-// The running instruction ends in an exception and writes nothing.
+// Call when the running instruction raises an exception, and so doesn't write its register.
 static void keep_replaced_load(CPUState* ctx) {
     if (s_replaced) ctx->gpr[s_replaced] = s_delay.value;
 }
@@ -49,7 +49,7 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
 
 namespace {
 
-// What an instruction with a host's hook was before the hook changed it: its time depends on that.
+// An instruction as it was before a host's hook changed it, because its timing depends on that.
 struct Usual {
     Instruction i;
     u32 rs, address;
@@ -80,7 +80,7 @@ void raise(Step& s, ExceptionCode code, u32 address) {
     s.transfer = true;
 }
 
-// Faults that only programs with a handler for them get to see: others run on.
+// Raises a fault only if the program has a handler for it; otherwise the program continues.
 bool raise_if_handled(Step& s, ExceptionCode code) {
     if (!psx_program_handles_faults()) return false;
     raise(s, code, s.ctx->cop0[8]);
@@ -92,7 +92,7 @@ void set_unless_overflow(Step& s, u32 reg, i64 result) {
     set(s, reg, (u32)result);
 }
 
-// The geometry engine is coprocessor 2. Switched off, it still serves programs that wouldn't notice a fault.
+// The geometry engine is coprocessor 2. Even when switched off, it works for programs that don't handle faults.
 bool lacks_geometry_engine(Step& s) {
     enum : u32 { SR_COPROCESSOR_2 = 1 << 30 };
     if ((s.ctx->cop0[COP0_SR] & SR_COPROCESSOR_2) || !psx_program_handles_faults()) return false;
@@ -295,7 +295,7 @@ void execute(Step& s) {
     store(s);
 }
 
-// What a hook did itself still takes its time.
+// An instruction whose work was done by a hook still takes its usual time.
 void only_pass_time(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
@@ -335,7 +335,7 @@ void execute_and_note(Step& s) {
     CPUState* ctx = s.ctx;
     MovedValues moved = {s.i, ctx->gpr[s.i.rs()], ctx->gpr[s.i.rt()], s.address(), 0};
     execute(s);
-    if (s.transfer) return; // a jump, whose slot has told for itself, or an exception
+    if (s.transfer) return; // a jump, whose delay slot has noted its own moves, or an exception
     moved.loaded = s_delay.value;
     interpreter_note_moves(ctx, moved);
 }

@@ -1,4 +1,4 @@
-// Guest memory that mods allocate: it lies where the console maps nothing, one arena of it within reach of DMA.
+// Guest memory that mods allocate, at addresses where the console has nothing. DMA can reach one of the two arenas.
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/memory_local.h"
 

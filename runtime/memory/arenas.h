@@ -7,7 +7,7 @@
 u32 psx_mod_memory_alloc(u32 size, u32 align);
 u32 psx_mod_gpu_dma_memory_alloc(u32 size, u32 align);
 
-// Savestate section. A section is accepted only when the arenas are filled just as they were.
+// Savestate section. It is accepted only if as much is allocated in the arenas as when it was written.
 u32 psx_mod_memory_snapshot_bytes();
 u32 psx_mod_memory_layout_cookie();
 void psx_mod_memory_snapshot_write(u8* out);
@@ -15,7 +15,7 @@ bool psx_mod_memory_snapshot_validate(const u8* data, u32 size);
 bool psx_mod_memory_snapshot_read(const u8* data, u32 size);
 
 // --- During a render pass ---
-// Keeps the pages around these bytes as they are, before they change. False: no memory for that, or nobody may store there.
+// Saves the pages that contain these bytes before they change. False: out of memory, or the bytes aren't in an arena.
 bool render_pass_mod_arenas_journal(u32 physical, u32 size);
 void render_pass_mod_arenas_rollback(); // puts all of them back
 extern u64 g_render_pass_mod_pages;     // kept so far

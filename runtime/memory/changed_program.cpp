@@ -8,7 +8,7 @@
 
 namespace {
 
-// One after the other, as a savestate has them.
+// One after the other, in the savestate's format.
 struct Change {
     u32 offset, size; // in RAM
     const u8 *own, *changed;

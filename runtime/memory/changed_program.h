@@ -1,14 +1,14 @@
-// Where mods have changed the game's program in memory, and what it has there itself. A savestate takes that along: whoever
-// loads it without these mods, or with other settings of theirs, gets the game's own bytes back.
+// Records where mods have changed the game's program in memory, with the game's own bytes. Savestates include this: loading one
+// without these mods, or with other settings of them, restores the game's own bytes.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed); // as many of both
+void changed_program_note(u32 address, std::span<const u8> own, std::span<const u8> changed); // of equal length
 void changed_program_forget();
-// Puts the game's own bytes back, except where the game has written since. Nothing is noted any more then.
+// Restores the game's own bytes, except where the game has written since, and clears the record.
 void changed_program_undo();
 
 // --- Savestate section ---

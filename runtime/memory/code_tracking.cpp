@@ -288,7 +288,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
         translated_code_forbid_all();
-        s_code_words.clear(index / 4); // whoever allows code here again watches it again
+        s_code_words.clear(index / 4); // watched again when code here is allowed again
     }
     if (watch & WATCH_KERNEL) kernel_code_was_written(index);
 }

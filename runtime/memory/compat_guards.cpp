@@ -15,7 +15,7 @@ namespace {
 enum : u32 {
     KERNEL_BYTES = 0x10000,
     SCPH1001_CRC = 0x37157331,
-    // Where that image's kernel and shell lie in RAM, as differences to their place in ROM.
+    // Offsets between the RAM and ROM addresses of that image's kernel and shell.
     KERNEL_TO_ROM = 0xFB00,
     SHELL_FROM_ROM = 0x18000,
     SCPH1001_LOW_VECTOR_STORE = 0xF00,
@@ -55,7 +55,7 @@ bool resets_delivered_card_event(u32 index, u32 value) {
 
 void compat_guards_watch(bool on) {
     u32 end = 1 << WATCH_SHIFT;
-    if (protects_card_events()) end = KERNEL_BYTES; // they lie anywhere in it
+    if (protects_card_events()) end = KERNEL_BYTES; // they can be anywhere in it
     for (u32 block = 0; block < end >> WATCH_SHIFT; block++) {
         u8& watch = g_psx_block_watch[block];
         watch = u8(on ? watch | WATCH_GUARDED : watch & ~WATCH_GUARDED);

@@ -18,7 +18,7 @@ void psx_ram_apply_size_request();
 int psx_ram_8mb_active();
 u32 memory_get_ram_bytes();
 
-// --- Memory control: stored, without effect but on the instruction cache ---
+// --- Memory control: only stored, except for its effect on the instruction cache ---
 struct MemoryControl {
     u32 delays[16]; // 0x1F801000
     u32 ram_size;   // 0x1F801060
@@ -35,8 +35,8 @@ void memory_clear_low_boot_scratch();
 // Reads RAM, scratchpad or ROM without any side effect; 0 for any other or unaligned address.
 int psx_peek_word(u32 address, u32* out);
 int psx_peek_code(u32 address, u32* out); // where the processor can run code: not in the scratchpad
-// Accesses by the guest that nobody but itself notices: to the scratchpad, and reads of ROM and of device
-// registers while no device has an event. 0: it has to take the bus.
+// Guest accesses without any bookkeeping: to the scratchpad, and reads of ROM and of device registers while no device has an
+// event. 0: the access has to take the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
 // Writes for tools and mods: they reach memory even while the guest has its cache isolated.
@@ -50,11 +50,11 @@ u32 psx_guest_read_word(u32 address);
 u32 psx_guest_read_half(u32 address);
 u32 psx_guest_read_byte(u32 address);
 
-// Told of every store of the guest while SLOW_STORE_CALLBACK is set.
+// Called for every store of the guest while SLOW_STORE_CALLBACK is set.
 extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
-// While set, it is asked before the guest reads a device register or stores anywhere but in RAM. What it forbids
-// reads as 0.
+// If set, it is asked before the guest reads a device register, or stores outside RAM. Forbidden reads return 0, and
+// forbidden stores are dropped.
 struct MemoryGuard {
     bool (*may_read)(u32 physical, u32 size);
     bool (*may_store)(u32 address, u32 value, u32 size);
@@ -74,9 +74,9 @@ int psx_mod_gpu_dma_memory_contains(u32 address, u32 size);
 extern u64 g_io_openbus_reads, g_io_openbus_writes;
 extern u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 extern u64 g_vblank_ack_count;
-// What keeps a loop from being a waiting one: stores that change memory, counted while the detector asks for
-// it, and accesses to device registers that may give another value next time.
+// For the idle detector (runtime/core/idle_skip.h): stores that have changed memory, counted completely only while it
+// watches a loop, and accesses to device registers that may return another value next time.
 extern u64 g_guest_store_count, g_mmio_access_count;
-extern u8* g_guest_changed_word; // by the latest of these stores; null when it was no whole word
+extern u8* g_guest_changed_word; // by the latest of these stores; null if it wasn't a whole word
 extern int g_host_store_depth;
 extern int g_dma_exec_depth; // above 0 while DMA moves words

@@ -11,7 +11,7 @@
 static constexpr u32 BASE = 0x9F100000, LENGTH = 4;
 static u8 s_memory[TEXT_MEMORY_BYTES];
 static u32 s_used;
-static std::unordered_map<std::string_view, u32> s_places; // the bytes are those in the memory
+static std::unordered_map<std::string_view, u32> s_places; // the keys point into s_memory
 
 static u32 size_with(u32 length) { return (LENGTH + length + 3) & ~3u; }
 
@@ -55,7 +55,7 @@ bool text_memory_snapshot_validate(const u8* data, u32 size) {
 }
 
 void text_memory_snapshot_read(const u8* data, u32 size) {
-    if (size == s_used && memcmp(s_memory, data, size) == 0) return; // while rewinding mostly so
+    if (size == s_used && memcmp(s_memory, data, size) == 0) return; // mostly the case while rewinding
     text_memory_clear();
     memcpy(s_memory, data, size);
     s_used = size;

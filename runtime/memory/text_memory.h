@@ -1,12 +1,12 @@
-// Texts that the host gives the game. It may keep their addresses for as long as it likes, so they stay where they are: behind
-// the mods' memory at the expansion port, where the game can only read.
+// Texts that the host gives the game. The game may keep their addresses, so they never move. They are placed after the mods'
+// memory at the expansion port, where the game can only read.
 #pragma once
 
 #include "common/types.h"
 
 #include <span>
 
-// The guest address of these bytes, the same one whenever they come again; 0 when there is no room left.
+// Returns the guest address of these bytes, which is the same for equal bytes; 0 when there is no room left.
 u32 text_memory_put(std::span<const u8> text);
 void text_memory_clear();
 

@@ -15,17 +15,18 @@
 
 static struct {
     ImGuiContext* context;
-    ImGuiContext* callers;  // somebody else may use ImGui too
-    float scale;            // for which the letters were made
-    SDL_Renderer* renderer; // that has their texture
+    ImGuiContext* callers;  // the caller may use ImGui, too
+    float scale;            // that the font texture was made for
+    SDL_Renderer* renderer; // that the font texture belongs to
     SDL_Texture* letters;
-    bool opengl; // its half of ImGui runs
+    bool opengl; // ImGui's OpenGL backend is running
     u64 last_ns;
 } s_canvas;
 
-// --- Letters ---
+// --- Fonts ---
 
-// The design is for 1280 x 720; larger windows show the same, larger. On a fine display 640 x 480 have to do.
+// The menu is designed for 1280 x 720 and grows with the window. A desktop that enlarges text enlarges the menu, too, as long
+// as 640 x 480 fit.
 static float scale_for(int width, int height, float desktop_scale) {
     const float fits = std::min(float(width) / 1280, float(height) / 720);
     const float at_most = std::min(float(width) / 640, float(height) / 480);
@@ -92,7 +93,7 @@ static void draw_list(SDL_Renderer* renderer, const ImDrawList& list) {
     }
 }
 
-// The menu's pixels are the window's, not those of the picture in it.
+// Draws in the window's pixels, not in those of the game's picture.
 static void draw_with_sdl(SDL_Renderer* renderer, const ImDrawData& data) {
     int width, height;
     SDL_RendererLogicalPresentation mode;
@@ -118,7 +119,7 @@ static bool prepare_to_draw() {
     }
     if (!s_canvas.opengl) s_canvas.opengl = ImGui_ImplOpenGL3_Init();
     if (!s_canvas.opengl) return false;
-    ImGui_ImplOpenGL3_NewFrame(); // makes the first texture of letters
+    ImGui_ImplOpenGL3_NewFrame(); // creates the font texture the first time
     if (!ImGui::GetIO().Fonts->IsBuilt()) ImGui_ImplOpenGL3_CreateFontsTexture();
     return true;
 }

@@ -1,5 +1,5 @@
-// Dear ImGui for the in-game menu: a context of its own, letters that grow with the window, and a way into the picture
-// for whoever presents it (g_host_overlay_renderer tells). One thread at a time.
+// Dear ImGui for the in-game menu, with its own context and with fonts that scale with the window. Draws with
+// g_host_overlay_renderer if that is set, else with OpenGL. One thread at a time.
 #pragma once
 
 #include "common/types.h"
@@ -9,13 +9,12 @@
 struct MenuMouse {
     float x, y;   // 0 to 1 over the window; negative: not there
     bool held;    // left button
-    bool clicked; // since the last frame, even if it isn't held any more
+    bool clicked; // since the last frame, even if it isn't held anymore
     float wheel;  // since the last frame, up is positive
 };
 
-// Begins a frame; false: there is nothing to draw with. `desktop_scale` is how large the desktop wants letters, `fonts` a folder
-// that may hold better ones.
+// Begins a frame; false: it can't draw. `desktop_scale`: the desktop's scale for text. `fonts`: where better fonts may be.
 bool menu_canvas_begin(int width, int height, float desktop_scale, const MenuMouse& mouse, const std::string& fonts);
 void menu_canvas_end(); // and draws it
 
-void menu_canvas_release(); // with the same thing to draw with as before
+void menu_canvas_release(); // with the same renderer or OpenGL context as before

@@ -1,9 +1,9 @@
-// The small menu that changes discs when there is no other: for titles with several discs, drawn without OpenGL or ImGui.
+// A small menu for changing discs, if there is no other: for titles with several discs, drawn without OpenGL or ImGui.
 #pragma once
 
 #include "common/types.h"
 
-void psx_runtime_menu_init(); // the discs are known
+void psx_runtime_menu_init(); // call once the discs are known
 bool psx_runtime_menu_open(); // false: there is nothing to choose, or another menu is there
 void psx_runtime_menu_close();
 bool psx_runtime_menu_is_open();
@@ -12,8 +12,8 @@ void psx_runtime_menu_set_fallback_enabled(bool on);
 
 int psx_runtime_menu_selected_disc();
 bool psx_runtime_menu_select_disc(int disc);
-int disc_to_offer(int mounted, int count);     // the next: who comes here wants another one
-const char* disc_choice_note(bool is_mounted); // what choosing a disc alone means
+int disc_to_offer(int mounted, int count);     // the one after the mounted disc, or the first
+const char* disc_choice_note(bool is_mounted); // the status text for a chosen disc
 bool psx_runtime_menu_insert();                // the selected one; false: the menu says why not
 
 // 0xAARRGGBB; false, null and zeros while it is closed.

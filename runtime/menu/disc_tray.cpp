@@ -11,7 +11,7 @@
 
 static DiscTrayHook s_hook;
 static void* s_hook_context;
-static int s_episode_disc; // asked for last by whoever asks every frame
+static int s_episode_disc; // last requested in psx_disc_tray_auto_poll
 static bool s_attempted;
 static PsxDiscTrayLogEntry s_log[DISC_TRAY_LOG_ENTRIES];
 static u64 s_log_total;

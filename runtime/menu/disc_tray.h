@@ -1,5 +1,5 @@
-// Changing discs while a game runs. Players, keys, mods and debuggers all come here: a change is checked, done, told to the
-// host, and remembered for debuggers.
+// Changes discs while a game runs. Menus, keys, mods and debuggers all use this: it checks the request, changes the disc,
+// notifies the host, and logs the result for debuggers.
 #pragma once
 
 #include "common/types.h"
@@ -32,10 +32,10 @@ const char* psx_disc_tray_origin_name(int origin);
 
 // Disc 0 takes out the mounted one and puts it back.
 int psx_disc_tray_cycle(int disc, int origin);
-// For whoever asks every frame: each disc is tried once, until another one is asked for. 0 asks for none.
+// For callers that ask every frame: tries each disc only once, until another one is requested. 0: no request.
 int psx_disc_tray_auto_poll(int disc, bool enabled);
 
-// Told of every change to another disc. Null removes.
+// Called after every change to another disc. Null removes the hook.
 using DiscTrayHook = void (*)(void* context, int disc, const char* path, int previous);
 void psx_disc_tray_set_host_hook(DiscTrayHook hook, void* context);
 

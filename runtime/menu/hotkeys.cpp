@@ -52,7 +52,7 @@ static double s_speed; // of this frame
 
 // --- Fast-forward ---
 
-// 0: not said, or nonsense.
+// 0: not set, or invalid.
 static double speed_from_environment() {
     constexpr double SLOWEST = 1, FASTEST = 16;
     const std::string word = env_text("PSX_FAST_FORWARD_SPEED");
@@ -139,7 +139,7 @@ static u32 s_claimed;
 u32 hotkey_claimed_buttons() { return s_claimed; }
 
 static void claim_buttons() {
-    static u32 s_kept; // until they are released, whatever becomes of their shortcut meanwhile
+    static u32 s_kept; // reserved until released, even if the shortcut is gone by then
     SDL_Gamepad* pad = leading_gamepad();
     u32 wanted = 0, held = 0;
     for (int shortcut = 0; shortcut < SHORTCUTS; shortcut++) {
@@ -190,7 +190,7 @@ static void toggle_rewind() {
     psx_rewind_toggle();
 }
 
-// Who has nothing but a gamepad hears it here.
+// Shown once, for players who have nothing but a gamepad.
 static void tell_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;
@@ -198,7 +198,7 @@ static void tell_menu_chord() {
     host_osd_push("Menu: Select (Back) + press left stick", 6000);
 }
 
-// Who holds another one sees why it is silent.
+// Tells players who hold another gamepad why that does nothing.
 static void tell_changes_of_gamepads() {
     static struct {
         SDL_JoystickID instance;
@@ -280,7 +280,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
         return host_keymap_match_event(action, key.key, key.scancode, key.mod) &&
                !hotkey_is_pads(action, key.key, key.scancode, key.mod);
     };
-    // A key that did something here isn't also the game's.
+    // A key that acts as a hotkey doesn't reach the game.
     const auto use = [&](auto act, auto... arguments) {
         psx_keybinds_suppress_for_host(key.scancode);
         act(arguments...);

@@ -6,8 +6,8 @@
 #include <SDL3/SDL_events.h>
 
 // --- Settings: start-up writes them ---
-// Chords of the leading gamepad. 1 to 99: a button (from 1), and 100 to 111 a stick direction, with Back. From 1000 on: a
-// mask of buttons. 0: none.
+// Chords of the leading gamepad. 1 to 99: Back and a button, counted from 1. 100 to 111: Back and a stick direction. From 1000
+// on: 1000 plus a mask of buttons. 0: none.
 enum HotkeyShortcut {
     SHORTCUT_REWIND,
     SHORTCUT_SAVE_STATE_MENU,
@@ -15,36 +15,36 @@ enum HotkeyShortcut {
     SHORTCUT_FAST_FORWARD_TOGGLE,
     SHORTCUTS
 };
-int usable_hotkey_code(int code, int otherwise); // `otherwise` for what is none of these
+int usable_hotkey_code(int code, int otherwise); // returns `otherwise` for an invalid code
 struct HotkeySettings {
     int pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
-    double fast_forward_speed = 4;               // so many times as fast; PSX_FAST_FORWARD_SPEED wins
+    double fast_forward_speed = 4;               // times normal speed; PSX_FAST_FORWARD_SPEED overrides it
     bool fast_forward_toggles = false;           // on and off instead of held
 };
 void hotkeys_configure(const HotkeySettings& settings);
-extern int g_hotkey_pads[SHORTCUTS]; // they, member by member
+extern int g_hotkey_pads[SHORTCUTS]; // the same settings as variables
 extern double g_fast_forward_preference;
 extern bool g_fast_forward_toggle_mode;
-extern u32 g_direct_shortcut_allowed; // bits of shortcuts that mods let act without Back
+extern u32 g_direct_shortcut_allowed; // shortcuts, as bits, that mods allow without Back
 
 // --- From the host's events ---
-// Usual keys of the host yield to those of the first player's pad, which go by their place: on some keyboards one of these types
-// an "f". What a player has chosen for the host stays that.
+// Whether a key belongs to the first player's pad, and not to a default hotkey. Pads' keys go by position and hotkeys by
+// letter, so on some keyboards one key is both. Hotkeys that the player chose take precedence over the pad's.
 bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers);
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
-void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // then only sound reacts
-// Whether this opens the game's menu, or closes it. Beside the player's own hotkey the usual keys always do, or a wrong one
-// would leave no way there; but none that the game's pad or another hotkey has.
+void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // `guest_waits`: only volume keys work
+// Whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey is a wrong one,
+// unless the game's pad or another hotkey uses them.
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
 bool hotkey_shortcut_down(int shortcut);
-// Buttons of the leading gamepad, as bits, that shortcuts have for themselves: the game doesn't get them.
+// Buttons of the leading gamepad, as bits, that are reserved for shortcuts: the game doesn't see them.
 u32 hotkey_claimed_buttons();
 bool menu_chord_is_held(); // of the leading gamepad: Back and the left stick
 
 // --- Fast-forward ---
-// The speed wanted in this frame: 0 the usual one, -1 as fast as it goes.
+// The speed for this frame: 0 for normal, -1 for as fast as possible.
 double fast_forward_speed();
-double manual_fast_forward_multiplier(); // the speed it would have
+double manual_fast_forward_multiplier(); // the speed once it is on
 void fast_forward_toggle_flip();
-extern bool g_unlimited_speed; // a debugger wants to get on
+extern bool g_unlimited_speed; // set by debuggers: as fast as possible

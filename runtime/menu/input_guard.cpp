@@ -36,7 +36,7 @@ static bool gamepad_button_is_held() {
     return held;
 }
 
-// Something that could have been pressed for the menu is still down.
+// Whether a control is still held that could have been pressed for the menu.
 static bool savestate_input_guard_active() { return key_is_held() || gamepad_button_is_held(); }
 
 bool input_guard_is_holding() {

@@ -1,6 +1,5 @@
-// The border between the host and whoever shows the in-game menu. A *provider* draws the menu and takes its input; it is
-// handed the host's operations and answers through a record of its own. Beside that: who holds the guest, and what is
-// drawn over the finished picture.
+// The interface between the host and the in-game menu. A *provider* draws the menu and handles its input: it gets the host's
+// operations, and supplies a record of its own. Also here: what pauses the guest, and what is drawn over the finished picture.
 #pragma once
 
 #include "common/types.h"
@@ -17,7 +16,7 @@ struct PsxHostVideoSettings {
     i32 frame_generation;
     i32 renderer;   // 0 software, 1 OpenGL, 2 Vulkan
     i32 resolution; // lines wanted: 1 native, 2 to 8640, -1 the display's, -2 chosen as it runs, 0 nothing
-    i32 scale;      // with which the program started: pixels for one of the console's
+    i32 scale;      // when the program started: pixels per pixel of the console
     i32 render_thread;
     i32 present_thread;
     i32 supersample; // thousandths; 1000 is off, 4000 the most
@@ -29,11 +28,11 @@ enum : u32 {
     VIDEO_RESTART_SCALE = 2,
     VIDEO_RESTART_THREADS = 4,
     VIDEO_RESTART_ALL = 7,
-    VIDEO_REFUSED_LIVE = 8,          // a game over the net runs
-    VIDEO_AFTER_MATCH = 0x80000000u, // the same, asked before
+    VIDEO_REFUSED_LIVE = 8,          // not changed during netplay
+    VIDEO_AFTER_MATCH = 0x80000000u, // will be changed after the netplay match
 };
-// What a change means: the part that can act at once, and the part that needs the program to start again. With null
-// for either, nothing. `live_capable`: the renderer can change its resolution as it runs.
+// Which changes can take effect at once, and which need a restart; 0 if either argument is null. `live_capable`: the renderer
+// can change its resolution while it runs.
 u32 psx_host_video_live_changes(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested);
 u32 psx_host_video_restart_bits(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested);
 u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested,
@@ -42,7 +41,7 @@ u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, con
 // --- Provider and host ---
 enum { MENU_EXIT_QUIT, MENU_EXIT_FRONT_END, MENU_EXIT_RELAUNCH };
 
-// Nothing acts before the host's next frame; operations may be called on any thread. Those that are null aren't there.
+// Operations may be called on any thread, and take effect in the host's next frame. Null: not available.
 struct PsxMenuHost {
     u32 version;                   // 1
     int (*set_paused)(int paused); // holds the guest while the menu is open; 0: refused
@@ -70,7 +69,7 @@ struct PsxMenuProvider {
     u32 version; // 1
     const char* name;
     void* user; // first argument of all that follows
-    int (*attach)(void* user, SDL_Window* window, void* gl_context, const PsxMenuHost* host); // 0: it won't
+    int (*attach)(void* user, SDL_Window* window, void* gl_context, const PsxMenuHost* host); // 0: refused
     int (*event)(void* user, const void* sdl_event);                                          // 1: it was for the menu
     int (*is_open)(void* user);
     void (*set_open)(void* user, int open);
@@ -78,28 +77,28 @@ struct PsxMenuProvider {
     void (*detach)(void* user);
 };
 
-// Before the host attaches the menu. False: of another version.
+// Call before the host attaches the menu. False: wrong version.
 bool psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider();
 
-// --- Who holds the guest ---
-// At most eight reasons, which stay valid. False: there is no room, or the probe refuses.
+// --- Pausing the guest ---
+// At most eight reasons at a time; the strings have to stay valid. False: no room, or the probe refuses.
 bool psx_host_pause_push(const char* reason);
 void psx_host_pause_pop();
 int psx_host_pause_depth();
-const char* psx_host_pause_reason(); // the latest; null when nobody does
+const char* psx_host_pause_reason(); // the latest; null while the guest isn't paused
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 
 // --- Over the picture ---
-// Presenters call these with the window's size in pixels before they show the picture: first the mods' drawing, then the
-// menu's. Messages come after them. OpenGL's context is current, and the window its target, unless the window's
-// SDL renderer draws: then g_host_overlay_renderer is set, and only the menu is asked.
+// Presenters call these with the window's size in pixels before they show the picture: first the mods' callback, then the
+// menu's. Messages are drawn last. OpenGL's context is current, and draws into the window. If the window has an SDL renderer
+// instead, g_host_overlay_renderer is set, and only the menu's callback is called.
 using HostDraw = void (*)(int width, int height, void* data);
 void psx_host_hud_draw(int width, int height);
 void psx_host_overlay_draw(int width, int height);
 extern SDL_Renderer* g_host_overlay_renderer;
 
-// Null removes. When these return, no earlier callback runs any more, unless it is the caller.
+// Null removes the callback. When these return, the previous one is no longer running, unless it is the caller.
 bool psx_host_set_hud_draw_cb(HostDraw draw, void* data); // true: called from the drawing itself
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data);
 bool psx_host_overlay_has_draw();
@@ -107,13 +106,13 @@ bool psx_host_overlay_has_draw();
 // The disc menu's picture, or the savestate menu's: 0xAARRGGBB, to be stretched over the whole window. False, null and
 // zeros when neither is open.
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
-// That one and the rewind browser's. For the emulation thread. Presenters that don't call psx_host_overlay_draw tell the
-// window's size, and get the game menu's picture here.
+// The same, with the rewind browser's picture. Emulation thread only. Presenters that don't call psx_host_overlay_draw pass the
+// window's size, to get the in-game menu's picture here.
 OverlayImages psx_host_overlay_images(int window_w = 0, int window_h = 0);
 
 // --- Who gets the input ---
 // The sink is offered every event of the host first.
 void psx_host_set_input_sink(int (*sink)(const void* sdl_event, void* context), void* context);
-bool psx_host_input_sink_dispatch(const void* sdl_event); // true: that was for the sink alone
+bool psx_host_input_sink_dispatch(const void* sdl_event); // true: the sink has consumed it
 void psx_host_set_ui_capture(bool on);                    // an open menu has keyboard, mouse and pads; the game's are at rest
 bool psx_host_ui_capture_active();

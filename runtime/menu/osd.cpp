@@ -30,7 +30,7 @@ struct Osd {
     bool warns;                    // the message is the first of them
     int volume;
     bool needs_clear; // something has gone, and the last picture still shows it
-    bool no_lines;    // but the message
+    bool no_lines;    // shows the message alone
     OsdImage text, bar;
     int room = 1032; // for the text
     bool text_changed, bar_changed;
@@ -85,7 +85,7 @@ void break_lines(char* text, int columns) {
     }
 }
 
-// The message hides the status; what there is stands on lines of its own.
+// A message replaces the status line; each diagnostic has a line of its own.
 void redraw_text() {
     const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0], s_osd.diagnostics[1]};
     char text[MESSAGE_BYTES + 2 * TEXT_BYTES + 3] = "";

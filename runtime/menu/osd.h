@@ -7,40 +7,39 @@
 struct SDL_Renderer;
 
 void host_osd_push(const char* text, int ms); // replaces the message; 0: for two seconds
-// Warnings wait for each other, and come back when a message was in between.
+// Warnings are shown one after another, and again if a message has replaced them.
 void host_osd_warn(const char* text, int ms);
-void host_osd_take_back(const char* text); // of either kind: it is no longer so
+void host_osd_take_back(const char* text); // removes a message or warning that is no longer true
 bool host_osd_has_message();
 void host_osd_set_status(const char* text); // stays until replaced; null or "" removes it
 void host_osd_set_diagnostics(const char* line1, const char* line2);
-void host_osd_show_lines(bool on); // status and diagnostics; off, they wait behind a menu that stands where they do
+void host_osd_show_lines(bool on); // status and diagnostics; off while a menu covers their place
 
 void host_osd_show_volume(int percent, int ms);
 int host_volume_adjust(int delta); // changes the volume and shows it; returns the new one
 
-// --- For whoever presents ---
-// A presenter's own copy of an image, 0xAARRGGBB. It starts as zeros and stays with the presenter: only what changed is
-// copied, and its version tells whether that was so.
+// --- For presenters ---
+// A presenter's own copy of an image, 0xAARRGGBB. It starts as zeros and has to be kept: the image is only copied when it has
+// changed, which its version shows.
 struct OsdImage {
     u32 version;
     int width, height;
     u32 pixels[1032 * 56];
 };
-// Images are drawn so many times as large as they are, and so far from the edges.
+// How much images are enlarged, and their distance from the edges.
 struct OsdLayout {
     int scale, margin;
-    int room; // an image may be so wide
+    int room; // the greatest width of an image
 };
 OsdLayout host_osd_layout(int width, int height); // of the window
-// Brings the copy up to date; lines longer than `room` are broken at spaces (0: as for the last picture). False: there is
-// nothing to show now.
+// Updates the copy. Lines longer than `room` are broken at spaces (0: as the last time). False: there is nothing to show.
 bool host_osd_image(OsdImage& text, int room);
 bool host_osd_volume_image(OsdImage& bar);
 
-// Whether a frame has to be shown although the guest's picture didn't change: something is there, or has just gone.
+// Whether a frame has to be shown even if the guest's picture hasn't changed: something is on it, or has just disappeared.
 bool host_osd_needs_present();
 void host_osd_present_done();
 
-// Draws all of it in the renderer's logical coordinates. What it made for that goes before the renderer does.
+// Draws everything in the renderer's logical coordinates. host_osd_release_sdl() has to be called before the renderer goes.
 void host_osd_draw_sdl(SDL_Renderer* renderer);
 void host_osd_release_sdl();

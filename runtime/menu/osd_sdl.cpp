@@ -17,7 +17,7 @@ struct OsdTexture {
 
 namespace {
 
-// A picture that someone else keeps.
+// The texture of a picture that another module owns.
 struct OverlayTexture {
     SDL_Texture* texture;
     int width, height;

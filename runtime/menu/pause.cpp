@@ -1,4 +1,4 @@
-// While a menu is open the guest stands still: the host stays in a loop of its own, inside the guest's vertical blank.
+// While a menu is open the guest is paused: the host runs a loop of its own, inside the guest's vertical blank.
 #include "config/host_keymap.h"
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
@@ -30,7 +30,7 @@
 #include <filesystem>
 #include <iterator>
 
-// --- Menus of the provider, and whoever else holds the guest ---
+// --- The provider's menu, and other reasons to pause ---
 
 static bool host_is_paused() { return psx_host_pause_depth() > 0; }
 static void offer_to_menu(const SDL_Event& event) { psx_host_input_sink_dispatch(&event); }
@@ -97,7 +97,7 @@ constexpr u64 LOOK_EVERY_MS = 500;
 static bool disc_is_missed() { return *cdrom_missing_file(); }
 static bool card_is_missed() { return *memcard_awaited_file(); }
 
-// States are loaded and saved between two instructions, and the guest is in the middle of one.
+// Only volume keys work here: savestates need the guest between two instructions, and it is in the middle of one.
 static void file_wait_event(const SDL_Event& event) {
     if (!psx_host_input_sink_dispatch(&event) && event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key, true);
 }
@@ -111,7 +111,7 @@ static bool is_time_to_look() {
 }
 
 static void tell_of_missing(const char* what, const char* file) {
-    if (!*file || host_is_paused()) return; // the menu stands where messages do
+    if (!*file || host_is_paused()) return; // the menu covers messages
     host_osd_push((what + std::filesystem::path(file).filename().string()).c_str(), 2 * LOOK_EVERY_MS);
 }
 
@@ -135,7 +135,7 @@ struct PauseLoop {
     void (*work)(); // once per round, after the events; may be null
 };
 
-// In this order: one may end in another.
+// The order matters: one may lead to the next.
 static const PauseLoop LOOPS[] = {
     {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
     {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
@@ -152,7 +152,7 @@ static void note_held(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION) s_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
 }
 
-// False: there was none.
+// Returns whether there were any.
 static bool take_events(const PauseLoop& loop) {
     SDL_Event event;
     bool any = false;
@@ -163,8 +163,8 @@ static bool take_events(const PauseLoop& loop) {
     return any;
 }
 
-// Drawing a still picture again and again would cost more than playing. It isn't still for a moment after each event, and
-// while something moves.
+// Redrawing a still picture at full rate would cost more than playing. The rate is only high while something moves, and for
+// a moment after each event.
 static void show(bool had_event) {
     constexpr u64 MOMENT_MS = 250, LIVELY_MS = 15, STILL_MS = 250;
     static u64 s_last_event, s_last_shown;
@@ -184,15 +184,15 @@ static void round(const PauseLoop& loop, bool is_first) {
     constexpr u32 ROUND_MS = 8;
     const bool had_event = !g_headless && take_events(loop);
     if (loop.work) loop.work();
-    if (psx_netplay_active()) psx_netplay_pump(); // the others wait, and have to hear that we are there
+    if (psx_netplay_active()) psx_netplay_pump(); // the others are waiting, and need to know that we are still there
     if (g_host_pause_round) g_host_pause_round();
     if (!g_headless) show(had_event || is_first);
     psx_host_sleep_ms(ROUND_MS);
 }
 
-// What sound is left plays out and dies away; stopping the device would cut it off with a click.
+// Buffered sound plays out and fades; stopping the device would cut it off with a click.
 static void hold(const PauseLoop& loop) {
-    psx_local_mouse_reset(); // the menu is what it points at now
+    psx_local_mouse_reset(); // the mouse now belongs to the menu
     s_is_held = false;
     host_osd_show_lines(false);
     audio_pause();
@@ -222,12 +222,13 @@ bool host_pause_loops() {
     return !session_quit_requested();
 }
 
-// Whoever closes the program while a disk wakes up gets his save all the same, and sees no window that stands still.
+// If the player closes the program while a disk wakes up, the save is still written; the window is hidden meanwhile, because it
+// would look frozen.
 void host_wait_for_card() {
     constexpr int LONGEST_MS = 15000, STEP_MS = 50;
     static int s_waited_ms; // for all cards together
     host_pause_loops();
-    if (!sio_guest_is_saving()) return; // some look at their cards all the time
+    if (!sio_guest_is_saving()) return; // some games read their cards all the time
     if (card_is_missed()) window_hide();
     for (; card_is_missed() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }

@@ -20,7 +20,7 @@ std::atomic<bool> g_pause_in_menu = true;
 
 namespace tui_psx {
 
-// Events come from the emulation thread, drawing from whichever presents. Callbacks of the menu run with this held.
+// Events come from the emulation thread, drawing from the presenter's thread. The menu's callbacks run with this lock held.
 static std::mutex& lock() {
     static std::mutex s_mutex;
     return s_mutex;
@@ -30,7 +30,7 @@ static TovelRuntimeUi* s_ui; // null while detached
 static const PsxMenuHost* s_host;
 static PsxHostVideoSettings s_video; // as the menu shows it
 static bool s_paused;                // we hold the guest
-static u32 s_restart;                // what waits for the menu to close
+static u32 s_restart;                // restart bits, for when the menu closes
 static i32 s_disc = 1;
 static char s_subtitle[96];
 static SDL_Window* s_window;
@@ -43,7 +43,7 @@ static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 
 static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
-// Beside the title, for as long as it is so.
+// Updates the text beside the menu's title.
 static void show_how_it_stands() {
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     *s_subtitle = 0;
@@ -77,7 +77,7 @@ static void hold_guest_or_tell() {
     if (!s_paused) tell("Online: the game keeps running");
 }
 
-// Its key works here, too.
+// Read every time, because the fullscreen key works in the menu, too.
 static i32 fullscreen_now() {
     PsxHostVideoSettings now = s_video;
     if (s_host->video_get) s_host->video_get(&now);
@@ -159,7 +159,7 @@ static const Action ACTIONS[] = {
 static int cb_action(void*, const TovelRuntimeUiItem* item) {
     for (const Action& action : ACTIONS)
         if (item && item->id && !strcmp(item->id, action.id)) action.run();
-    return 0; // each speaks for itself
+    return 0; // the actions set their own status text
 }
 
 static int cb_enabled(void*, const TovelRuntimeUiItem* item) {
@@ -191,7 +191,7 @@ static void cb_visibility(void*, int open) {
 
 // --- Input ---
 
-// A pad has no key repeat of its own.
+// Gamepads have no key repeat, so the menu repeats their commands.
 static struct {
     u32 command; // UI_MENU: none
     u64 next_ms;
@@ -199,7 +199,7 @@ static struct {
 static u32 s_pad_held; // bits of SDL's buttons
 
 static void input(u32 command, bool repeat = false) {
-    s_mouse.x = s_mouse.y = -1; // until it moves again: what it points at isn't what the keys select
+    s_mouse.x = s_mouse.y = -1; // until it moves again, so that it doesn't undo what the keys select
     if (command == UI_MENU)
         tovel_runtime_ui_is_open(s_ui) ? tovel_runtime_ui_close(s_ui) : tovel_runtime_ui_open(s_ui);
     else
@@ -400,7 +400,7 @@ static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_e
 
 const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
 
-// From the same pixel over black and over white.
+// Computes a pixel's color and alpha from how it looks over black and over white.
 static u32 see_through(u32 on_black, u32 on_white) {
     const u32 alpha = 255 - ((on_white & 255) - (on_black & 255));
     u32 pixel = alpha << 24;
@@ -418,7 +418,7 @@ bool tovel_ui_psx_menu_image(int window_w, int window_h, const u32** pixels, int
     const int w = std::clamp(LINES * window_w / std::max(window_h, 1), NARROWEST, WIDEST);
     s_image.assign(size_t(w) * LINES, 0xFF000000);
     s_on_white.assign(s_image.size(), 0xFFFFFFFF);
-    const i32 status_frames = ui->status_frames; // this is one frame
+    const i32 status_frames = ui->status_frames; // drawing twice counts as one frame
     tovel_runtime_ui_render_argb8888(ui, s_on_white.data(), w, LINES, w * 4);
     ui->status_frames = status_frames;
     tovel_runtime_ui_render_argb8888(ui, s_image.data(), w, LINES, w * 4);

@@ -44,7 +44,7 @@ bool psx_menu_set_provider(const PsxMenuProvider* provider) {
 }
 const PsxMenuProvider* psx_menu_provider() { return s_provider; }
 
-// --- Who holds the guest ---
+// --- Pausing the guest ---
 
 static constexpr int MAX_REASONS = 8;
 static const char* s_reasons[MAX_REASONS];

@@ -1,4 +1,4 @@
-// The host's side of the menu: what the menu asks for is written down, and done once a frame on the emulation thread.
+// The host's side of the menu. The menu's requests are stored, and carried out once a frame on the emulation thread.
 #include "runtime/menu/menu.h"
 
 #include "common/log.h"
@@ -30,8 +30,8 @@
 #include <utility>
 #include <vector>
 
-// What was asked for since the last frame; a later wish takes the place of an earlier one. Never call the provider with
-// the lock held: it has one of its own.
+// Requests since the last frame; a later one replaces an earlier one. Never call the provider with this lock held, because it
+// has a lock of its own.
 static struct {
     std::mutex mutex;
     PsxHostVideoSettings video; // in effect at the last frame
@@ -49,7 +49,7 @@ static struct {
 
 static const PsxMenuProvider* s_attached;
 static std::string s_folder, s_assets;
-static bool s_holds_guest; // with a reason of ours
+static bool s_holds_guest; // our reason to pause is pushed
 
 template <typename Value> static Value take(Value& from, Value empty) {
     std::lock_guard lock(s_posts.mutex);
@@ -112,7 +112,7 @@ static int mh_disc_insert(int disc) {
     return 0;
 }
 
-// --- For providers with the launcher's pages: its records, as far as they matter while a game runs ---
+// --- For providers with the launcher's pages: the parts of its records that matter in a running game ---
 
 static void mh_launcher_game_info(TovelLauncherCGameInfo* out) {
     static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
@@ -258,7 +258,7 @@ static void change_disc() {
     set_menu_open(true);
 }
 
-// Kept for the next start; an option may also act at once.
+// Saved for the next start; options may also take effect at once.
 static void change_mods() {
     const auto changes = take(s_posts.mods, {});
     for (const auto& change : changes) {
@@ -274,7 +274,7 @@ static void change_mods() {
     if (!changes.empty()) psx_mod_save_selection();
 }
 
-// Who minimizes the window, or goes to another desktop, is busy elsewhere.
+// Minimizing the window, or switching to another desktop, opens the menu: the player is busy elsewhere.
 static void open_for_the_absent() {
     static bool s_was_minimized;
     const bool is_minimized = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MINIMIZED;
@@ -297,7 +297,7 @@ static void leave() {
     const std::optional<int> kind = take(s_posts.exit, {});
     if (!kind) return;
     if (*kind == MENU_EXIT_FRONT_END) {
-        if (!launcher_platform_can_open()) // the game would begin anew in its place
+        if (!launcher_platform_can_open()) // otherwise the game would just restart
             return host_osd_warn("The launcher needs OpenGL 3.3,\nwhich doesn't work here.", 5000);
         log_info("in-game menu -> frontend loop");
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);

@@ -115,7 +115,7 @@ static void step(SDL_Gamepad* pad) {
     constexpr u64 REPEAT_MS = 160;
     const auto held = [&](SDL_GamepadButton button) { return SDL_GetGamepadButton(pad, button); };
     const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX), y = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTY);
-    const bool sideways = std::abs(x) > std::abs(y); // nobody pushes it straight
+    const bool sideways = std::abs(x) > std::abs(y); // a stick is never pushed exactly straight
     int direction = 0;
     if (held(SDL_GAMEPAD_BUTTON_DPAD_UP) || (!sideways && y < -PUSHED)) direction = -SLOT_COLUMNS;
     if (held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || (!sideways && y > PUSHED)) direction = SLOT_COLUMNS;

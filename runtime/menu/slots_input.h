@@ -5,7 +5,7 @@
 
 #include <SDL3/SDL_events.h>
 
-void slots_open(u32 key, bool by_gamepad); // `key` opened it, and doesn't count until it was let go
+void slots_open(u32 key, bool by_gamepad); // `key` opened it, and is ignored until it is released
 void slots_close();
 bool slots_are_open();
 

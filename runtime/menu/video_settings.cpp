@@ -14,8 +14,8 @@
 
 using PSXTovelV4::UserSettings;
 
-static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
-static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
+static PsxHostVideoSettings s_running; // except fullscreen and the resolution
+static PsxHostVideoSettings s_chosen;  // what takes effect after a restart
 static PSXTovelV4::SettingsFiles s_files;
 static int s_kept_volume, s_kept_fullscreen, s_kept_width;
 static bool s_kept_pause_in_menu;
@@ -59,14 +59,14 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
     return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
 }
 
-// --- What is kept ---
+// --- Saving ---
 
 void tell_unsaved(const std::string& why) {
     log_warn("a change is for this run only: %s", why.c_str());
-    const size_t reason = why.rfind(": "); // behind a path that no screen is wide enough for
+    const size_t reason = why.rfind(": "); // after a path that is too long for any screen
     host_osd_warn(("For this run only, because it can't be saved:\n" + why.substr(reason == why.npos ? 0 : reason + 2)).c_str(),
                   6000);
-    tovel_ui_psx_menu_tell("Not saved"); // it has just said "Saved"
+    tovel_ui_psx_menu_tell("Not saved"); // the menu has just said "Saved"
 }
 
 static void keep(const std::function<void(UserSettings&)>& change) {
@@ -75,7 +75,7 @@ static void keep(const std::function<void(UserSettings&)>& change) {
     if (!why.empty()) tell_unsaved(why);
 }
 
-// Only what the player changed: the command line may have said otherwise for this run.
+// Saves only what the player changed: other values may come from the command line, and count for this run alone.
 static void keep_video(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
     keep([&](UserSettings& settings) {
         const auto store = [&](i32 old_value, i32 value, auto& setting) {
@@ -122,7 +122,7 @@ void keep_disc(int disc, const char* path) {
     });
 }
 
-// --- What is changed ---
+// --- Changing ---
 
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     if (!requested) return 0;

@@ -13,7 +13,7 @@
 #include <cstdio>
 #include <cstring>
 
-// --- Options of the plugin that runs. A value that is too long for its purpose counts as none ---
+// --- Options of the running plugin. Values that are too long count as empty ---
 
 namespace {
 
@@ -75,7 +75,7 @@ static void ask_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
 }
-// How the game fills it, its description says.
+// The game's description says how the game fills it.
 static void ask_wide_picture() {
     const Option shape("shape");
     unsigned num, den;

@@ -1,4 +1,4 @@
-// From the selection to the committed plan. Until the last step the plan from before stays in force.
+// From the selection to the committed plan. The previous plan stays in force until the last step.
 #include "common/launch_timing.h"
 #include "common/log.h"
 #include "platform/drives.h"
@@ -37,7 +37,7 @@ static bool is_for_certain_programs(const ModPackage& package) {
     return std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.exe_sha256.empty(); });
 }
 
-// Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
+// Reads the whole disc only if a mod needs its digest, or players compare theirs.
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     know_game_by_its_disc(disc);
@@ -81,7 +81,7 @@ static std::string joined(const std::vector<std::string>& lines) {
     return text;
 }
 
-// The plan was made for a disc that has certain bytes where overlays go.
+// Checks that the disc has the bytes that the plan's overlays expect.
 static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
     for (const ModResolution::Overlay& overlay : plan.overlays) {
@@ -101,7 +101,7 @@ static void save_selection() {
     timing.ok = psx_mod_save_selection() != 0;
 }
 
-// Everything that may fail.
+// Everything that can fail, before anything is installed.
 static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, std::string* error) {
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
         log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(), feature.feature.c_str(),
@@ -154,7 +154,7 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
 
 // --- Committing ---
 
-// What is for another disc of the title stays out.
+// Leaves out features that are for another of the title's discs.
 static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
     const RuntimeMods& state = mods();
     const auto resolve = [&](const ModPackageManager& catalog) {
@@ -182,7 +182,7 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     const bool shared = use == PLAN_SHARED;
     if (shared || disc != state.measured_disc) measure_disc(disc, shared, nullptr);
     if (!disc.empty() && !drive_answers(disc)) {
-        state.measured_disc.clear(); // what was found is worth nothing
+        state.measured_disc.clear(); // the digests can't be trusted
         return set_error(error, DRIVE_IS_SILENT);
     }
     if (!mod_runtime_prepare_resources(disc, error)) return false;

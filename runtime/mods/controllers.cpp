@@ -8,7 +8,7 @@
 static_assert(sizeof(PSXModControllerState) == 28 && sizeof(PSXModPadFrame) == 44 && sizeof(PSXModPadOutput) == 40 &&
               sizeof(PSXModPadTransform) == 24 && sizeof(PSXModControllerPolicyQuery) == 48);
 
-static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // frames that are wrong
+static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // invalid frames
 
 static bool are_bytes(std::initializer_list<u32> values) {
     return std::ranges::all_of(values, [](u32 value) { return value <= 0xFF; });
@@ -21,7 +21,7 @@ namespace {
 struct Source {
     PSXModControllerSource callback;
     bool connected;
-    bool owes_release; // it is gone, and the game still holds what it pressed
+    bool owes_release; // it is gone, but the game still sees its buttons as held
     bool sampled, released;
     PSXModControllerState state; // of this frame, once it was sampled
     u32 bad_states;
@@ -171,7 +171,7 @@ bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXMod
     return true;
 }
 
-// --- Kinds ---
+// --- Digital or analog ---
 
 int g_mod_controller_mode_override[PLAYERS] = {-1, -1};
 

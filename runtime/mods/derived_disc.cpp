@@ -1,4 +1,4 @@
-// A disc made from the player's own by a delta file. A program outside decodes it; the result is kept.
+// A disc made from the player's own by a delta file. An external program decodes that; the result is cached.
 #include "common/log.h"
 #include "common/text.h"
 #include "platform/environment.h"
@@ -39,7 +39,7 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
     constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * RAW_SECTOR_SIZE;
-    start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may ask for any number
+    start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may produce any size
     Process process;
     std::string why;
     if (!process.start(start, &why))
@@ -96,7 +96,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     result.clear();
     if (plan.derived_discs.empty()) return true;
     const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
-    // Also when the cache has the image: its music would have to come from here.
+    // Even if the image is cached, because its music would have to come from the player's disc.
     if (path_has_extension_ci(resolve_disc_path(mods().measured_disc).data_path, ".chd"))
         return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
                                                "compressed image (.chd). Choose the disc's .cue or .bin.");

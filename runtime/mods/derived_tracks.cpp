@@ -1,5 +1,5 @@
-// A derived disc's tracks. A delta makes one file anew, the one with the game's data; the CD audio lies behind it there, or in
-// files of its own beside the player's disc. A delta of the data alone also fits a file with both: its audio is copied then.
+// A derived disc's tracks. A delta replaces one file, the one with the game's data. CD audio follows the data in that file, or
+// is in files of its own beside the player's disc. If the delta only covers the data of a file with both, the audio is copied.
 #include "platform/files.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
@@ -20,7 +20,7 @@ static std::string position(i32 frames) {
     return fmt::format("{:02}:{:02}:{:02}", frames / 4500, frames / 75 % 60, frames % 75);
 }
 
-// Data that has grown moves what follows in its file. 0 when there would be no room for the data.
+// Returns by how much the tracks after the data move, because its size has changed. 0 if there would be no room for the data.
 static i32 frames_moved(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 bytes = file_size(image.string()) - file_size(sheet.files[data_file].path.string());
     const i64 more = bytes / i64(RAW_SECTOR_SIZE);
@@ -48,7 +48,7 @@ static std::string track_lines(const CueTrack& track, i32 moved) {
     return text;
 }
 
-// The first track behind the data in their file, if the made image doesn't reach that far; else null.
+// Returns the first audio track after the data in its file, if the new image has no audio; else null.
 static const CueTrack* track_left_out(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 whole = file_size(sheet.files[data_file].path.string()), made = file_size(image.string());
     for (const CueTrack& track : sheet.tracks) {
@@ -74,7 +74,7 @@ static bool copy_from(const fs::path& file, i64 begin, const fs::path& to, std::
     copy.close();
     if (is_copied()) return true;
     std::error_code ignored;
-    fs::remove(to, ignored); // a disk that was too small isn't left full
+    fs::remove(to, ignored); // so that a disk that was too small isn't left full
     return goes_on && set_error(error, "cannot copy the disc's music to " + to.string());
 }
 

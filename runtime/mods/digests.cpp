@@ -1,4 +1,4 @@
-// What the game's media are, by SHA-256.
+// SHA-256 digests of the game's media.
 #include "common/launch_timing.h"
 #include "common/text.h"
 #include "platform/drives.h"
@@ -18,7 +18,7 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-// `work` reads what lies at `path`, on a drive that may not answer, and finds its digest or an error.
+// `work` finds the digest of what is at `path`, or an error. The drive may not answer.
 template <typename Work> static bool ask_for_digest(const fs::path& path, std::string& digest, std::string* error, Work work) {
     struct Found {
         bool is_read = false;
@@ -31,7 +31,7 @@ template <typename Work> static bool ask_for_digest(const fs::path& path, std::s
 
 // --- Images ---
 
-// A disc is the same whether it lies in one file, in one for each track, or in a compressed one: all its sectors count.
+// Hashes all sectors, so that a disc has the same digest as one file, as a file for each track, and compressed.
 static bool hash_sectors(const fs::path& image, u8 (&digest)[32], std::string* error) {
     PS1::ISOReader disc;
     if (!disc.Open(image.string())) return set_error(error, "cannot decode image fingerprint: " + image.string());

@@ -1,4 +1,4 @@
-// The disc as mods change it: patched sectors, more sectors behind the last, other CD audio tracks.
+// The disc as mods change it: patched sectors, sectors added at the end, other CD audio tracks.
 #pragma once
 
 #include "runtime/include/plugin_api.h"

@@ -53,7 +53,7 @@ static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
     return !mods().disc.rejected;
 }
 
-// Null, or why not.
+// Returns null, or an error message.
 static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1::ISOFileEntry& entry) {
     const fs::path image = mods().initialised ? mounted_disc() : fs::path();
     if (image.empty()) return "no disc mounted";
@@ -67,7 +67,7 @@ static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1:
 
 static bool is_fit(const PS1::ISOFileEntry& entry) { return entry.size && entry.size <= LARGEST_FILE; }
 
-// Gives each sector's data to `take`; the number of the sector that couldn't be read, or nothing.
+// Passes each sector's data to `take`. Returns the number of the sector that couldn't be read, or nothing.
 template <typename Take>
 static std::optional<u32> read_file(PS1::ISOReader& disc, const PS1::ISOFileEntry& entry, const Take& take) {
     for (u32 at = 0; at < entry.size; at += USER_DATA_SIZE) {

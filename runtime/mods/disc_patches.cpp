@@ -1,4 +1,4 @@
-// Sectors of the disc as the plan changes them, on their way to the drive.
+// Changes sectors of the disc, as the plan says, when the drive reads them.
 #include "common/log.h"
 #include "runtime/disc/iso.h"
 #include "runtime/include/console.h"
@@ -14,7 +14,7 @@ using Overlay = ModResolution::Overlay;
 
 enum : u32 { EXTENT_SECTOR = 2336 };
 
-// --- Which sector is touched by what ---
+// --- Which changes affect a sector ---
 
 void index_disc_content() {
     DiscContent& disc = mods().disc;
@@ -54,7 +54,7 @@ static void reject(u32 sector, size_t at) {
     mods().disc.rejected = true;
 }
 
-// All or none of the sector's writes.
+// Applies all of the sector's writes, or none.
 static bool apply_writes(const std::vector<size_t>& indexes, u32 sector, u8* data, u32 size) {
     const u64 begin = u64(sector) * size;
     const auto writes = [&](const auto& take) {

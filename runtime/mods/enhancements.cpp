@@ -64,7 +64,7 @@ struct Word {
 
 } // namespace
 
-// A package may offer what its plugin doesn't know.
+// Logs values that a package offers, but its plugin doesn't know.
 static int not_known(const char* text, int otherwise) {
     if (text && *text) log_warn("a mod's option is \"%s\", which means nothing to its plugin", text);
     return otherwise;

@@ -26,13 +26,13 @@ void psx_host_enh_request_audio();
 void psx_host_enh_request_rewind(int depth, int interval);
 void psx_host_enh_request_resolution(int resolution);
 
-// --- Changes while the game runs: the host says how they are made. 0: it can't, and the option stays as it was ---
+// --- Changes while the game runs, applied by functions of the host. 0: not possible, and the option keeps its value ---
 void psx_host_enh_set_live_applier(void (*apply)()); // of picture requests
 int psx_host_enh_apply_live();
 void psx_host_enh_set_resolution_applier(int (*apply)(int resolution));
 int psx_host_enh_apply_resolution_live(int resolution);
 
-// --- Texts of options. -1, or the value named here, for anything else ---
+// --- Texts of options. Anything else gives the value after the semicolon, or -1 ---
 int psx_host_enh_parse_screen_kind(const char* text);         // 1 crt, 2 composite, 3 trinitron
 int psx_host_enh_parse_tristate(const char* text);            // on, off
 int psx_host_enh_parse_strength(const char* text);            // 1 to 100; 50
@@ -43,6 +43,6 @@ int psx_host_enh_parse_rewind_depth(const char* text);        // 50, 100, 150, 2
 int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12; 15
 int psx_host_enh_parse_internal_resolution(const char* text); // a token of k_psx_ir_presets; 0
 
-// Lines that a title's plugin wants (psx_mod_set_internal_resolution); 0: no wish.
+// The lines that a title's plugin requests (psx_mod_set_internal_resolution); 0: none.
 u32 psx_mod_internal_resolution_request();
 void psx_mod_internal_resolution_reset();

@@ -19,7 +19,7 @@ struct PackageOverride {
     int credit;
     const ModResolution::Plugin* owner; // while armed
 };
-// Pointers to them are given away.
+// Allocated one by one, because pointers to them are passed on.
 std::vector<std::unique_ptr<PackageOverride>>& registered() {
     static std::vector<std::unique_ptr<PackageOverride>> overrides;
     return overrides;

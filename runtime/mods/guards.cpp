@@ -1,5 +1,5 @@
-// A plan's writes say what they expect to find. Before the game starts they are held against its disc and the program on it, so
-// that the player is told whose don't fit. The drive and the program's start compare again.
+// A plan's writes name the bytes that they expect. Before the game starts, these are compared with its disc and program, so
+// that the player learns which mods don't fit. They are compared again when a sector is read, and when the program starts.
 #include "common/launch_timing.h"
 #include "platform/drives.h"
 #include "runtime/disc/disc_path.h"
@@ -60,7 +60,7 @@ static std::string fault_on_disc(const Write& write, PS1::ISOReader& disc) {
 
 // --- The program ---
 
-// Then only memory tells what the game will start with.
+// Whether the plan also changes the program's file: then only memory shows what the game will start with.
 static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& program) {
     PS1::ISOReader disc;
     PS1::ISOFileEntry file;
@@ -74,7 +74,7 @@ static bool is_changed_on_disc(const ModResolution& plan, const BootProgram& pro
            });
 }
 
-// What lies outside the file is the game's memory, of which nothing is known yet.
+// Bytes outside the file are the game's variables, which aren't known yet.
 static std::string fault_in_program(const Write& write, u32 load_address, std::span<const u8> file) {
     for (size_t i = 0; i < write.expected.size(); i++) {
         const u64 at = physical_address(write.address + i - load_address) + EXE_HEADER_BYTES;
@@ -105,7 +105,7 @@ static std::vector<Misfit> compare(const ModResolution& plan, const BootProgram&
 }
 
 static Comparison compare_with(const fs::path& image, const ModResolution& plan) {
-    ModResolution changes; // alone: the question may outlast the plan
+    ModResolution changes; // a copy: the drive may answer when the plan is gone
     changes.writes = plan.writes;
     changes.overlays = plan.overlays;
     Comparison found;

@@ -50,11 +50,11 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
     if (!cpu || plugin_only_looks()) return 0;
-    const CPUState before = *cpu; // for what is ready when
+    const CPUState before = *cpu; // for the latencies
     PsxCycleWindowSave window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);
     const u32 result = call(cpu, function, return_address, {a0, a1, a2, a3});
-    if (!opened) return result; // somebody else's holds already
+    if (!opened) return result; // another window was open already
     if (counted) *counted = psx_cycle_uncharged_counted();
     if (!psx_cycle_uncharged_end(&window)) {
         if (aborted) *aborted = 1;

@@ -1,4 +1,4 @@
-// Plugins for one title, Halvering: they know where its program keeps what, on the disc revision that is supported.
+// Plugins for one title, Halvering. They use addresses in its program, which are those of the supported disc revision.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -8,7 +8,7 @@ void register_halvering_widescreen();
 
 inline u32 hlv_game_mode() { return psx_mod_read_word(0x80039F28); } // 5 while it is played
 
-// Whether the function that a hook sits in works on the player's own figure, which it has in s0.
+// Whether the hooked function is working on the player's own character, whose address it has in s0.
 inline bool hlv_is_player(const CPUState* cpu) {
     enum : u32 { PLAYING = 5, S0 = 16, PLAYER = 0x8009DC44, FIGURE = 904 };
     const u32 player = hlv_game_mode() == PLAYING ? psx_mod_read_word(PLAYER) : 0;

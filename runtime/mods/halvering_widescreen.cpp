@@ -34,7 +34,7 @@ static void frame_begins(CPUState*, u32) {
 
 // --- Which primitives ---
 
-// A draw-mode word of the graphics unit may stand before the primitive itself.
+// A draw-mode word may precede the primitive itself.
 static bool is_draw_mode(u32 address) { return psx_mod_read_word(address) >> 24 == 0xE1; }
 
 static void place_letter(CPUState* cpu, u32) {

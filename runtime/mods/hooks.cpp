@@ -1,5 +1,5 @@
-// Where the guest meets plugins: functions it enters, functions that only exist here, single instructions, sound and
-// the vertical blank. Nothing is hooked for plugins that the plan doesn't name.
+// Where plugins are called: functions that the guest enters, functions that only exist here, single instructions, sound, and
+// the vertical blank. Only plugins of the plan are hooked.
 #include "common/launch_timing.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
@@ -82,7 +82,7 @@ static bool run_guest_function(CPUState* cpu, u32 address) {
     return false;
 }
 
-// Plugins that the others don't have see the guest as it is, and a copy of the processor; the guest notices nothing.
+// For plugins that the other players don't have: they can read the guest, but only change a copy of the processor.
 static void run_looking_hooks(const CPUState* cpu, u32 address) {
     for (size_t i = 0; i < s_entries.size(); i++) {
         const EntryHook& hook = s_entries[i];
@@ -96,7 +96,7 @@ static void run_looking_hooks(const CPUState* cpu, u32 address) {
     }
 }
 
-// The title's own, which need no package. Without a session they only run to be tried out.
+// The title's own hooks, which need no package. They run during netplay; otherwise only for a test.
 static bool run_netplay_hooks(CPUState* cpu, u32 address) {
     static const bool tried_out = strcmp(env_text("PSX_GAME_FILTER_OFFLINE_PROBE"), "1") == 0;
     if (!psx_netplay_active() && !tried_out) return false;
@@ -124,9 +124,9 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
-    u32 word = 0; // as it lies there: other sites' hooks may have put another in its place
+    u32 word = 0; // from memory: other hooks may have changed the one in `step`
     psx_peek_word(step.address, &word);
-    if (word != hook.expected || mods().own_view) return; // other code lies here now
+    if (word != hook.expected || mods().own_view) return; // there is other code here now
     if (hook.instruction) {
         const u32 pc = cpu->pc;
         as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });
@@ -194,7 +194,7 @@ static std::string s_activation_error;
 
 const char* mod_runtime_activation_error() { return s_activation_error.empty() ? nullptr : s_activation_error.c_str(); }
 
-// What plugins set for an earlier run is gone, whether they run again or not.
+// Undoes everything that plugins have set since the last activation.
 static void reset_what_plugins_set() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
     psx_projection_reset_session();

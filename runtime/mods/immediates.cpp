@@ -19,7 +19,7 @@ struct Site {
 };
 
 enum : u32 { SITES = 4096 };
-Site s_imm_sites[SITES]; // by address, and those at the same one by instruction
+Site s_imm_sites[SITES]; // sorted by address, then by instruction
 u32 s_imm_site_count;
 u8 s_selector[IMMEDIATE_GROUPS];
 bool s_activating;
@@ -65,7 +65,7 @@ static void change_instruction(CPUState*, SiteStep& step, void*) {
     step.instruction = psx_mod_immediate_patch(step.address, step.instruction);
 }
 
-// Only where a value was chosen: all other code runs as ever.
+// Only where a value was selected: all other code is unaffected.
 static void for_each_chosen(void (*change)(u32, SiteHook, void*)) {
     u32 done = ~0u;
     for (const Site* site = s_imm_sites; site != s_imm_sites + s_imm_site_count; site++) {
@@ -90,7 +90,7 @@ void psx_mod_immediate_end_activation() {
 
 int psx_mod_set_immediate_selector(u32 group, u32 selector) {
     if (!s_activating || group >= IMMEDIATE_GROUPS || selector > std::size(Site().values)) return 0;
-    if (selector && psx_netplay_active()) return 0; // the others' game would go another way
+    if (selector && psx_netplay_active()) return 0; // the game would diverge from the others'
     s_selector[group] = u8(selector);
     return s_imm_site_count > 0;
 }

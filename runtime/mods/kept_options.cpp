@@ -30,7 +30,7 @@ struct Kept {
     u32 saved;
     bool has_saved;
     bool awaits_store; // the game hasn't taken it yet
-    bool told;         // the player, that it never did
+    bool told;         // it was logged that it never did
 };
 Kept s_options[MOST];
 u32 s_count;
@@ -107,7 +107,7 @@ u32 psx_game_option_store(u32 address, u32 value) {
     return value;
 }
 
-// Games keep small values in whole words, too, and compilers store several bytes at once.
+// Replaces an option's own bytes alone: games also keep small values in whole words, and compilers store several bytes at once.
 static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     const Instruction store = {step.instruction};
     const u32 width = store.opcode() == OP_SB ? 1 : store.opcode() == OP_SH ? 2 : store.opcode() == OP_SW ? 4 : 0;
@@ -116,7 +116,7 @@ static void store_saved(CPUState* cpu, SiteStep& step, void*) {
     u32 value = usual;
     for (u32 i = 0; i < s_count; i++) {
         const u32 offset = physical_address(s_options[i].address) - physical_address(address);
-        if (offset >= width) continue; // width 0: other code lies here now
+        if (offset >= width) continue; // width 0: there is other code here now
         const u32 bits = (s_options[i].size == 1 ? 0xFF : 0xFFFF) << 8 * offset;
         const u32 saved = psx_game_option_store(s_options[i].address, usual >> 8 * offset) << 8 * offset;
         value = (value & ~bits) | (saved & bits);
@@ -141,7 +141,7 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
         if (from.has_range) option.min = from.min, option.max = from.max;
         const std::string& name = from.name.empty() ? "f" : from.name;
         name.copy(option.name, sizeof option.name - 1);
-        for (char& c : option.name) // it stands in a line of its own, before an equals sign
+        for (char& c : option.name) // it has to fit a line "name=value"
             if (c && (u8(c) < ' ' || strchr("=\"\\", c))) c = '_';
         if (!from.init_store_pc)
             log_warn("game_options.toml: '%s' has no init_store_pc, so it is saved, but never comes back", option.name);

@@ -1,5 +1,5 @@
-// Changes that the player makes to the selection. Each is made at once or not at all; the plan that the pages show
-// follows, the committed one doesn't.
+// The player's changes to the selection. Each is made completely or not at all. The messages on the pages follow at once; the
+// committed plan doesn't change.
 #include "common/launch_timing.h"
 #include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
@@ -34,7 +34,7 @@ template <typename Edit> static int edit(const Edit& change) {
         state.change_catalog(); // names were looked up in the old one
         if (!changed) return false;
         std::string ignored;
-        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // that one is kept
+        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // the one that is saved
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
             state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
@@ -88,7 +88,7 @@ int provider_set_option(void*, const char* package, const char* option, const ch
 
 // --- Features ---
 
-// It stands for its whole package.
+// Whether the feature stands for its whole package.
 static bool is_package(const ModPackageManager& catalog, const WholeNames& names) {
     const ModFeature* found = catalog.selected_feature(names.package, names.feature);
     return found && found->legacy;

@@ -20,14 +20,14 @@ template <typename Rows> static auto row_at(const Rows& rows, int index) -> decl
     return index >= 0 && size_t(index) < rows.size() ? &rows[size_t(index)] : nullptr;
 }
 
-// --- The mods as the pages list them: drawn anew in each frame, but they change only with the catalog ---
+// --- The mods as the pages list them: read every frame, but rebuilt only when the catalog changes ---
 
 namespace {
 
 struct Listing {
     u64 edition = 0;                                                       // of the catalog that it was made from
     std::map<std::string, const ModPackage*> packages;                     // the chosen versions, by the id that is shown
-    std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // theirs
+    std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // of these packages
     std::set<std::string> needed; // packages of which another one has switched something on
 };
 

@@ -1,5 +1,5 @@
-// The mods as the launcher and the in-game menu show and change them (launcher/mod_provider.h). Edits count from the next
-// commit on, which the launcher asks for when the player wants to play.
+// The mods as the launcher and the in-game menu show and change them (launcher/mod_provider.h). Edits take effect with the next
+// commit, which the launcher requests when the player presses PLAY.
 #pragma once
 
 struct TovelLauncherCModProvider;

@@ -65,7 +65,7 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
     forget_lost_choices(catalog);
     for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
-    for (const auto& [id, versions] : catalog.packages) { // a mod's maker waits for his latest
+    for (const auto& [id, versions] : catalog.packages) { // authors of mods expect their latest
         const ModPackage *chosen = catalog.selected_package(id), *newest = catalog.newest_package(id);
         if (chosen && chosen != newest)
             log_info("mod %s: version %s is chosen, not the newest, %s", id.c_str(), chosen->version.c_str(),
@@ -121,7 +121,7 @@ void forget_lost_choices(ModPackageManager& catalog) {
         log_info("mod %s: the chosen value isn't offered any more; the usual one takes its place", option.c_str());
 }
 
-// --- Whose they are ---
+// --- Which game they are for ---
 
 static Game game_of(const GameConfig& title, const Owner& owner, const fs::path& disc) {
     if (!title.id.empty()) return {title, owner, title.id, true};

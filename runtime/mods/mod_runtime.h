@@ -22,22 +22,22 @@ struct GameConfig;
 class ModPackageManager;
 
 // --- Start-up ---
-// `apply_address`: where the guest is when its program lies whole in memory; writes into it are made then. `executable`
-// may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
+// `apply_address`: when the guest gets there, its program is completely in memory, and the plan's writes to it are made.
+// `executable` may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
 bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id, u32 apply_address,
                             const std::filesystem::path& executable, std::string* error);
-// The player's program keeps a selection for each game, and goes on to another one's with another disc. Elsewhere there is only
-// state.toml. False: `error` says why the selection couldn't be read.
+// Switches to the selection of the game on that disc. Only called by the player's program: others have one selection for all
+// games, in state.toml. False: `error` says why a selection couldn't be read or saved.
 bool mod_runtime_set_game(const GameConfig& title, const std::filesystem::path& disc, std::string* error);
-// Where only the disc tells it.
+// For games whose address is only known from their disc.
 void mod_runtime_set_apply_address(u32 address);
 
-// False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.
+// False: `error` says why, and the previous plan stays in force. `local`: this machine's own run, whose selection is saved.
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool local);
-// Whether that plan is in force: the launcher commits before the program goes on.
+// Whether the plan for that disc is already in force: the launcher commits it before start-up continues.
 bool mod_runtime_is_committed(const std::filesystem::path& disc);
 const std::string& mod_runtime_unsaved(); // why it couldn't be saved; empty: it is
-// The same for the launcher; a false answer of `progress` (fraction, or below 0, and a text) cancels.
+// The same for the launcher. `progress` gets a fraction, or a negative number, and a text; returning false cancels.
 using ModProgress = std::function<bool(float, const std::string&)>;
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error, const ModProgress& progress);
 bool mod_runtime_prepare_resources(const std::filesystem::path& disc, std::string* error);
@@ -47,7 +47,7 @@ const char* mod_runtime_activation_error(); // null: none
 void mod_runtime_enable_disc_patches();
 
 // --- Asking ---
-ModPackageManager& mod_runtime_catalog();                // edits count from the next commit on
+ModPackageManager& mod_runtime_catalog();                // edits take effect with the next commit
 std::string mod_runtime_fingerprint();                   // of the committed plan
 std::string mod_runtime_with_names(std::string text);    // an error or the like, for the player: with names in place of ids
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc

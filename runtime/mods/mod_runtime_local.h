@@ -12,7 +12,7 @@
 
 namespace PSXTovelV4 {
 
-// Whose callback runs.
+// The plugin whose callback is running.
 struct PluginScope {
     const ModResolution::Plugin* plugin;
     CPUState* cpu;
@@ -22,8 +22,8 @@ struct PluginScope {
 struct DiscContent {
     struct Track {
         u32 start, count;
-        u32 image_sector; // of a track that the image has
-        const u8* data;   // null then
+        u32 image_sector; // where the track is in the image, if `data` is null
+        const u8* data;   // null: the track is the image's
     };
     struct Extent {
         u32 start, count;
@@ -38,7 +38,7 @@ struct DiscContent {
     bool rejected = false; // a guard didn't hold: the disc stays as it is
 };
 
-// Whose mods they are.
+// The game that the mods are for.
 struct Game {
     GameConfig title;      // without an id, the game is known by its disc
     Owner owner;           // of the selection; without a name there is only one
@@ -49,15 +49,15 @@ struct Game {
 class RuntimeMods {
 public:
     const ModPackageManager& catalog() const { return m_catalog; }
-    ModPackageManager& change_catalog() { // for one change: ask again for the next
+    ModPackageManager& change_catalog() { // call once for each change
         m_edition = next_edition();
         return m_catalog;
     }
-    u64 edition() const { return m_edition; } // another one after each change of the catalog
+    u64 edition() const { return m_edition; } // changes with the catalog
 
     ModResolution plan;                                 // committed
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
-    std::string unsaved;                                // why the selection is for this run only; empty: it is kept
+    std::string unsaved;                                // why the selection couldn't be saved; empty: it was
     bool initialised = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
@@ -68,11 +68,11 @@ public:
     std::filesystem::path effective_disc;
 
     bool from_profile = false; // the title's, for sessions (netplay_profile.h)
-    bool own_view = false;     // a session's plan that the others don't have: it may not change the game
+    bool own_view = false;     // for this player alone in a session: the plan may not change the game
 
-    u32 apply_address = 0; // where the program lies whole in memory; 0: nobody has said so yet
+    u32 apply_address = 0; // the guest gets there once its program is completely in memory; 0: not known yet
     bool writes_applied = false;
-    bool writes_refused = false; // so far only programs came that they weren't made for
+    bool writes_refused = false; // so far, no program was the one that they were made for
 
     bool activating = false;
     PluginScope scope = {};
@@ -90,8 +90,8 @@ RuntimeMods& mods();
 
 inline bool has_plan() { return mods().initialised && mods().committed && mods().plan.ok; }
 
-// Runs a plugin's callback: what it may do is that plugin's. No destructor puts the scope back, because a callback may call
-// the guest, which may leave by a long jump.
+// Runs a plugin's callback on behalf of that plugin. No destructor restores the scope, because a callback may call the guest,
+// which may leave by a long jump.
 template <typename Work> auto as_plugin(const ModResolution::Plugin& plugin, CPUState* cpu, const Work& work) {
     const PluginScope outer = mods().scope;
     mods().scope = {&plugin, cpu, false};
@@ -117,9 +117,9 @@ bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
                        std::string* error);
 
-// The plugin that runs may look at the guest, and no more.
+// Whether the running plugin may only look at the guest.
 inline bool plugin_only_looks() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
-// For what a plugin does to the guest. 0: refused.
+// Wraps everything with which a plugin can change the guest. 0: refused.
 template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
     return plugin_only_looks() ? Result() : work();
@@ -132,10 +132,10 @@ void switch_off(ModPackageManager& catalog, const FeatureKey& feature); // netpl
 // A feature as the player knows it (names.cpp).
 std::string mod_feature_title(const std::string& package, const std::string& feature);
 
-// Where the chosen version of a package is gone, the newest takes its place, and an option's default that of a value which the
-// version doesn't offer (mod_runtime.cpp).
+// Replaces chosen versions that are gone with the newest ones, and option values that a version doesn't offer with the defaults
+// (mod_runtime.cpp).
 void forget_lost_choices(ModPackageManager& catalog);
-void know_game_by_its_disc(const std::filesystem::path& disc); // unless somebody has said which game it is
+void know_game_by_its_disc(const std::filesystem::path& disc); // unless the game is known already
 
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session
@@ -145,7 +145,7 @@ std::filesystem::path player_cache_folder();                                    
 bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 void remove_unfinished_discs(); // that a killed program has left; each is as large as a disc
-// Where the player's disc has more than one track, `image` becomes a sheet with all of them (derived_tracks.cpp).
+// If the player's disc has more than one track, `image` becomes a cue sheet with all of them (derived_tracks.cpp).
 bool add_stock_tracks(std::filesystem::path& image, std::string* error);
 inline bool is_program_write(const ModResolution::Write& write) { return write.target == ModPatchTarget::main_exe; }
 bool writes_fit(const ModResolution& plan, const std::filesystem::path& image, std::string* error); // guards.cpp
@@ -159,7 +159,8 @@ bool mod_feature_forced_vsync_off(const std::string& package, const std::string&
 void build_hook_tables();                                                                  // hooks.cpp
 void clear_hook_tables();                                                                  // as above
 
-// While a session has another selection than the player's own: works on the catalog with that one. Else false (netplay_plan.cpp).
+// While a session uses another selection, runs `work` on the catalog with the player's own. Otherwise returns false
+// (netplay_plan.cpp).
 bool with_waiting_selection(const std::function<void(ModPackageManager&)>& work);
 // Sets the options that a session's plan has for a feature (netplay_plan.cpp).
 bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
@@ -167,21 +168,21 @@ bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& packa
 
 // --- The disc that a plan is for (guards.cpp) ---
 BootProgram program_for_mods(const std::filesystem::path& image);
-// Whose changes don't fit this disc, but another one of the title's.
+// Features whose changes don't fit this disc, but fit another of the title's discs.
 std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const std::filesystem::path& image);
 
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {
     bool fits = false;
-    bool unfinished = false; // as far as one can tell yet
+    bool unfinished = false; // still being checked
     std::string message;
     std::string root; // the pack's own folder, at or below the one that was chosen
 };
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again);
-// Whether a feature's packs are fit to be shown, if it shows any; asked also before the player's edit is made.
+// Whether a feature's texture packs can be used, if it uses any. Also called before the player's edit is made, with that edit.
 struct TexturePackChange {
-    std::string resource = {}, folder = {}; // only this one, and where it will lie
-    bool shown = false;                     // they will be
+    std::string resource = {}, folder = {}; // only this resource, and its future folder
+    bool shown = false;                     // the edit switches them on
 };
 bool texture_packs_fit(const std::string& package, const std::string& feature, const TexturePackChange& change,
                        std::string* error);

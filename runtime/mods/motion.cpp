@@ -11,7 +11,7 @@
 #include <tuple>
 #include <vector>
 
-// Where each type's values lie: halfwords first, words behind them.
+// Where each type's values are: first halfwords, then words.
 struct Layout {
     int halves, words;
     u32 words_at;
@@ -187,7 +187,7 @@ static void sort(Capture& c) {
     std::sort(c.entries.begin(), c.entries.end(), [](const Entry& a, const Entry& b) {
         return std::tie(a.address, a.type, a.sequence) < std::tie(b.address, b.type, b.sequence);
     });
-    // The last of those that are the same place stays.
+    // Of several entries for the same place, the last one stays.
     const auto same = [](const Entry& a, const Entry& b) { return a.place() == b.place(); };
     const auto first = std::unique(c.entries.rbegin(), c.entries.rend(), same).base();
     c.entries.erase(c.entries.begin(), first);

@@ -1,5 +1,5 @@
-// Objects between two of the guest's frames, for plugins that draw pictures in between: where a frame keeps an object's
-// pose, the set remembers what stood there, and later puts a pose between that and the next frame's in its place.
+// Interpolates objects between two of the guest's frames, for plugins that draw pictures in between. A set remembers the poses
+// that a frame has in guest memory, and can replace them with poses between those of two frames.
 //
 //     psx_motion_begin(set, frame);                          // for each guest frame
 //     psx_motion_track(set, MOTION_MATRIX, address, key);    // for each object
@@ -11,7 +11,7 @@
 
 #include "common/types.h"
 
-// As the guest's libraries keep it: 4096 is 1.
+// In the format of the guest's libraries: 4096 is 1.
 struct PsxGuestMatrix {
     i16 rotation[9]; // row by row
     u16 unused;
@@ -24,7 +24,7 @@ enum PsxMotionType : u8 {
     MOTION_VECTOR,   // three words
     MOTION_SVECTOR,  // three halfwords
     MOTION_ANGLES,   // three halfwords, 4096 to a turn
-    MOTION_WORD,     // one
+    MOTION_WORD,     // one word
     MOTION_ROTATION, // a matrix without translation
 };
 
@@ -34,9 +34,9 @@ void psx_motion_set_destroy(PsxMotionSet* set);
 void psx_motion_invalidate(PsxMotionSet* set); // the next frame doesn't follow the last one
 
 void psx_motion_begin(PsxMotionSet* set, u32 frame);
-// Of an object tracked twice the later pose counts. 0: refused, or no room.
+// If an object is tracked twice, the later pose counts. 0: refused, or no room.
 int psx_motion_track(PsxMotionSet* set, u32 type, u32 address, u32 key);
-u32 psx_motion_identity(u32 a, u32 b, u32 c); // a key made of what tells objects apart
+u32 psx_motion_identity(u32 a, u32 b, u32 c); // makes a key from whatever distinguishes objects
 
 struct PsxMotionStats {
     u32 captured, pairs;
@@ -49,8 +49,8 @@ u32 psx_motion_prepare(PsxMotionSet* set, const double limits[2], PsxMotionStats
 
 // `t` runs from 0, the older frame, to 1.
 void psx_motion_apply(PsxMotionSet* set, double t); // into guest memory
-// The same for one object, without changing memory: a matrix, or one or three i32. 1: in between; 0: as it was captured,
-// for want of a partner; -1: there is no such object.
+// The same for one object, without changing memory: a matrix, or one or three i32. 1: interpolated; 0: as it was captured,
+// because it has no partner; -1: there is no such object.
 int psx_motion_blend_at(PsxMotionSet* set, u32 type, u32 address, double t, void* out);
 
 // 0: they are further apart than max_angle (0: half a turn) or mirror each other, so `out` is b.

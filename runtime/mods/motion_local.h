@@ -1,9 +1,9 @@
-// Rotations between two others.
+// Interpolation of rotations.
 #pragma once
 
 #include "common/types.h"
 
-// Rows of whole length at right angles to each other, as far as the guest's arithmetic is exact.
+// Whether the rows are unit vectors at right angles to each other, within the guest's precision.
 bool is_rotation(const i32* elements);
 
 // How far two rotations are apart, in radians; negative: one of them mirrors.

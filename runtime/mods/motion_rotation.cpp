@@ -1,4 +1,4 @@
-// Rotations turn the shortest way, at an even speed, and keep the size of what they turn: as quaternions.
+// Interpolates rotations as quaternions: the shortest way, at an even speed, and without changing an object's size.
 #include "runtime/mods/motion_local.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ static bool mirrors(const i32* m) {
     return m[0] * minor(1, 2) - m[1] * minor(0, 2) + m[2] * minor(0, 1) < 0;
 }
 
-// Of a mirroring matrix: what is left when its last row is turned round.
+// The last row of a mirroring matrix is negated first.
 static Quaternion quaternion_of(const i32* elements) {
     double m[9];
     const double last_row = mirrors(elements) ? -1 : 1;
@@ -92,7 +92,7 @@ bool blend_rotation(const i32* a, const i32* b, double t, double max_angle, i32*
     if (mirrors(a) != mirrors(b)) return false;
     const Quaternion from = quaternion_of(a), to = quaternion_of(b);
     const double cosine = dot(from, to);
-    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // of the way, a quaternion counts half of an angle
+    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // of the rotation's angle, as quaternions have it
     if (2 * half > (max_angle > 0 ? max_angle : std::numbers::pi)) return false;
 
     const bool moves = half > 1e-6;

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-static constexpr double STEP = 1024; // of the game's angles, for each of the mouse's and of sensitivity
+static constexpr double STEP = 1024; // of the game's angles, for each step of the mouse and of sensitivity
 
 void hlv_look_set(HlvLook* look, int sensitivity, bool invert_y) {
     look->sensitivity = std::clamp(sensitivity, 1, 200);
@@ -31,7 +31,7 @@ void hlv_look_motion(HlvLook* look, double dx, double dy) {
     look->y += dy;
 }
 
-// Whole steps. Of more than the game could take nothing is kept.
+// Returns whole steps. If there are more than `most`, the rest is dropped.
 static int take(double& motion, double& rest, double scale, int most) {
     const double steps = std::exchange(motion, 0) * scale + rest;
     rest = 0;

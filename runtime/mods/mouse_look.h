@@ -1,5 +1,4 @@
-// Mouse motion on its way into a game's view: scaled to the game's angles, with what is less than one step kept for the next
-// time. For the plugin of Halvering.
+// Converts mouse motion to a game's angles, and keeps fractions of a step for the next time. For the plugin of Halvering.
 #pragma once
 
 struct HlvLook {
@@ -8,7 +7,7 @@ struct HlvLook {
     bool free_look; // up and down without aiming
     bool latched;   // free look, when the direction was last taken
     int y_factor;
-    double x, y;           // motion that waits
+    double x, y;           // pending motion
     double x_rest, y_rest; // fractions of steps
 };
 void hlv_look_init(HlvLook* look, int sensitivity, bool invert_y, int y_factor);
@@ -18,7 +17,7 @@ void hlv_look_reset(HlvLook* look);
 void hlv_look_drop_y(HlvLook* look);
 void hlv_look_motion(HlvLook* look, double dx, double dy);
 
-// What the game adds to its direction, or to where it aims. Each uses up the motion that it stands for.
+// Return what the game has to add to its direction, or to its aim. Each consumes the motion that it returns.
 int hlv_look_take_yaw(HlvLook* look);
 int hlv_look_take_aim_x(HlvLook* look);
 int hlv_look_take_aim_y(HlvLook* look);

@@ -1,4 +1,4 @@
-// The mods' own texts name packages and features by their ids. Players know them by name, and are told what they can do.
+// Makes the mods' messages readable for players: with names instead of ids, and with what they can do.
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>

@@ -41,7 +41,7 @@ std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialised) return "";
     const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
-    // Files of the player's own that nothing vouches for.
+    // Not with files of the player's own whose content isn't known.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
     return plan.ok && is_portable ? plan.fingerprint : "";
 }
@@ -56,7 +56,7 @@ bool mod_runtime_verify_session_plan_fp(std::string* error) {
     return set_error(error, text);
 }
 
-// --- What the host plays with. Features are told as "a,b=option~value+option~value" ---
+// --- The host's selection, with features as "a,b=option~value+option~value" ---
 
 static std::vector<std::string> split(const std::string& text, char separator) {
     std::vector<std::string> parts;
@@ -139,7 +139,7 @@ static bool select_host_plan(ModPackageManager& catalog, const PsxLobbyMatchCaps
 static bool commit_host_plan(const fs::path& disc, const PsxLobbyMatchCaps& host, std::string* error) {
     if (!select_host_plan(mods().change_catalog(), host, error)) return false;
     s_session_plan_fp = host.plan_fingerprint;
-    return mod_runtime_commit(disc, error, false); // compares
+    return mod_runtime_commit(disc, error, false); // also compares the fingerprints
 }
 
 static bool commit_own_plan(const fs::path& disc, std::string* error) {
@@ -174,7 +174,7 @@ static bool has_role(const ModResolution::Plugin& plugin) {
     return plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
 }
 
-// Everything that they do is done by plugins that say so.
+// Features whose effects all come from plugins that declare such a role.
 static std::vector<FeatureKey> view_features(const ModResolution& plan) {
     std::map<FeatureKey, bool> harmless;
     const auto note = [&](const auto& item, bool good) {
@@ -206,7 +206,7 @@ static bool commit_view_features(const fs::path& disc, std::string* error) {
         names += (names.empty() ? "" : ", ") + package + "/" + feature;
     }
     if (!commit_selection(disc, PLAN_OWN_VIEW, error)) return false;
-    // They may need others, which come with them.
+    // The features may have switched on others that they need.
     const ModResolution& plan = state.plan;
     const bool changes_bytes = !plan.writes.empty() || !plan.overlays.empty() || !plan.derived_discs.empty();
     if (changes_bytes || !std::ranges::all_of(plan.plugins, has_role))

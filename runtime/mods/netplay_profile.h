@@ -1,4 +1,4 @@
-// A title's own way to be played over the net (PSXModNetplayProfile in plugin_api.h), the program's side.
+// A title's own netplay profile (PSXModNetplayProfile in plugin_api.h), the program's side.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -10,7 +10,7 @@ namespace PSXTovelV4 {
 
 // The profile's part of mod_runtime_commit_for_netplay and mod_runtime_commit_netplay_view.
 bool mod_runtime_commit_netplay(const std::filesystem::path& disc, std::string* error);
-// What a host offers: the digest of the options that he and everyone who joins would play with.
+// The digest of the options that a host offers, with which everyone in the session would play.
 bool mod_runtime_netplay_settings_fingerprint(std::string& fingerprint, std::string* error);
 
 } // namespace PSXTovelV4

@@ -6,9 +6,9 @@
 #include <string>
 
 namespace PSXTovelV4 {
-// Whoever turns vsync off for a plugin says so: it should stand in the plugin's manifest.
+// Call when vsync is turned off for a plugin: the plugin's manifest should declare that.
 void mod_runtime_note_vsync_forced_off();
-// The player's choice for whichever features have this plugin, at once and, after psx_mod_save_selection, from then on. False: no
+// Sets an option for all features that have this plugin: at once and, after psx_mod_save_selection, for later runs. False: no
 // such feature is on.
 bool mod_runtime_choose_option(const std::string& plugin, const char* option, const char* value);
 } // namespace PSXTovelV4

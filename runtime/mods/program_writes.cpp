@@ -1,5 +1,5 @@
-// The plan's changes to the game's program. They wait until it lies in memory, and are made only if every byte that
-// they count on is there.
+// The plan's changes to the game's program. They are made once the program is in memory, and only if all the bytes that they
+// expect are there.
 #include "common/log.h"
 #include "common/text.h"
 #include "runtime/core/dispatch.h"
@@ -62,7 +62,7 @@ static std::vector<const Write*> program_writes() {
     return writes;
 }
 
-// The first place that has neither; null: this is the program that the plan was made for.
+// Returns the first write whose place has neither; null: this is the program that the plan was made for.
 static const Write* first_foreign(const std::vector<const Write*>& writes) {
     const std::map<u32, u8> written = written_bytes();
     const auto found =
@@ -70,7 +70,7 @@ static const Write* first_foreign(const std::vector<const Write*>& writes) {
     return found == writes.end() ? nullptr : *found;
 }
 
-// Makes these and notes, for savestates, what the whole plan has changed by now.
+// Makes these writes, and notes for savestates what the whole plan has changed by now.
 static void apply(const std::vector<const Write*>& writes) {
     for (const Write* write : writes) apply_main_write(*write);
     const std::map<u32, u8> written = written_bytes();
@@ -85,7 +85,7 @@ static void apply(const std::vector<const Write*>& writes) {
 
 // --- When the program is there ---
 
-// The guest may come here again: after a reset, or going back in time.
+// Called again after a reset, and after rewinding.
 static void program_is_there(CPUState*, void*) {
     constexpr int MESSAGE_MS = 10000;
     if (!has_plan()) return;
@@ -115,8 +115,8 @@ void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_t
 
 // --- Savestates ---
 
-// A state may come from a run without these mods. What stands there as the game has it is changed; anything else is a variable
-// that the game has used since, another program's, or, in states that don't say what was changed, the plan's work already.
+// A state may come from a run without these mods. Only places with the game's own bytes are changed. Others hold a variable
+// that the game has used since, another program or, in states that don't record what was changed, the plan's own bytes already.
 static void restore_writes() {
     if (!game_has_started()) return;
     std::vector<const Write*> writes = program_writes();
@@ -127,7 +127,7 @@ static void restore_writes() {
 }
 
 void mod_runtime_on_savestate_loaded() {
-    changed_program_undo(); // by the mods of the run that it comes from
+    changed_program_undo(); // what mods had changed in the run that the state comes from
     if (!has_plan()) return;
     restore_writes();
     for (const ModResolution::Plugin& plugin : mods().plan.plugins)

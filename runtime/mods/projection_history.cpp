@@ -19,7 +19,7 @@ namespace {
 
 constexpr double LARGEST_TURN = 1.2; // radians
 
-// A projection is recognised by where it was asked for and what it projects.
+// A projection is identified by its call site and by what it projects.
 struct Call {
     u32 site, command;
     u32 vectors[6];
@@ -166,7 +166,7 @@ static double distance(const PsxGuestMatrix& a, const PsxGuestMatrix& b) {
     return sum;
 }
 
-// Of several calls that are alike, the one whose view is nearest.
+// Returns the same call in the last frame; of several, the one with the nearest view.
 static const Projection* take_partner(PsxProjectionHistory& h, const Projection& p) {
     const auto found = h.index.find(key_of(p.call));
     if (found == h.index.end()) return nullptr;
@@ -260,7 +260,7 @@ static int on_projection(CPUState* cpu, u32 command) {
     PsxProjectionHistory& h = *s_active;
     if (h.state == h.REPLAYING) {
         if (g_psx_render_pass_active) return replay(h, cpu, read_projection(cpu, command));
-        psx_projection_replay_end(&h); // the pass was left without a word
+        psx_projection_replay_end(&h); // the pass ended without calling this
         return 0;
     }
     if (h.state != h.CAPTURING || g_psx_render_pass_active) return 0;

@@ -1,6 +1,6 @@
-// The views through which the guest projected its last frame, for plugins that let its drawing code run once more for a
-// picture in between: each projection then gets a view between its own and that of the same projection one frame before.
-// Nobody needs to know where the game keeps its matrices, and the guest never sees the other view.
+// Records the views with which the guest projects a frame, for plugins that run its drawing code again for a picture in
+// between. Each projection then uses a view between its own and that of the same projection one frame before. The plugin
+// needn't know where the game keeps its matrices, and the guest never sees the other view.
 //
 //     psx_projection_capture_begin(history);      // a frame's drawing code runs
 //     psx_projection_capture_end(history, 1, 500);
@@ -19,10 +19,11 @@ void psx_projection_invalidate(PsxProjectionHistory* history); // the next frame
 void psx_projection_reset_session();                           // all of them, as after a savestate
 
 void psx_projection_capture_begin(PsxProjectionHistory* history);
-// `frames` since the last capture, 1 to 8 for a partner there; things that move further than max_move a frame have none.
+// `frames`: since the last capture. Projections only have partners there if it is 1 to 8, and if they have moved by at most
+// max_move per frame.
 void psx_projection_capture_end(PsxProjectionHistory* history, i32 frames, double max_move);
 
-// From 0, the frame before, to 65536, the captured one. As often as wanted.
+// `t16` runs from 0, the frame before, to 65536, the captured one. Can be called repeatedly.
 void psx_projection_replay_begin(PsxProjectionHistory* history, u32 t16);
 void psx_projection_replay_end(PsxProjectionHistory* history);
 

@@ -66,7 +66,7 @@ i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderP
 }
 
 u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user) {
-    // Where there can't be any pictures, blends are better than none.
+    // Where no pictures can be drawn in between, blended ones are better than none.
     const int status = psx_mod_render_pass_status();
     const bool blends = status == PASS_REFUSED || status == PASS_DISABLED;
     if (blends != s_blends) psx_mod_set_frame_interpolation_blend(blends ? BLEND_ADAPTIVE : BLEND_HOLD);

@@ -107,7 +107,7 @@ static bool is_valid(const PSXResidentSpec* spec) {
            std::all_of(spec->files, spec->files + spec->file_count, [](const auto& file) { return file.path; });
 }
 
-// Commits read the whole disc only for mods that ask for it.
+// Computes the digest if the commit hasn't: that reads the whole disc only for mods that need it.
 static std::string disc_digest() {
     static std::filesystem::path s_disc;
     static std::string s_digest;
@@ -125,7 +125,7 @@ static void make_key(const PSXResidentSpec& spec, u8 key[32]) {
     psx_sha256_compute(text.data(), text.size(), key);
 }
 
-// The digest names the disc; but several of a title's may be in the drive in turn.
+// Checked in addition to the digest, because another of the title's discs may be in the drive.
 static bool lies_where_it_did(const PSXResidentSpec& spec, const PSXResidentPack& pack) {
     for (u32 i = 0; i < spec.file_count; i++) {
         u32 sector, size;

@@ -1,6 +1,6 @@
-// Files of the disc as mods change it, and what a plugin makes of them, kept in the host's memory so that the plugin can
-// serve the game's reads without the drive. Such a pack is built once for each plan of mods and found again in a folder of
-// the player's (PSX_RESIDENT_CACHE) on later runs.
+// Files of the disc as mods change it, and data that a plugin derives from them, kept in the host's memory so that the plugin
+// can serve the game's reads without the drive. Such a pack is built once for each plan of mods, and cached in a folder
+// (PSX_RESIDENT_CACHE) for later runs.
 #pragma once
 
 #include "common/types.h"
@@ -12,13 +12,13 @@
 struct PSXResidentSink;
 struct PSXResidentFile {
     const char* path; // on the disc
-    u32 is_stock;     // 1: nobody may have changed it
+    u32 is_stock;     // 1: it has to be unchanged
 };
 struct PSXResidentSpec {
     u32 struct_size = sizeof(PSXResidentSpec);
-    u32 kind = 0;       // 0 or 1, and an option: the plugin's own; packs with other values are others
-    const char* title;  // of what it is, for reports
-    const char* format; // of what is derived: a new one makes new packs
+    u32 kind = 0;       // 0 or 1; this and `option` are the plugin's own, and other values need another pack
+    const char* title;  // of the pack, for reports
+    const char* format; // of the derived data: a new one needs new packs
     const PSXResidentFile* files;
     u32 file_count;
     u32 option = 0;
@@ -52,9 +52,10 @@ struct PSXResidentPack {
     u32 modified = 0;           // files that aren't the stock disc's
 };
 
-// Null when it can't be done: the status says why. The caller's to delete.
+// Null on failure: the status says why. The caller has to delete the pack.
 PSXResidentPack* psx_resident_prepare(const PSXResidentSpec* spec);
-// For `derive`, while it runs: the files so far, and one thing more with what the plugin will know it by.
+// For `derive` while it runs. The first returns the files; the second adds a piece of derived data, with the numbers and the
+// key that will identify it.
 const PSXResidentPack* psx_resident_source(const PSXResidentSink* sink);
 int psx_resident_emit(PSXResidentSink* sink, const u8* bytes, u32 size, u32 first, u32 second, const u8 key[16]);
 
@@ -64,11 +65,11 @@ const u8* psx_resident_file(const PSXResidentPack* pack, u32 file, u32* size, u3
 u32 psx_resident_file_lba(const PSXResidentPack* pack, u32 file);
 u32 psx_resident_file_stock(const PSXResidentPack* pack, u32 file);
 u32 psx_resident_modified_files(const PSXResidentPack* pack);
-// So many bytes from a sector on, if one file has them.
+// Returns `bytes` bytes from a sector on, if one file has them all.
 const u8* psx_resident_find_lba(const PSXResidentPack* pack, u32 sector, u32 bytes, u32* file);
 u32 psx_resident_derived_count(const PSXResidentPack* pack);
 const u8* psx_resident_derived(const PSXResidentPack* pack, u32 index, u32* first, u32* second, u8 key[16], u32* size);
-// Whether a part of a file lies in guest memory.
+// Whether guest memory holds that part of a file.
 int psx_resident_guest_ranges_match(const PSXResidentPack* pack, u32 file, u32 offset, u32 address, u32 size);
 
 // --- Reports: a plugin notes each read of the game, and whether it served it ---

@@ -127,7 +127,7 @@ fs::path resident_cache_file(const u8 key[32]) {
     return (chosen.empty() ? cache / "seamless" : chosen) / (hex_text({key, DIGEST}) + ".pack");
 }
 
-// The folder may be any of the player's, with packs that are none of ours.
+// Also looks into the file, because the folder may be any of the player's, with other packs in it.
 static bool is_resident_pack(const fs::path& path) {
     const std::string name = path.stem().string();
     char begin[8] = {};

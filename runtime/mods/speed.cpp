@@ -6,7 +6,7 @@
 #include "runtime/frame/loading.h"
 #include "runtime/include/plugin_api.h"
 
-static int s_disc_divisor = -1, s_disc_instant; // -1: no mod cares
+static int s_disc_divisor = -1, s_disc_instant; // -1: no mod has set it
 
 void psx_mod_apply_disc_speed() {
     if (s_disc_divisor < 0) return;

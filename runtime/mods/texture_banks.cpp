@@ -69,7 +69,7 @@ bool mod_texture_bank_batchable(u32 bank, int mask_check, u32 blend) {
     return s_batching && bank && !mask_check && (blend == 0 || blend == 1 || blend == 3);
 }
 
-// --- Triangles that name them ---
+// --- Triangles that use banks ---
 
 namespace {
 
@@ -81,7 +81,7 @@ u32 s_arena_count;
 
 enum : u32 { PACKET_BYTES = 36, PRECISION_BYTES = 40, PRECISION_TAG = 0x48545031 };
 
-// Whether so many bytes from the address on lie in one of them.
+// Whether `bytes` bytes from `address` on are in one arena.
 bool is_in_arena(u32 address, u32 bytes) {
     for (u32 i = 0; i < s_arena_count; i++) {
         const u32 offset = physical_address(address) - s_arenas[i].start;

@@ -8,8 +8,8 @@
 
 namespace PSXTovelV4 {
 
-// Looking through a pack takes a while, so the pages of the launcher get what was found last. A large one's pictures are looked at
-// while the player goes on, and then there is more to tell.
+// Checking a pack takes a while, so the launcher's pages get the last result. A large pack's pictures are checked in the
+// background, and the result is updated afterwards.
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again) {
     static std::map<std::pair<std::string, std::string>, TexturePackStatus> s_found;
     const auto [place, is_new] = s_found.try_emplace({folder, game_id});
@@ -43,7 +43,7 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
 
 static constexpr int MESSAGE_MS = 10000;
 
-// The player may have chosen a folder that the pack lies in.
+// The player may have chosen a folder above the pack.
 static std::string pack_in(const std::string& chosen, const char* resource) {
     using namespace PSXTovelV4;
     const ModResolution::Plugin* plugin = mods().scope.plugin;

@@ -79,7 +79,7 @@ static bool movie_frame_is_left_out() {
     return s_left_out != 0;
 }
 
-// On a long way back to where it was the player sees that something happens.
+// When many frames run again, a few are shown, so that the player sees that something is happening.
 static bool shows_repeated_frame() {
     constexpr int LONG_WAY = 25;
     constexpr u64 PAUSE_MS = 150;
@@ -160,7 +160,7 @@ bool has_parted(Wait& wait) {
     return wait.told_desync = true;
 }
 
-// Of the player whose devices are sent, or the other's when he has none.
+// Stages the pad of the player whose devices are sent, or the other player's if there is none.
 void stage_local_pad() {
     const int player = psx_netplay_input_player() == 1;
     const bool menu_has_input = psx_host_ui_capture_active();
@@ -173,7 +173,7 @@ void stage_local_pad() {
                              -1, 0, psx_netplay_rb_tip_holding(), psx_netplay_is_resimulating());
 }
 
-// Escape opens the menu; but a player who was told that he waits wants to leave.
+// Escape opens the menu, but leaves the session once the player has been told about the wait.
 void take_events(const Wait& wait) {
     SDL_Event event;
     while (psx_netplay_active() && SDL_PollEvent(&event)) {
@@ -187,7 +187,7 @@ void take_events(const Wait& wait) {
     if (!psx_start_bisect_no_gc_update_in_admit()) SDL_UpdateGamepads();
 }
 
-// The window stays alive while the game stands still, and so does its menu.
+// Keeps the window and its menu responsive while the game waits.
 void hold_last_picture() {
     static u64 s_last;
     const u64 period = u64(std::clamp(std::lround(g_frame_period_ms), 8L, 33L)), now = psx_host_mono_ms();
@@ -198,7 +198,7 @@ void hold_last_picture() {
     netplay_note_present();
 }
 
-// False: not yet.
+// False: keep waiting.
 bool try_to_go_on(Wait& wait) {
     const u64 now = psx_host_mono_ms();
     look_at_session(wait, now);

@@ -3,8 +3,8 @@
 
 #include "common/types.h"
 
-// False: this one isn't. Movies come at a part of their rate (PSX_NET_FMV_PRESENT_DIV: one frame in so many), and of
-// frames that run again only the first of them all, or a few on a long way.
+// Whether this frame is shown. Movies are shown at a lower rate (PSX_NET_FMV_PRESENT_DIV: one frame in so many). Frames that
+// run again aren't shown, except for a few if there are many.
 bool netplay_shows_frame();
 
 // Stages the local player's input and returns when the session lets the guest go on, or has ended.
@@ -14,7 +14,7 @@ void netplay_barrier_admit();
 void netplay_note_present();
 struct NetplayTiming {
     u32 frames;
-    double guest_ms, admit_ms; // of a frame: until it was done, and until the next was admitted
+    double guest_ms, admit_ms; // per frame: to run it, and to wait until the next was admitted
     double repeated;           // percentage of frames
     u32 gap_p95, gap_most;     // ms between pictures
 };

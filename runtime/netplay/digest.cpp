@@ -43,7 +43,7 @@ std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu) {
     std::vector<u8> written;
     for (const StateSection& section : state_sections()) {
         const u32 size = section.bytes();
-        if (!size || section.tag == SECTION_KNOWN_CARDS) continue; // each player has cards of his own
+        if (!size || section.tag == SECTION_KNOWN_CARDS) continue; // each player has their own cards
         if (!section.memory) {
             written.resize(size);
             section.write(compared, written.data());

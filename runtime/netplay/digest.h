@@ -1,4 +1,4 @@
-// By this machines find out whether they still are the same, and if not, where they parted.
+// Digests by which the machines of a session check that they are still in the same state, and if not, find what differs.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -10,6 +10,6 @@ struct NetplayDigestPart {
     u32 part;            // of the section: the serial port's and the sound chip's come in several
     u32 crc;
 };
-// Call both where a state may be saved. The address at which the processor goes on doesn't count.
+// Call both only where a state may be saved. The program counter isn't included.
 std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu);
 u32 netplay_digest(const CPUState* cpu);

@@ -1,6 +1,6 @@
-// What a session layer gives the program: its side of each frame, and answers to whoever asks. It fills in what it has and
-// attaches before start-up shows the launcher; the rest is answered as without a session. What only layers call, and not this
-// program, lies in for_layers/.
+// What a session layer implements: its part of each frame, and answers to the rest of the program. It sets the members that it
+// supports before start-up shows the launcher; the others answer as if there were no session. Functions that only layers call
+// are in for_layers/.
 //
 // A frame of a session goes like this. The guest's vertical blank only notes that a frame is owed. At the next block end
 // outside any handler the host's frame runs: finish_frame ends the tick, the local pad is staged, and the host waits
@@ -28,13 +28,13 @@ struct NetplayLayer {
     // --- The launcher's online pages (launcher/netplay_layer.h); null: it has none ---
     const TovelLauncherCNetplayCallbacks* pages = nullptr;
     const PsxLobbyMatchCaps* match_caps = nullptr; // of the lobby's host; null: there is no lobby
-    // What was agreed on there, beyond session number and slot.
+    // Takes what was agreed on in the lobby, beyond session number and slot.
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 
-    // --- Its life ---
-    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; }; // 0, or a failure above it
+    // --- Start and end ---
+    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; }; // 0, or a positive error
     void (*shutdown)() = [] {};
-    int (*is_running)() = [] { return 0; }; // connected, beyond being started
+    int (*is_running)() = [] { return 0; }; // connected, not just started
 
     // --- A frame ---
     void (*finish_frame)() = [] {};
@@ -50,12 +50,12 @@ struct NetplayLayer {
 
     // --- Running frames again ---
     int (*is_resimulating)() = [] { return 0; };
-    int (*confirmed_remaining)() = [] { return 0; }; // frames until it is where it was
+    int (*confirmed_remaining)() = [] { return 0; }; // frames until it has caught up
     int (*tip_holding)() = [] { return 0; };
     int (*fmv_media_active)() = [] { return 0; };
 
     // --- States that everyone saves and loads together, in poll_snap ---
-    int (*request_save)() = [] { return 0; }; // the host's player wishes it; 0: it can't be done
+    int (*request_save)() = [] { return 0; }; // from the host's player; 0: not possible
     int (*request_load)() = [] { return 0; };
     int (*in_load_barrier)() = [] { return 0; };
     int (*consume_load_apply_failed)() = [] { return 0; };
@@ -69,7 +69,7 @@ struct NetplayLayer {
     // --- What goes wrong ---
     int (*peer_disconnected)() = [] { return 0; };
     void (*touch_peer_liveness)() = [] {};
-    int (*boot_mismatch_ms)() = [] { return 0; }; // since it is known that another machine was started
+    int (*boot_mismatch_ms)() = [] { return 0; }; // since machines were found to have started differently
     int (*input_desync)(u32* tick, u32* local, u32* remote) = [](u32*, u32*, u32*) { return 0; };
 
     // --- Diagnostics ---

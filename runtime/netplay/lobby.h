@@ -1,4 +1,4 @@
-// What the host of a lobby shows and plays with, for whoever joins him.
+// The aspect ratio and mods of a lobby's host, for players who join.
 #pragma once
 
 #include "runtime/netplay/layer.h"

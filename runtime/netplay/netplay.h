@@ -1,9 +1,8 @@
-// Playing over the net, as far as it goes without a session layer: what a session is asked for, and the two questions
-// by which everything else adapts to one. None starts until a layer is attached (layer.h).
+// Network play, as far as it works without a session layer: a session's configuration, and the two functions by which the rest
+// of the program adapts to a session. None starts until a layer is attached (layer.h).
 //
-// Beside this: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers; admission.h, the
-// host's frame in a session; digest.h, by which machines compare their states; start_trace.h, which follows the Start
-// button.
+// See also: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers; admission.h, the host's frame
+// in a session; digest.h, by which machines compare their states; start_trace.h, which follows the Start button.
 #pragma once
 
 #include "runtime/devices/sio/pads.h"
@@ -12,7 +11,7 @@
 enum : i32 { NETPLAY_DELAY, NETPLAY_ROLLBACK };
 enum : i32 { NETPLAY_ANY_TRANSPORT, NETPLAY_ICE, NETPLAY_LAN };
 
-// The layout is an interface. Its initial values are what a session gets when nothing is chosen.
+// The layout is an interface. The initial values are the defaults.
 struct PsxNetplayConfig {
     i32 enabled = 0;
     i32 slot = 0;         // the local player's, from 0
@@ -33,7 +32,7 @@ struct PsxNetplayConfig {
     i32 force_turn = 0; // always through a relay
     i32 transport = NETPLAY_ANY_TRANSPORT;
     i32 mode = NETPLAY_DELAY;
-    i32 guest_memcard = 0;          // who joins brings a card of his own
+    i32 guest_memcard = 0;          // players who join bring their own card
     char plan_fingerprint[65] = ""; // of what everyone must have installed: 64 hex digits
     char padding[3] = {};
     u32 session_id = 1;
@@ -45,7 +44,7 @@ inline int g_netplay_active;
 
 extern "C" {
 inline int psx_netplay_active() { return g_netplay_active; }
-// The guest runs frames again that were shown before.
+// True while the guest runs frames again that were shown before.
 inline int psx_netplay_is_resimulating() { return g_netplay_active && g_netplay_layer.is_resimulating(); }
 
 void psx_netplay_config_defaults(PsxNetplayConfig* config);
@@ -54,14 +53,14 @@ void psx_netplay_apply_env(PsxNetplayConfig* config); // PSX_NETPLAY, PSX_NET_SL
 int psx_netplay_start(const PsxNetplayConfig* config); // 0, or a failure
 void psx_netplay_shutdown();                           // without a session it does nothing
 
-// Makes pads alike on every machine: one that is at rest has the same bytes everywhere.
+// Normalizes a pad, so that one at rest has the same bytes on every machine.
 void psx_netplay_normalize_pad(PsxNetPad* pad);
 void psx_netplay_release_pads(); // the same for both pads in the serial port
 }
 
-// Logs why, and gives the reason for the player to see.
+// Logs why no session was started, and returns the reason as a text for the player.
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config);
-// Ends the session, and with it the run: back to the launcher if it came from there. `reason` is one of the words that
-// session.cpp explains.
+// Ends the session and the run. The launcher opens again if the session was started there. `reason` is one of the words listed
+// in session.cpp.
 void netplay_soft_exit(const char* reason);
 const char* netplay_end_text(); // that reason, for the player; "" when no session has ended so

@@ -13,8 +13,8 @@
 static bool s_from_lobby;
 static const char* s_end_text = "";
 
-// Whatever else looks at the machine in between must not change when the host's frame runs: it is due at the first
-// block end that allows it, on every machine.
+// On every machine, the host's frame must run at the first block end that allows it, however often others poll. So while one is
+// pending, this asks to be called at the next block end.
 static void poll(CPUState* cpu, u32 pc) {
     if (!g_netplay_active) return;
     if (gpu_vblank_flush_present()) psx_poll_soon();

@@ -5,8 +5,8 @@
 #include "runtime/netplay/netplay.h"
 
 extern "C" {
-// --- Its life ---
-inline int psx_netplay_is_running() { return g_netplay_layer.is_running(); } // connected, beyond being started
+// --- State ---
+inline int psx_netplay_is_running() { return g_netplay_layer.is_running(); } // connected, not just started
 
 // --- Who plays where ---
 inline int psx_netplay_is_host() { return g_netplay_layer.is_host(); }
@@ -37,7 +37,7 @@ inline int psx_netplay_consume_load_apply_failed() { return g_netplay_layer.cons
 inline void psx_netplay_poll_snap(CPUState* cpu, u32 pc) { g_netplay_layer.poll_snap(cpu, pc); }
 
 // --- Whether all machines still agree ---
-// Where they parted: the tick, and the digests of both inputs.
+// Whether inputs differ, since which tick, and the digests of both.
 inline int psx_netplay_input_desync(u32* tick, u32* local, u32* remote) {
     return g_netplay_layer.input_desync(tick, local, remote);
 }

@@ -7,11 +7,11 @@
 extern "C" {
 // --- PSX_START_BISECT: every sample on the way ---
 int psx_start_bisect_enabled();
-// Held (1) or not (0) as the devices have it, as it was captured, after debouncing, and in the serial port; -1: not
-// known there.
+// `sdl` to `sio`: whether Start is held (1) or not (0) on the devices, when captured, after debouncing, and in the serial port;
+// -1: unknown.
 void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold, int resim);
 
-// Each leaves out one thing that a waiting session does with input; the last one is the session layer's to read.
+// Each switches off one thing that a waiting session does with input. Only session layers read the last one.
 int psx_start_bisect_no_gc_update_in_admit();
 int psx_start_bisect_no_tiphold_capture();
 int psx_start_bisect_no_catchup();

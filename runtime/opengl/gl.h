@@ -1,7 +1,7 @@
-// The OpenGL renderer for everybody who draws with OpenGL as well: presentation, frame generation, passes.
+// The OpenGL renderer, for other code that draws with OpenGL: presentation, frame generation, render passes.
 //
-// Whoever draws sets the state it needs and leaves blending, stencil, depth and scissor tests off and all colours
-// written (gl_rest). Which framebuffer, program or texture is bound is nobody's promise.
+// Code that draws sets the state it needs. Afterwards blending and the stencil, depth and scissor tests have to be off, and all
+// colors writable (gl_rest). Which framebuffer, program or texture is bound is undefined.
 #pragma once
 
 #include "platform/gl_functions.h"
@@ -16,7 +16,7 @@ struct SDL_Window;
 
 // --- Surfaces ---
 
-// A colour picture of some columns of VRAM, all its rows, `scale` pixels to one of VRAM's. Row 0 is GL's row 0. Alpha
+// A color picture of some columns of VRAM, all its rows, `scale` pixels to one of VRAM's. Row 0 is GL's row 0. Alpha
 // and stencil bit 0 are the mask bit; stencil bit 1 marks what glows; depth is the precise geometry's.
 struct GlSurface {
     GLuint tex, fbo, rb;
@@ -37,12 +37,12 @@ struct GlWideSlot : GlSurface {
 };
 struct GlWide : WideLayout {
     int current = -1;                               // slot that draws go to as well
-    bool showed_vram;                               // up to the last choice of a target
+    bool showed_vram;                               // at the last call of glb_wide_set_target
     enum { EVERYWHERE, NOT_HERE, ONLY_HERE } reach; // of what is being drawn
     GlWideSlot slots[WIDE_SLOTS];
 };
 
-// Where the card can't hold all of VRAM at the wanted scale: the displayed columns.
+// Surfaces with just the displayed columns, if the card can't hold all of VRAM at the requested scale.
 struct GlTiles {
     GlSurface surfaces[4];
     int count;
@@ -58,24 +58,25 @@ struct DepthProgress { // of the frame that is being drawn
 
 // --- What is drawn into ---
 
-// Surfaces, and what is known of them. Drawing, reading back and presenting all go by g_targets. Those are the guest's own,
-// until gl_draw_into says otherwise.
+// Surfaces and their state. Drawing, reading back and presenting all use g_targets, which are the guest's own unless
+// gl_draw_into has changed them.
 struct GlTargets {
     GlSurface vram = {0, 0, 0, 0, VRAM_W, 1}; // all of it
     GlWide wide;
     GlTiles tiles;
-    bool only_shown; // neither textures nor the guest ever see what is drawn here
+    bool only_shown; // neither textures nor the guest ever read what is drawn here
 
     DrawnPages unpacked;    // drawn, and not yet in raw_tex
     VramRect cpu_dirty;     // drawn, and not yet in memory
     VramRect stencil_stale; // drawn with mask bits that the stencil lacks
     DepthProgress depth;
-    // Tiles of 16 x 16 that changed since presentation last cleared their bits: a word a row, a bit a column.
+    // Tiles of 16 x 16 that changed since presentation last cleared their bits: one word for each row, one bit for each column.
     u64 present_dirty[VRAM_H / 16];
 };
 extern GlTargets g_guest_targets;
 extern GlTargets* g_targets;
-// From here on; null: the guest's own again. Nothing may be pending. Surfaces are made and freed only for the guest.
+// Draws into `targets` from now on; null: the guest's own again. Nothing may be pending. Only the guest's surfaces can be
+// created or freed.
 void gl_draw_into(GlTargets* targets);
 inline bool gl_draws_for_guest() { return g_targets == &g_guest_targets; }
 
@@ -89,13 +90,13 @@ struct GlRenderer {
     bool rth_on;           // the render thread runs
 
     // Scales
-    int req_scale = 1; // asked for
+    int req_scale = 1; // requested
     int out_scale = 1; // of what is shown; differs only with hiw
     int alloc_scale;   // highest for dynamic resolution; 0: there is none
     bool hiw;          // VRAM at 1, and tiles of the displayed columns at out_scale
     int dyn_pending;   // scale to change to after the next present; 0: none
     int max_dim;       // largest side of a surface; 0: unknown
-    u64 vram_budget;   // bytes for scaled surfaces; 0: as many as there are
+    u64 vram_budget;   // bytes for scaled surfaces; 0: no limit
     int scale_clamp_reason, scale_alloc_retries;
 
     // VRAM on the card
@@ -105,34 +106,34 @@ struct GlRenderer {
     int scratch_w, scratch_h;
     GLuint empty_vao; // for triangles made from the vertex index
 
-    // VRAM in memory, and which of the two knows better
+    // VRAM in memory, and what makes it the authoritative copy
     u16* vram;
     bool cpu_auth_dual;       // the software renderer draws vram
     bool hd_native_authority; // the same, for texture replacement
     bool depth24_skip_up;     // the same, during movies
     bool cpu_authority() const { return cpu_auth_dual || hd_native_authority || depth24_skip_up; }
 
-    // What others want of drawing: they say so through the functions below
+    // What other code requests, through the functions below
     bool bcls_on;       // mark what glows in the stencil
     bool pass_active;   // the guest's drawing is run again for another view:
     VramRect pass_rect; // it stays within
-    // Asked before VRAM is changed otherwise; null: nobody minds.
+    // Called before VRAM is changed other than by drawing; returns true to prevent that. May be null.
     bool (*pass_refuses)(const char* what, const VramRect& rect);
 };
 extern GlRenderer g_gl;
 
-// --- For those who draw with it (gl_vram.cpp) ---
+// --- For other code that draws (gl_vram.cpp) ---
 
 void gl_mark_glow(bool on);
 void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect));
 void gl_end_pass();
 
-// Every public operation starts with this: the calling thread gets the context.
+// Every public operation starts with this: it gives the calling thread the context.
 void gl_enter(const char* reason);
 
 // --- Programs (gl_programs.cpp) ---
 
-GLuint build_program(const char* vertex, const char* fragment, bool dual_source = false); // 0: says why not
+GLuint build_program(const char* vertex, const char* fragment, bool dual_source = false); // 0: failed, see the log
 extern const char GLSL_WHOLE_VIEWPORT[]; // vertex shader: one triangle over the viewport, drawn with empty_vao
 
 GLuint make_texture(GLenum format, int w, int h);                // nearest, clamped; RGBA8 or R16UI
@@ -145,7 +146,7 @@ void gl_rest();
 
 // --- Pending drawing (gl_batches.cpp) ---
 
-// Places that end a batch, as reports name them.
+// Places in the code that end a batch. Reports show these numbers.
 enum FlushSite : int {
     SITE_UPLOAD = 2496,
     SITE_PAGE = 3201,
@@ -181,25 +182,25 @@ enum FlushSite : int {
     SITE_PRESENT_VRAM = 10424,
     SITE_PRESENT_WIDE = 10628,
 };
-void flush_drawing(int site); // everything that is pending reaches its surfaces
+void flush_drawing(int site); // draws everything that is pending
 
 // --- Video memory (gl_vram.cpp) ---
 
-void flush_cpu_upload();                          // what was changed in memory reaches the card
-void pack_drawn(const VramRect& rect = ALL_VRAM); // what was drawn there reaches raw_tex
+void flush_cpu_upload();                          // sends what has changed in memory to the card
+void pack_drawn(const VramRect& rect = ALL_VRAM); // copies what was drawn there to raw_tex
 
 // --- Wide pictures and window tiles (gl_wide.cpp, gl_tiles.cpp) ---
 
-int wide_slot_for(int base); // made if need be; -1: none to be had
+int wide_slot_for(int base); // created if needed; -1: none available
 void wide_blit_center(int slot);
 bool wide_shows_vram(); // in the middle, which isn't drawn then
 
-const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
+const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: use VRAM's surface
 
 // --- The scale (gl_scale.cpp) ---
 
 int dyn_apply(int level); // after a present, with dyn_pending
-// Whoever draws adds to it; another thread reads it through gl_renderer_host_ledger().
+// All code that draws adds to it; other threads read it through gl_renderer_host_ledger().
 extern HostLedger g_host_ledger;
 inline void ledger_add(u64& sum, u64 more) { std::atomic_ref(sum).fetch_add(more, std::memory_order_relaxed); }
 

@@ -1,5 +1,5 @@
-// The renderer's two tables: one draws; the other writes down, while the render thread runs, what that is to draw. Each
-// operation of the second calls the first's where this thread has the context.
+// The renderer's two tables: one draws; the other, used while the render thread runs, records commands for it. If this thread
+// has the context, the second table's operations call the first's.
 #include "runtime/opengl/gl_backend.h"
 
 #include "runtime/gpu/gpu.h"
@@ -42,7 +42,7 @@ extern constinit const GpuBackend GL_BACKEND = {
     .wide_feedback_rect = glb_wide_feedback_rect,
 };
 
-// --- Writing down ---
+// --- Recording ---
 
 WideRules g_recorded_rules;
 
@@ -69,7 +69,7 @@ bool gl_records() {
     return true;
 }
 
-// An operation without an answer: written down with its arguments.
+// An operation that returns nothing: recorded with its arguments.
 template <RthOp OP, auto OPERATION> struct Recorded;
 template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorded<OP, OPERATION> {
     using Arguments = std::tuple<std::decay_t<Args>...>;
@@ -83,7 +83,7 @@ template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorde
     static void replay(const void* payload) { std::apply(OPERATION, *static_cast<const Arguments*>(payload)); }
 };
 
-// An operation that has to know what was drawn.
+// An operation that needs what was drawn, and therefore the context.
 template <const char* REASON, auto OPERATION> struct Held;
 template <const char* REASON, typename Answer, typename... Args, Answer (*OPERATION)(Args...)> struct Held<REASON, OPERATION> {
     static Answer call(Args... args) {
@@ -103,7 +103,7 @@ template <const char* REASON, typename Answer, typename... Args, Answer (*OPERAT
     X(RTH_WIDE_CLEAR, wide_clear) X(RTH_WIDE_CLEAR_MARGINS, wide_clear_margins) X(RTH_WIDE_FEEDBACK, wide_feedback_rect)
 // clang-format on
 
-// --- Operations of their own kind ---
+// --- Special operations ---
 
 static void set_target(int key) { glb_wide_set_target(key); }
 static void* record_wide_target(int key) {
@@ -162,7 +162,7 @@ static constexpr GpuBackend recording_table() {
 }
 extern constinit const GpuBackend GL_RT_BACKEND = recording_table();
 
-// --- Carrying out ---
+// --- Executing ---
 
 void gl_replay(int op, const void* payload) {
     switch (op) {
@@ -177,7 +177,7 @@ void gl_replay(int op, const void* payload) {
     }
 }
 
-// --- Looking into them ---
+// --- Inspecting records ---
 
 template <RthOp OP, auto OPERATION, typename Look> static void look_at(const void* payload, Look look) {
     std::apply(look, *static_cast<const typename Recorded<OP, OPERATION>::Arguments*>(payload));

@@ -1,11 +1,11 @@
-// The operations of GL_BACKEND (runtime/render/backend.h). The render thread's records are carried out through them too.
+// The operations of GL_BACKEND (runtime/render/backend.h). The render thread executes its records through them, too.
 #pragma once
 
 #include "common/types.h"
 #include "runtime/render/backend.h"
 
 extern const GpuBackend GL_BACKEND;    // draws
-extern const GpuBackend GL_RT_BACKEND; // writes down what the render thread is to draw
+extern const GpuBackend GL_RT_BACKEND; // records commands for the render thread
 
 // gl_context.cpp
 void glb_init(u16* vram);

@@ -1,5 +1,5 @@
-// What is pending, and what ends it. All keeps its order: only one of the two batches holds any triangles at a time, and copies
-// that wait come before them.
+// The pending batches, and what ends them. To keep the order, only one of the two has triangles at a time, and pending copies
+// come before them.
 #include "runtime/opengl/gl_draw.h"
 
 #include <cmath>
@@ -9,7 +9,7 @@ PendingBatch<TexturedVertex> g_textured;
 GlBatchCounts g_batch_counts;
 u64 g_prims, g_textured_prims;
 
-// --- Who ended batches ---
+// --- What ended batches ---
 
 namespace {
 

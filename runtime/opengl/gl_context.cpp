@@ -21,8 +21,7 @@ enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2, ABOVE_CEILING = 4 };
 
 // --- Settings that come before the context ---
 
-// The renderer has a VRAM of its own: what the chip receives piece by piece stands in the chip's until it is complete.
-// Called whenever the guest resets the chip; the picture stays.
+// Called whenever the guest resets the chip; the picture stays. The renderer has its own VRAM, so the chip's isn't needed.
 void glb_init(u16*) {
     static u16 s_vram[VRAM_W * VRAM_H];
     flush_batches(SITE_DRAW_AREA);
@@ -74,7 +73,7 @@ static void read_limits() {
     g_gl.vram_budget = mib << 20;
 }
 
-// Why a surface of that many columns has no room at a scale; 0: it has.
+// Returns why a surface with that many columns isn't possible at a scale; 0: it is.
 static int refuses(int columns, int scale) {
     const u64 bytes = u64(columns) * VRAM_H * 8 * u64(scale) * u64(scale);
     const bool large = g_gl.max_dim && std::max(columns, VRAM_H) * scale > g_gl.max_dim;
@@ -96,7 +95,7 @@ static void choose_scale() {
     g.scale_clamp_reason = reasons;
     g.hiw = false;
 
-    // Where all of VRAM has no room, its displayed part may.
+    // If all of VRAM doesn't fit, its displayed part may.
     constexpr int TYPICAL_COLUMNS = 320;
     const char* wish = env_text("PSX_GL_HIRES_WINDOW");
     const bool forced = !std::strcmp(wish, "1"), forbidden = !std::strcmp(wish, "0");

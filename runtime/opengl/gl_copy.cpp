@@ -1,4 +1,4 @@
-// Fills and copies within VRAM, the way back into the console's words, and mask bits brought from colours into stencils.
+// Fills and copies within VRAM, conversion back to the console's words, and updates of stencils from the colors' mask bits.
 #include "common/log.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
@@ -31,7 +31,7 @@ void pack_surface(const VramRect& rect) {
     gl_rest();
 }
 
-// --- Room to copy through ---
+// --- The scratch texture ---
 
 bool scratch_grow(int w, int h) {
     GlRenderer& g = g_gl;
@@ -169,7 +169,7 @@ void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mas
 
 // --- Mask bits into stencils ---
 
-// Piece by piece, so that the room for it stays small.
+// Piece by piece, so that a small scratch texture is enough.
 void rebuild_stencil(const Place& place, const VramRect& rect) {
     const VramRect all = VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip);
     if (!all.valid()) return;

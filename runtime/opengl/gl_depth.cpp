@@ -1,7 +1,7 @@
-// Precise geometry: a depth buffer for solid triangles, colours in perspective, and seams between triangles closed.
+// Precise geometry: a depth buffer for solid triangles, colors in perspective, and seams between triangles closed.
 //
-// The guest sorts its triangles and sorts them coarsely. Where the depth of all corners is known, the nearer one wins.
-// Depth is only cleared once it is needed again, and only over the drawing area.
+// The guest sorts its triangles only coarsely. If the depths of all corners are known, the nearer triangle wins instead. Depth
+// is only cleared once it is needed again, and only over the drawing area.
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 
@@ -62,7 +62,7 @@ static void clear_depth() {
 }
 
 static void before_triangle(float mean) {
-    // From near to far: the next picture has begun.
+    // A jump from near to far means that the next picture has begun.
     if (g_depth_used && s_set.jump > 0 && mean - g_targets->depth.last_mean >= s_set.jump) depth_request_clear(3);
     g_targets->depth.last_mean = mean;
     if (g_targets->depth.clear_wanted) clear_depth();
@@ -70,7 +70,7 @@ static void before_triangle(float mean) {
     g_depth_used = true;
 }
 
-// The depths of a whole batch go first. Then its colours are compared with what is nearest, batch and all.
+// Draws the depths of the whole batch first. Its colors are then compared with the nearest depths, including the batch's own.
 void begin_depth(DepthMode mode, GLint zbias, int first, int count) {
     if (mode == DEPTH_NONE) return;
     p_glEnable(GL_DEPTH_TEST);
@@ -159,7 +159,7 @@ template <typename Vertex> static void carry_colors(Vertex v[3], const float sha
     }
 }
 
-// Texels run on evenly, or evenly in space where the triangle has weights.
+// Extends the texture coordinates linearly, or in perspective if the triangle has weights.
 static void carry_texels(TexturedVertex v[3], const float shares[3][3]) {
     const TexturedVertex old[] = {v[0], v[1], v[2]};
     const bool weighted = old[0].q > 0;

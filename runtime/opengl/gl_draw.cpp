@@ -1,4 +1,4 @@
-// Draws batches of triangles into surfaces: the console's blending and mask bits as OpenGL has them.
+// Draws batches of triangles into surfaces, with the console's blending and mask bits expressed in OpenGL.
 #include "runtime/opengl/gl_draw.h"
 
 namespace {
@@ -6,7 +6,7 @@ namespace {
 struct DrawProgram {
     GLuint id;
     GLint shift, xoff, xhalf, xscale, xcenter, pixels, zbias, dither, accurate, bcls, semipass, maskset, aniso;
-    float place[5]; // that the uniforms have
+    float place[5]; // the uniforms' current values
 };
 
 struct BlitVertex {
@@ -121,10 +121,10 @@ void gl_apply_settings() {
     }
 }
 
-// --- Where to ---
+// --- Placement ---
 
-// Surfaces sample a pixel in its middle. Moved by this much, the first of those that make up one of the console's pixels
-// shows what the console finds at that pixel's corner, at any scale.
+// Surfaces sample a pixel at its center, the console at its corner. With this shift, the first of the surface's pixels within
+// each console pixel shows what the console finds at that corner, at any scale.
 static void set_corner_shift(GLint uniform, int scale) {
     const float middle = 0.5f / float(scale);
     p_glUniform2f(uniform, middle - CORNER_X, middle - CORNER_Y);
@@ -172,7 +172,7 @@ void upload_vertices(bool textured, const void* vertices, size_t bytes) {
 // --- Blending and mask bits ---
 
 void apply_psx_blend(int mode) {
-    // Halves and quarters of 8-bit colours whose lower three bits are empty.
+    // Halves and quarters of 8-bit colors whose lower three bits are empty.
     const float half = g_draw.accurate_blend ? 128.0f / 255 : 0.5f;
     const float share = mode == 0 ? half : mode == 3 ? half / 2 : 1;
     p_glEnable(GL_BLEND);
@@ -181,7 +181,7 @@ void apply_psx_blend(int mode) {
     p_glBlendFuncSeparate(GL_CONSTANT_ALPHA, mode == 0 ? GL_CONSTANT_ALPHA : GL_ONE, GL_ONE, GL_ZERO);
 }
 
-// Each triangle's own: the second colour that its pixels put out is the share of what lies beneath.
+// Each triangle has its own mode: the shader's second output is the factor for what lies beneath.
 static void apply_mixed_blend() {
     p_glEnable(GL_BLEND);
     p_glBlendEquation(GL_FUNC_ADD);
@@ -212,7 +212,7 @@ void mask_stencil(bool check, bool set) {
 
 static void draw_triangles(const Batch& batch) { p_glDrawArrays(GL_TRIANGLES, batch.first, batch.count); }
 
-// Only texels with the mask bit are see-through, and they pass it on.
+// Only texels with the mask bit are blended, and the pixels they draw get it as well.
 static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
     const BatchKey& key = batch.key;
     const bool check = batch.mask_check, set = key.mask_set;
@@ -241,7 +241,7 @@ static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
     pass(2);
 }
 
-// Precise geometry and added light glow; whatever else is drawn over them doesn't.
+// Marks what glows: precise geometry and additive blending. Opaque primitives drawn over them remove the mark.
 static void mark_glow(const DrawProgram& p, const Batch& batch) {
     const auto mark = [&](bool glows) {
         p_glStencilFunc(GL_ALWAYS, glows ? GLint(STENCIL_GLOW) : 0, 0xFF);
@@ -264,7 +264,7 @@ static void bind_texture(int unit, GLuint texture) {
     p_glBindTexture(GL_TEXTURE_2D, texture);
 }
 
-// A processor that stands in for the card runs all branches of a shader for each pixel, so each kind has its own.
+// Software implementations of OpenGL run all branches of a shader for each pixel, so each kind of batch has its own program.
 static DrawProgram& program_of(const Batch& batch) {
     if (!batch.textured) return s_flat_prog;
     if (batch.key.replacement) return s_replaced_prog;

@@ -1,5 +1,4 @@
-// Triangles on their way to the card: they gather in two batches, one untextured and one textured, and a batch is drawn
-// into every surface that shows it.
+// Collects triangles in two batches, one untextured and one textured, and draws each batch into every surface that shows it.
 #pragma once
 
 #include "runtime/opengl/gl_local.h"
@@ -18,13 +17,13 @@ struct GlDrawState {
     int tex_aniso = 1;
     bool window_batching = true;
 
-    GpuRules rules; // of what was drawn last. All that is pending has their area and mask check
+    GpuRules rules; // of the latest draw. Everything pending has the same area and mask check
 };
 extern GlDrawState g_draw;
 void use_rules(const GpuRules& rules);
 void use_mask(GpuMaskBits mask);
 
-// For whoever draws what belongs to another moment: at its end the guest's rules are back.
+// Restores the guest's rules at the end of a scope that draws something from another moment.
 class KeepGuestRules {
 public:
     KeepGuestRules();
@@ -59,7 +58,7 @@ struct TexturedVertex {
 // --- Movies (gl_movies.cpp) ---
 void depth24_upload_policy();
 bool depth24_skips_upload(int x, int y, int w, int h);
-void depth24_behind(const VramRect& rect); // memory knows better, and the card will have it after the movie
+void depth24_behind(const VramRect& rect); // memory is newer there; the card is updated after the movie
 
 // --- Batches ---
 
@@ -74,7 +73,7 @@ struct BatchKey {
     DepthMode depth = DEPTH_NONE;
     bool solid = false;     // precise geometry, while that is marked in the stencil
     GLuint texels = 0;      // a texture bank; 0: VRAM
-    bool live_clut = false; // its palettes are VRAM's all the same
+    bool live_clut = false; // but with palettes from VRAM
     bool alone = false;     // takes no second triangle
     GLuint replacement = 0;
     int filter = 0;
@@ -84,18 +83,18 @@ struct BatchKey {
 struct Batch {
     BatchKey key;
     bool textured;
-    u32 filters; // that its triangles have: a bit each
+    u32 filters; // that its triangles use, one bit each
     bool mask_check;
     VramRect area;    // drawing area
     int first, count; // vertices
 };
 
-// Glowing and covering what glows are marked batch by batch.
+// Glow is marked for whole batches, so while that is on, a batch can't mix blending modes.
 inline bool can_blend_together(const BatchKey& a, const BatchKey& b) {
     return blend_together(a.blending, b.blending) && (a.blending == b.blending || !g_gl.bcls_on);
 }
 
-// --- Into batches ---
+// --- Adding to batches ---
 
 struct CardCorner { // of a triangle, where surfaces show it
     float x, y, u, v;
@@ -106,7 +105,7 @@ void add_line(const GpuShape& shape);
 void add_textured_triangle(const GpuShape& shape, CardCorner corners[3]);
 void add_textured_rectangle(const GpuShape& shape);
 ShownTexels texels_of(const GpuShape& shape);
-void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits); // u and v hold
+void add_textured_triangle(const GpuShape& shape, const CardCorner corners[3], const TextureLimits& limits); // uses their u, v
 
 constexpr int BATCH_VERTICES = 8190;
 template <typename Vertex> struct PendingBatch {
@@ -125,8 +124,8 @@ void flush_textured(int site);
 extern GlBatchCounts g_batch_counts;
 extern u64 g_prims, g_textured_prims;
 
-// Draws on the card, and in memory as well while the software renderer is in charge of that: then exactly what the
-// console would. The card goes first, it may still have to fetch VRAM as it was.
+// Draws on the card and, while the software renderer maintains VRAM in memory, there as well, exactly as the console would. The
+// card goes first, because it may still have to fetch VRAM's old contents.
 bool software_draws();
 template <typename Card, typename Software> void draw_both(Card card, Software software) {
     if (g_gl.raster_ok) depth24_upload_policy();
@@ -159,27 +158,27 @@ void mask_stencil(bool check, bool set); // for what is drawn next
 bool gl_make_programs();
 void gl_apply_settings(); // dithering and so on, to the programs
 
-// Rectangles of another texture, mask bits by the console's rules.
+// Draws rectangles of another texture, with the console's rules for mask bits.
 struct Blit {
     GLuint source;
     int divisor;                // the surface's pixels for one of the source
     bool mask_set, mask_check;  // of the destination
-    bool repeats = false;       // some of them are copies that do
-    bool stencil_waits = false; // it isn't told of the source's mask bits
+    bool repeats = false;       // some of them are copies for which VramCopy::repeats() is true
+    bool stencil_waits = false; // the stencil gets the source's mask bits later
 };
 struct BlitRect {
     VramRect to;
-    int from_x = 0, from_y = 0;       // then added, in source pixels
+    int from_x = 0, from_y = 0;       // added to the position, in source pixels
     std::array<float, 4> repeat = {}; // copy_repeat()
 };
-void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>& rects); // which don't overlap
+void draw_blit(const Place& place, const Blit& blit, const std::vector<BlitRect>& rects); // rects mustn't overlap
 
 bool pass_refuses(const char* what, const VramRect& rect);
 bool on_render_thread();
 void dyn_start();              // once there is a context
-bool record_scale(int level);  // for the render thread; false: this one has the context, or has to take it
+bool record_scale(int level);  // for the render thread; false: this thread has to change it
 int largest_scale(int wanted); // that VRAM's surface has room for
-const WideRules& wide_rules(); // as they were when what is being drawn was sent
+const WideRules& wide_rules(); // as they were when the current draw was recorded
 void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape);
 void free_tiles();
 
@@ -187,38 +186,39 @@ void free_tiles();
 bool make_copy_programs();
 void pack_surface(const VramRect& rect); // VRAM's surface into raw_tex
 bool scratch_grow(int w, int h);
-void surface_color(u16 color, float rgba[4]); // as surfaces have it
+void surface_color(u16 color, float rgba[4]); // in the surfaces' format
 // The same for a channel of 5 bits: in steps of 8, or all the way to 255.
 inline u32 surface_channel(u32 c) { return g_draw.accurate_blend ? c << 3 : (c * 527 + 23) >> 6; }
 inline u32 full_color(u32 pixel) { // of one that was read back
     return 0xFF000000 | pixel | (g_draw.accurate_blend ? pixel >> 5 & 0x070707 : 0);
 }
 void clear_place(const Place& place, const VramRect& rect, const float rgba[4]);
-void make_copies(); // that wait
+void make_copies(); // all that are pending
 void rebuild_mask_stencils();
 void rebuild_stencil(const Place& place, const VramRect& rect);
 
 // --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
 int backdrop_gate(const float x[3]);
-void wide_bring(const VramRect& rect);         // what VRAM's surface shows there now, though it wasn't drawn
+void wide_bring(const VramRect& rect);         // copies VRAM's surface to wide ones after uploads, fills and copies
 VramRect wide_drawn_over(const VramRect& box); // where uploads have to be shown before that is drawn
 void wide_stencil_ready();
 void rebuild_wide_stencils();
-void copy_between_tiles(const VramCopy& copy); // the source as VRAM's surface had it stands in the scratch
+void copy_between_tiles(const VramCopy& copy); // the scratch texture holds the source from VRAM's surface
 bool wide_covered_by(int x, int w);            // reaches across the whole console picture of the current wide one
 int wide_xoff();                               // column of the wide picture = VRAM column + this
 bool wide_make_slot(GlWideSlot* slot, int base, int scale);
 // Where a batch around `box` goes in the current wide picture; false: nowhere.
 bool wide_place_for(const Batch& batch, const VramRect& box, Place* out);
-// Once a batch is in VRAM's surface: it reaches wide pictures and window tiles as well, now or when the queue is drained.
+// Call after drawing a batch into VRAM's surface: wide pictures and window tiles get it as well, now or when the queue is
+// drained.
 void share_batch(const Batch& batch, const void* vertices, const VramRect& box);
-template <typename Draw> void each_tile(Draw draw) { // all of it
+template <typename Draw> void each_tile(Draw draw) { // with the whole tile as its place
     for (int i = 0; i < g_targets->tiles.count; i++) draw(whole_place(g_targets->tiles.surfaces[i]));
 }
 
 // --- Precise geometry (gl_depth.cpp) ---
 extern bool g_depth_used;
-// Completes corners with their depths, if all are known, and says what that means for the batch.
+// Fills in the vertices' depths if all are known, and returns what that means for the batch.
 DepthMode add_depth(const GpuShape& shape, FlatVertex vertices[3]);
 DepthMode add_depth(const GpuShape& shape, TexturedVertex vertices[3]);
 extern const bool g_logs_triangles; // (gl_triangle_log.cpp)

@@ -1,4 +1,4 @@
-// Triangles in plain or changing colours.
+// Triangles in plain or changing colors.
 #include "runtime/opengl/gl_shaders.h"
 
 #include "opengl_shaders/colors.h"

@@ -1,4 +1,4 @@
-// What OpenGL can do beyond the guest's own drawing, by whoever does it.
+// OpenGL's tables for runtime/render/features.h.
 #include "runtime/opengl/gl_local.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"

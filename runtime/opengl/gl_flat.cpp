@@ -1,4 +1,4 @@
-// Untextured primitives. Everything becomes triangles: rectangles two, lines too.
+// Untextured primitives. All are drawn as triangles, including rectangles and lines.
 #include "runtime/opengl/gl_draw.h"
 
 static FlatVertex vertex_at(const GpuShape& shape, float x, float y, int corner = 0) {
@@ -11,7 +11,7 @@ static FlatVertex vertex_at(const GpuShape& shape, float x, float y, int corner 
     return {x, y, 0, channel(0), channel(8), channel(16), mask, flags, u16(shape.rules.blending + 1)};
 }
 
-// Adds triangles that belong together.
+// Adds one primitive's triangles.
 static void add(const GpuShape& shape, const FlatVertex* vertices, int count, DepthMode depth = DEPTH_NONE) {
     flush_textured(SITE_BEFORE_FLAT);
     g_prims++;

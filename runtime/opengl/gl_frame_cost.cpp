@@ -9,7 +9,7 @@
 
 namespace {
 
-// The card answers some frames later. A frame has one part more than it has pauses.
+// The card's times arrive some frames later. Each pause splits a frame into one more part.
 constexpr int PARTS = 4;
 struct TimedFrame {
     GLuint queries[PARTS];

@@ -45,7 +45,7 @@ static void tell(GpuTextureEvent event) {
     if (s_source->note) s_source->note(event);
 }
 
-// Leaves out what was used longest ago. False: nothing is left.
+// Removes the least recently used texture. Returns false if there is none left.
 static bool evict() {
     auto oldest = s_cache.begin();
     for (auto at = s_cache.begin(); at != s_cache.end(); ++at)
@@ -73,7 +73,7 @@ static GLuint upload(const GpuHdTextureImage& image) {
     p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, image.pixels);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-    constexpr GLenum MAX_ANISOTROPY = 0x84FE; // an extension of old that every card has
+    constexpr GLenum MAX_ANISOTROPY = 0x84FE; // an old extension that every card has
     if (g_draw.tex_aniso > 1) p_glTexParameterf(GL_TEXTURE_2D, MAX_ANISOTROPY, float(g_draw.tex_aniso));
     p_glGenerateMipmap(GL_TEXTURE_2D);
     if (p_glGetError() == GL_NO_ERROR) return texture;
@@ -98,7 +98,7 @@ static GLuint texture_of(GpuHdTextureImage& image) {
 GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]) {
     if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->match) return 0;
     const GpuTexture& replaced = shape.texture;
-    const TextureLimits l = sw_uv_limits(shape); // packs know no neighbour of which a stretched texture shows something
+    const TextureLimits l = sw_uv_limits(shape); // packs don't include neighboring texels, which a stretched texture shows
     const u8 texels[] = {u8(l.u_min), u8(l.v_min), u8(l.u_max), u8(l.v_max)};
     GpuHdTextureImage image = {};
     if (!s_source->match(replaced.page, replaced.clut_x, replaced.clut_y, texels, g_draw.rules.texture_window,
@@ -138,7 +138,7 @@ void gl_renderer_set_hd_texture_mode(int on) {
     if (g_gl.raster_ok) {
         flush_drawing(SITE_HD_MODE);
         if (on)
-            ensure_cpu(); // memory carries on from here
+            ensure_cpu(); // memory is authoritative from here on
         else
             up_add(ALL_VRAM); // the card forgets what was replaced
     }

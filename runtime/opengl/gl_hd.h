@@ -1,4 +1,4 @@
-// Other pictures in place of the console's textures: replaced ones, and banks that mods bring.
+// Textures other than the console's: replacements from texture packs, and texture banks from mods.
 #pragma once
 
 #include "runtime/opengl/gl_draw.h"
@@ -11,6 +11,7 @@ struct SelectedBank {
 extern SelectedBank g_bank;
 bool bank_draws_alone(int semi); // each triangle a batch of its own
 
-// The texture that replaces what a triangle shows, noted in its vertices; 0: none does. Only with HD-native authority.
+// Returns the texture that replaces the one of a triangle, and completes the vertices for it; 0: none. Only with
+// hd_native_authority.
 GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]);
 void forget_banks();

@@ -1,6 +1,6 @@
-// While the console displays 24-bit colours it shows a movie: pictures that the host takes from memory. Then memory is in
-// charge, and whole movie frames never go to the card. Their place there is brought up to date when the movie has ended, and
-// so is whatever the card has drawn or copied meanwhile: perhaps from such a frame.
+// A 24-bit display means a movie, whose pictures the host takes from memory. Memory is then authoritative, and whole movie
+// frames aren't sent to the card. After the movie the card's copy of their area is updated, and so is everything that the card
+// has drawn or copied meanwhile, perhaps from such a frame.
 #include "runtime/gpu/gpu.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
@@ -33,7 +33,7 @@ void depth24_upload_policy() {
     gl_renderer_invalidate_present();
 }
 
-// Only what looks like a frame, and lies where it is displayed.
+// Skips only what looks like a whole frame and overlaps the displayed area.
 bool depth24_skips_upload(int x, int y, int w, int h) {
     if (!g_gl.depth24_skip_up || !shows_movie() || (w <= 256 && h <= 256)) return false;
     const VramRect shown = displayed_words();

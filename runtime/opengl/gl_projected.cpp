@@ -1,7 +1,7 @@
 // Textured triangles given in homogeneous coordinates: clipped here, drawn in perspective.
 #include "runtime/opengl/gl_draw.h"
 
-// What lies on one side of a plane: distance(corner) is linear in the corner and not negative there.
+// Clips a polygon at a plane. distance(corner) is linear, and negative on the side that is cut off.
 template <typename Distance> static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Distance distance) {
     int kept = 0;
     for (int i = 0; i < count; i++) {
@@ -18,7 +18,7 @@ template <typename Distance> static int clip(const ProjectedVertex* in, int coun
     return kept;
 }
 
-// Inside the near plane.
+// Draws a triangle that is entirely beyond the near plane.
 static void draw_part(const ProjectedVertex fan[3], GpuShape shape, const ShownTexels& shown) {
     CardCorner corners[3];
     for (int i = 0; i < 3; i++) {
@@ -34,7 +34,7 @@ static void draw_part(const ProjectedVertex fan[3], GpuShape shape, const ShownT
 void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape) {
     if (!g_gl.raster_ok) return;
     use_rules(shape.rules);
-    // The drawing area and, beyond it, the wide picture.
+    // Clips at the drawing area, or at the wide picture where that reaches further.
     const VramRect& area = shape.rules.area;
     const GlWide& w = g_targets->wide;
     const bool wide = w.current >= 0;

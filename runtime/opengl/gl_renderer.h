@@ -5,7 +5,7 @@
 //     gr_set_backend(GR_OPENGL); gr_init(vram); gr_set_scale(...);
 //     if (!gl_renderer_init_context(window)) gr_set_backend(GR_SOFTWARE) ...
 //
-// All of this belongs to the emulation thread, which takes the context from the render thread where it needs it.
+// All functions are called on the emulation thread, which takes the context from the render thread if necessary.
 #pragma once
 
 #include "common/types.h"
@@ -16,14 +16,14 @@ struct SDL_Window;
 
 // --- Start and end ---
 void gl_renderer_window_attributes();             // before the window is made
-int gl_renderer_init_context(SDL_Window* window); // 1; 0: says why not, and the software renderer has to do
+int gl_renderer_init_context(SDL_Window* window); // 0: failed, see the log; use the software renderer
 void gl_renderer_shutdown();                      // VRAM keeps what was drawn
 const GpuBackend* gl_backend_get();               // records for the render thread while that runs
 extern const GpuBackendExtras GL_EXTRAS;
 extern const GpuFeatures GL_FEATURES;
 
 // --- Settings; any time ---
-void gl_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
+void gl_renderer_set_accurate_blending(int on); // colors in steps of the console's 5 bits
 int gl_renderer_accurate_blending();
 enum GlDithering { GL_DITHER_OFF, GL_DITHER_CONSOLE, GL_DITHER_FINE }; // fine: on the output's pixels
 void gl_renderer_set_dithering(int mode);
@@ -36,7 +36,7 @@ int gl_renderer_get_texture_window_batching();
 
 // --- Video memory ---
 void gl_renderer_flush_cpu_uploads();       // before presenting
-void gl_renderer_set_cpu_auth_dual(int on); // the software renderer draws too, and what the guest reads is its
+void gl_renderer_set_cpu_auth_dual(int on); // the software renderer draws, too, and the guest reads what that has drawn
 // The card's words, row by row; 0 outside VRAM. Deferred: filled in when the render thread gets there.
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
@@ -56,18 +56,18 @@ int gl_renderer_render_thread_start(int max_frames); // frames that the guest ma
 void gl_renderer_render_thread_stop();
 int gl_renderer_render_thread_active();
 void gl_renderer_render_thread_frame_boundary();       // after each presented guest frame
-void gl_renderer_render_thread_skip_picture();         // after each other one
+void gl_renderer_render_thread_skip_picture();         // after each guest frame that isn't presented
 void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
-int gl_renderer_render_thread_measure(int on);         // answers what it was
+int gl_renderer_render_thread_measure(int on);         // returns the previous setting
 void gl_renderer_render_thread_costs(GlFrameCosts* out);
 int gl_renderer_render_thread_json(char* out, size_t size); // members of an object; snprintf's result
 
 // --- The internal scale while running ---
-int gl_renderer_set_dynamic_resolution(int on); // answers the highest scale, 0 when there can be no other
+int gl_renderer_set_dynamic_resolution(int on); // returns the highest scale, 0 if the scale can't change
 int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
-int gl_renderer_step_internal_scale_now(int level); // 1 when it is so
-u32 gl_renderer_set_internal_scale_live(int scale); // and the ceiling with it; answers what it became, 0: nothing
+int gl_renderer_step_internal_scale_now(int level); // returns 1 if the scale is `level`, or soon will be
+u32 gl_renderer_set_internal_scale_live(int scale); // sets the ceiling, too; returns the new scale, 0 if nothing changed
 void gl_renderer_dynres_stats(DynresStats* out);
 void gl_renderer_host_ledger(HostLedger* out);
 
@@ -76,7 +76,7 @@ int gl_renderer_set_wide_fast(int on); // the 4:3 middle is copied instead of dr
 int gl_renderer_get_wide_fast();
 void gl_renderer_note_wide_triangle_recovery(int kept);
 u64 gl_renderer_wide_triangle_recovery_count();
-void gl_renderer_set_ws_ablate(int level); // to measure what they cost: 1 none, 2 nothing drawn
+void gl_renderer_set_ws_ablate(int level); // for measuring their cost: 1 leaves them out, 2 only their drawing
 int gl_renderer_get_ws_ablate();
 
 // --- Precise geometry ---
@@ -84,7 +84,7 @@ int gl_renderer_set_pgxp_depth(int on);
 int gl_renderer_get_pgxp_depth();
 int gl_renderer_set_pgxp_color_perspective(int on);
 int gl_renderer_set_pgxp_seam(int mode);               // 0 off, 1 fine, 2 wide
-void gl_renderer_set_pgxp_depth_threshold(float rise); // of the mean depth between triangles: a new scene
+void gl_renderer_set_pgxp_depth_threshold(float rise); // a larger rise of the mean depth between triangles means a new scene
 int gl_renderer_pgxp_render_wanted();                  // whether positions and depths of vertices are of any use
 void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
 void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
@@ -93,7 +93,7 @@ int gl_renderer_projective_supported();
 void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& shape);
 
 // --- Replaced textures and texture banks ---
-void gl_renderer_set_texture_source(const GpuTextureSource* source); // stays valid; null: nobody
+void gl_renderer_set_texture_source(const GpuTextureSource* source); // must stay valid; null: none
 void gl_renderer_set_hd_texture_mode(int on);                        // replaces, and keeps VRAM exact for that
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
@@ -101,7 +101,7 @@ int gl_renderer_select_texture_bank(u32 bank);           // for the textured dra
 int gl_renderer_select_texture_bank_live_clut(u32 bank); // palettes from VRAM
 int gl_renderer_texture_banks_supported();
 
-// --- What happened ---
+// --- Diagnostics ---
 enum GlCoherence : u8 { // to VRAM
     COH_FLUSH = 1,
     COH_FILL,
@@ -129,10 +129,10 @@ struct GlBatchCounts {
     u64 ended[8]; // by why: texture, blending, mask bit, filter, backdrop, window, full, depth
 };
 u64 gl_renderer_batch_diag(GlBatchCounts* out);
-int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max); // who ended batches, how often
+int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max); // what ended batches, and how often
 
 struct GlPendingRects {
-    int gpu_dirty;                      // the card holds what VRAM doesn't
+    int gpu_dirty;                      // the card has drawn something that memory lacks
     int uploads, up[4], packs, pack[4]; // counts, and x0, y0, x1, y1 around them
 };
 void gl_renderer_diag(GlPendingRects* out);

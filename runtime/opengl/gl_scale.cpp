@@ -1,4 +1,4 @@
-// Another internal scale while the game runs: new surfaces, with the old ones' pixels.
+// Changes the internal scale while the game runs: makes new surfaces, and copies the old ones' pixels.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"

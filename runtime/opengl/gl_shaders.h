@@ -14,7 +14,7 @@ extern const char* const FILTERED_FRAGMENT;                         // the same 
 extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
 extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
 extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat
-extern const char PACK_FRAGMENT[];                                  // the colour surface back into 16-bit words
+extern const char PACK_FRAGMENT[];                                  // the color surface back into 16-bit words
 extern const char STENCIL_FRAGMENT[];                               // passes where the mask bit is set
 extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[];           // a wide picture shown within another
 extern const char RESCALE_FRAGMENT[];                               // a surface at another scale
@@ -22,7 +22,7 @@ extern const char RESCALE_FRAGMENT[];                               // a surface
 // Flags of a vertex.
 enum VertexFlags { VERTEX_RAW = 1, VERTEX_DITHERED = 2, VERTEX_PERSPECTIVE_COLOR = 4, VERTEX_DEPTH_CLEAR = 8 };
 
-// One text of several parts.
+// Concatenates string literals.
 template <size_t... N> constexpr auto joined(const char (&... parts)[N]) {
     std::array<char, (N + ...) - sizeof...(N) + 1> text{};
     char* at = text.data();
@@ -32,7 +32,7 @@ template <size_t... N> constexpr auto joined(const char (&... parts)[N]) {
 
 // clang-format off
 
-// Where a vertex lies on the surface.
+// Computes a vertex's position on the surface.
 inline constexpr char GLSL_PLACEMENT[] = R"(
 uniform vec2 u_shift;    // makes the sample in a pixel's corner the console's pixel
 uniform float u_xoff;    // surface column = VRAM column + this
@@ -61,8 +61,8 @@ vec4 placed(vec2 position, float z, float w) {
 }
 )";
 
-// The console's dithering. Colours become steps of 5 bits. `native` is the console's pixel. It comes from the vertices times
-// w: drivers may lose what isn't in perspective where a triangle in perspective is clipped.
+// The console's dithering, down to 5 bits per channel. `native` is the console's pixel. Vertices pass it times w, because
+// drivers may lose noperspective values where they clip a triangle in perspective.
 inline constexpr char GLSL_DITHER[] = R"(
 uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
 uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31
@@ -72,7 +72,7 @@ vec3 dithered(vec3 shade, vec2 native) {
 }
 )";
 
-// What pixels put out: all ways to blend but taking away share a batch.
+// What pixels output. This way all blending modes except subtraction can share a batch.
 inline constexpr char GLSL_OUTPUT[] = R"(
 out vec4 frag;
 out vec4 blend_factor; // alpha: how much of what lies beneath stays

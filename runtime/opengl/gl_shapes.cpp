@@ -1,4 +1,4 @@
-// What the chip draws, on its way into the batches.
+// Adds the chip's shapes to the batches.
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
@@ -30,8 +30,8 @@ void glb_draw(const GpuShape& shape) {
 
 void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]) {
     use_rules(triangle.rules);
-    // Corners on whole pixels stay on the surface's, or borders and texels would change with every other picture: also those of a
-    // triangle that has precise ones, too, for the other half of its quad may have none.
+    // A corner that was on a whole pixel is rounded to one of the surface's; otherwise borders and texels would flicker from
+    // picture to picture. Each corner is judged alone, because the other half of the quad may have no precise corner at all.
     const float scale = float(g_gl.out_scale);
     CardCorner corners[3];
     for (int i = 0; i < 3; i++) {

@@ -1,5 +1,5 @@
-// What the guest and the player set. Most of it rides in the vertices; only what a whole batch has in common ends the one that
-// is pending.
+// The guest's and the player's settings. Most are stored in the vertices; only those that apply to a whole batch end the
+// pending one.
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"

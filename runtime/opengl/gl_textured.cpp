@@ -1,11 +1,11 @@
-// Textured primitives. Where texels come from, how they blend and what filters them rides in the vertices, so that much
+// Textured primitives. The vertices say where texels come from and how they are blended and filtered, so that many triangles
 // can share a batch.
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_hd.h"
 
 #include <algorithm>
 
-// Else its corners don't keep still enough for the stable filter, nor for smaller textures at a distance.
+// Otherwise a triangle's corners aren't steady enough for the stable filter, nor for smaller textures at a distance.
 static bool is_precise(const GpuShape& shape) { return shape.exact || shape.perspective; }
 
 static int filter_mode(const GpuShape& shape) {
@@ -27,7 +27,7 @@ static int filter_of(const GpuShape& shape) {
     return mode | (is_precise(shape) && g_draw.tex_lod ? 16 : 0);
 }
 
-// What has to end the pending batch before this triangle; -1: nothing.
+// Returns why the pending batch has to end before this triangle, as an index into GlBatchCounts::ended; -1: it doesn't.
 static int reason_to_end(const BatchKey& key) {
     const BatchKey& old = g_textured.key;
     if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement || key.alone ||
@@ -57,7 +57,7 @@ static TexelsMoved prepare_texels(const GpuShape& shape, const TextureLimits& li
     return moved;
 }
 
-// `moved` by prepare_texels().
+// `moved`: from prepare_texels().
 static void add_triangle(const GpuShape& shape, const CardCorner corners[3], const TexelsMoved& moved, const TextureLimits& l) {
     g_prims++, g_textured_prims++;
     TexturedVertex out[3] = {};
@@ -87,7 +87,7 @@ static void add_triangle(const GpuShape& shape, const CardCorner corners[3], con
     const VramRect whole = box_around(out, 3), box = whole.clipped(rules.area);
     g_gl_uploads.before_drawing_over(wide_drawn_over(whole));
     mark_gpu_written(box);
-    // The stencil learns nothing of the texels' own mask bits.
+    // The stencil doesn't get the texels' own mask bits.
     if (!rules.mask.check && !rules.mask.set) g_targets->stencil_stale.add(box.clipped(ALL_VRAM));
     coh_record(COH_DRAW, box);
     flush_flat(SITE_BEFORE_TEXTURED);
@@ -150,7 +150,7 @@ void add_textured_rectangle(const GpuShape& shape) {
     };
     const CardCorner a = corner(first, first), b = corner(beyond, first), c = corner(first, beyond), d = corner(beyond, beyond);
     const CardCorner halves[2][3] = {{a, b, c}, {b, c, d}};
-    // Once: a rectangle that is its own texture doesn't see its first half.
+    // Once for both triangles: where a rectangle is its own texture, the second mustn't sample what the first has drawn.
     const TexelsMoved moved = prepare_texels(shape, shown.limits);
     for (const auto& half : halves) add_triangle(shape, half, moved, shown.limits);
 }

@@ -1,4 +1,4 @@
-// The renderer on a thread of its own.
+// Runs the renderer on a thread of its own.
 #include "runtime/opengl/gl_thread.h"
 
 #include "runtime/core/traps.h"
@@ -50,7 +50,7 @@ ContextToRead::~ContextToRead() {
     }
 }
 
-// --- Requests beside the chip's drawing ---
+// --- Commands that don't come from the chip ---
 
 template <typename Request> static bool record(int op, const Request& request) {
     void* room = gl_records() ? rt_cmd_begin(op, 0, sizeof request) : nullptr;
@@ -119,11 +119,11 @@ void gl_replay_request(int op, const void* payload) {
     }
 }
 
-// --- The thread's side ---
+// --- On the render thread ---
 
 const FrameGenerator* g_frame_generator;
 
-// When the guest is far ahead, every other picture can do.
+// When the guest is far ahead, every other picture is skipped.
 static void present(const void* payload, u32 bytes) {
     static bool s_skipped;
     const bool stale = !s_skipped && rt_frames_ahead() >= 2;
@@ -214,7 +214,8 @@ void gl_renderer_render_thread_frame_boundary() {
     s_is_slow = waited - std::exchange(s_waited, waited) > LONG_NS;
 }
 
-// Fast-forward may run ahead of a card that keeps up. With a slow one whoever needs the context would wait for all of that.
+// Fast-forward may run ahead as long as the card keeps up. With a slow card, the next caller that needs the context would have
+// to wait for all of it.
 void gl_renderer_render_thread_skip_picture() {
     if (g_gl.rth_on && s_is_slow) rt_frame_end();
 }

@@ -1,4 +1,4 @@
-// What the emulation thread writes down for the render thread, and how that carries it out.
+// The commands that the emulation thread records for the render thread, and how that executes them.
 #pragma once
 
 #include "common/types.h"
@@ -28,11 +28,11 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_WIDE_FEEDBACK = 42,
 };
 
-// Whether operations are to be written down now; else this thread has the context.
+// Whether operations have to be recorded now; if not, this thread has the context.
 bool gl_records();
 
-// The context, for as long as something is read with it. The render thread then goes on as if nothing had been. But who
-// reads often keeps it until the frame ends: each time both threads wait for each other.
+// Takes the context while something is read, and then lets the render thread continue. After several reads in a frame the
+// context stays here until the frame ends, because both threads wait for each other every time.
 class ContextToRead {
 public:
     explicit ContextToRead(const char* reason);
@@ -43,18 +43,18 @@ private:
 };
 
 void gl_replay(int op, const void* payload);
-void gl_replay_request(int op, const void* payload); // of those that aren't the chip's
+void gl_replay_request(int op, const void* payload); // for commands that don't come from the chip
 
 struct ReplayedPresents {
-    std::atomic<u64> all, stale; // stale: left out
+    std::atomic<u64> all, stale; // stale: skipped
 };
 extern ReplayedPresents g_presents;
 
 // What a frame costs the render thread (gl_frame_cost.cpp).
 void frame_cost_begin(); // with its first record
 void frame_cost_end();
-void frame_cost_spoil(); // the thread had to let go of the context meanwhile
-void frame_cost_pause(); // for what isn't the guest's
+void frame_cost_spoil(); // discards the frame: the thread had to release the context meanwhile
+void frame_cost_pause(); // for work that isn't part of the guest's frame
 void frame_cost_resume();
 struct FrameCostAverages {
     double cpu_s, gpu_s;
@@ -62,7 +62,7 @@ struct FrameCostAverages {
 extern FrameCostAverages g_frame_cost_averages; // of the last frames, on the render thread
 bool frame_cost_wanted();
 
-// --- Looking into records ---
+// --- Inspecting records ---
 
 extern WideRules g_recorded_rules; // as the render thread has them
 
@@ -70,10 +70,10 @@ const GpuShape* gl_recorded_shape(int op, const void* payload); // null: it has 
 
 struct RecordedTriangle {
     float x[3], y[3], depth[3]; // depth 0: not known
-    u32 look[6];                // its texture or colour, whatever its place
+    u32 look[6];                // its texture or color, regardless of its position
 };
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
-// The same for those that aren't the chip's.
+// The same for commands that don't come from the chip.
 const GpuShape* gl_requested_shape(int op, const void* payload);
 bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
 VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
@@ -82,15 +82,15 @@ int gl_recorded_base(int op, const void* payload);       // of operations on one
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
 void gl_draw_moved(const GpuShape& triangle, const float x[3], const float y[3]);
 
-// --- Pictures between the guest's (runtime/frame_generation) ---
+// --- Frame generation (runtime/frame_generation) ---
 
-struct FrameGenerator {                                          // on the render thread, but for the last two
-    void (*capture)(int op, const void* payload, u32 bytes);     // before it is carried out
-    bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
-    u64 (*tick)(u64 now_ns);                                     // answers when it is due again, or 0
-    void (*release)();                                           // the other thread draws from now on
+struct FrameGenerator {                                          // called on the render thread, except for the last two
+    void (*capture)(int op, const void* payload, u32 bytes);     // before a record is executed
+    bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows the picture itself, now or later
+    u64 (*tick)(u64 now_ns);                                     // returns when it is due again, or 0
+    void (*release)();                                           // the emulation thread draws from now on
     void (*boundary)();                                          // on the emulation thread, with each frame
     void (*end)();                                               // there too, before the renderer ends
 };
-extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread
+extern const FrameGenerator* g_frame_generator; // null: none. Only changed while the emulation thread has the context
 extern const GpuFrameGeneration GL_FRAME_GENERATION;

@@ -1,8 +1,8 @@
-// Window tiles: where the card can't hold all of VRAM at the wanted scale, VRAM stays at 1 and only the columns that are
-// displayed are drawn large, in up to four tiles of their own.
+// Window tiles: if the card can't hold all of VRAM at the requested scale, VRAM stays at 1, and only the displayed columns are
+// drawn at that scale, in up to four tiles of their own.
 //
-// And the queue of batches for everything beside VRAM's surface. Going back and forth between surfaces is slow; so they
-// wait here until someone looks.
+// Also the queue of batches for all surfaces other than VRAM's. Switching between surfaces is slow, so batches wait here until
+// their result is needed.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
@@ -98,7 +98,7 @@ static void copy_colors(const GlSurface& from, const GlSurface& to) {
                         GL_NEAREST);
 }
 
-// A tile for columns x0 to x1 - 1 in place of those that `replaces` picks; null when there is no room.
+// Adds a tile for columns x0 to x1 - 1, in place of those that `replaces` picks. Returns null if there is no room.
 template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces replaces) {
     const int s = g_gl.out_scale;
     u64 bytes = tile_bytes(x1 - x0);
@@ -200,7 +200,7 @@ static bool stage_grow(int w, int h) {
     return false;
 }
 
-// Where the source lies in tiles it is copied as large as it is there, elsewhere enlarged.
+// Where tiles have the source, it is copied at their scale; elsewhere it is enlarged.
 void copy_between_tiles(const VramCopy& c) {
     const int s = g_gl.out_scale;
     if (!stage_grow(c.w * s, c.h * s)) return;

@@ -1,5 +1,5 @@
-// VRAM in memory and VRAM on the card. What the guest sends goes to memory first and to the card before it is needed
-// there; what the card draws comes back when someone reads it.
+// Synchronizes the VRAM in memory with the VRAM on the card. What the guest sends goes to memory first, and to the card before
+// it is needed there; what the card draws is copied back when it is read.
 #include "platform/clock.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_backend.h"
@@ -54,7 +54,7 @@ static void send_words(const VramRect& r, const u16* words, int down = 0) {
     p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
 }
 
-// As surfaces have them.
+// Converts VRAM's 15-bit pixels to the surfaces' RGBA8, with the mask bit as alpha, and uploads them.
 static void send_colors(const VramRect& r) {
     static u32 s_colors[VRAM_W * VRAM_H];
     const u64 start = monotonic_ns();
@@ -124,10 +124,10 @@ void gl_renderer_flush_cpu_uploads() {
 void pack_drawn(const VramRect& rect) {
     if (!g_gl.raster_ok || g_targets->only_shown || !g_targets->unpacked.has(rect)) return;
     drain_queue();
-    g_gl_uploads.show(); // or words that are there already would be packed away
+    g_gl_uploads.show(); // or uploads that the surface doesn't show yet would be overwritten
     for (const VramRect& r : g_targets->unpacked.take(rect)) {
         coh_record(COH_PACK, r);
-        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // texture replacement has memory's
+        g_gl.hd_native_authority ? send_words(r, g_gl.vram) : pack_surface(r); // for texture replacement, memory is exact
     }
 }
 
@@ -156,7 +156,7 @@ void ensure_cpu() {
 
 void gl_renderer_set_cpu_auth_dual(int on) {
     gl_enter("set_cpu_auth_dual");
-    if (on) ensure_cpu(); // from here on the software renderer carries on with what stands there
+    if (on) ensure_cpu(); // the software renderer continues from memory's contents
     g_gl.cpu_auth_dual = on != 0;
 }
 
@@ -254,7 +254,7 @@ u32 glb_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
     return sw_render_display(out, pitch, x, y, w, h);
 }
 
-// From the surface that has the picture at the scale of the output, in pieces that wrap at no edge of VRAM.
+// Reads the picture from the surface that has it at the output's scale, in parts that don't wrap at VRAM's edges.
 u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
     if (!g_gl.raster_ok || g_gl.depth24_skip_up || g_gl.out_scale == 1) return glb_render_display(out, pitch, x, y, w, h);
     if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H) return 0;

@@ -31,7 +31,7 @@ static void free_all() {
     g_targets->wide.current = -1;
 }
 
-// VRAM's picture there goes into a wide one.
+// Copies that part of VRAM's picture into a wide one.
 static void bring_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
     const auto copy = [&](const GlSurface& from, const VramRect& there) {
         g_targets->wide.at(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
@@ -115,7 +115,7 @@ void* glb_wide_set_target(int key) {
     GlWide& w = g_targets->wide;
     if (std::exchange(w.showed_vram, wide_shows_vram()) && !w.showed_vram && g_gl.raster_ok) {
         flush_cpu_upload();
-        wide_bring(ALL_VRAM); // the middle goes on from there
+        wide_bring(ALL_VRAM); // the middle starts with VRAM's picture
     }
     w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
     w.key = key;
@@ -169,7 +169,7 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
     const bool inside = box.x0 >= w.key && box.x1 < w.key + w.inner();
     if (wide_shows_vram() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
     *out = draw_place(batch.key);
-    // The stencil doesn't know all mask bits of textures; what is drawn with the check on must.
+    // The stencil lacks the textures' mask bits, so it has to be rebuilt before anything is drawn with the mask check on.
     if (!batch.mask_check) {
         const VramRect drawn = {box.x0 + out->xoff - 2, box.y0 - 2, box.x1 + out->xoff + 2, box.y1 + 2};
         const VramRect all = {0, drawn.y0, w.width - 1, drawn.y1};

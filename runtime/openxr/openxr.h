@@ -18,15 +18,15 @@ int psx_openxr_session_active();
 void psx_openxr_stats(OpenXrStats* out);
 void psx_openxr_shutdown();
 
-// --- A picture of one's own before an eye ---
+// --- A mod's own picture in front of one eye ---
 static_assert(sizeof(OpenXrSurface) == 64);
 bool psx_openxr_surface_valid(const OpenXrSurface* surface);
 int psx_openxr_surface(const OpenXrSurface* surface); // 1: it is shown
 
 // --- Controllers and hands: left, then right ---
 static_assert(sizeof(OpenXrInput) == 96);
-int psx_openxr_input(OpenXrInput* out); // asks anew; 0: not such a record
+int psx_openxr_input(OpenXrInput* out); // updates the state first; 0: `out` has the wrong size
 void psx_openxr_input_snapshot(OpenXrInput* out);
 
 int psx_openxr_hands(OpenXrHands* out);
-u64 psx_openxr_recenter(); // where the player looks now is ahead; returns the hands' sequence
+u64 psx_openxr_recenter(); // makes the player's present direction straight ahead; returns the hands' sequence

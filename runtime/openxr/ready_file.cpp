@@ -30,7 +30,7 @@ static std::string wanted_path() {
     return "";
 }
 
-// Pictures count from the last load on, and only those of the session that runs.
+// Returns the number of pictures shown before the last load or the current session: they don't count.
 static u64 pictures_before(const OpenXrStats& xr) {
     static u64 s_before, s_session;
     const SavestateStatus state = savestate_get_status();

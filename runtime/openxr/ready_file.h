@@ -1,5 +1,5 @@
-// PSX_OPENXR_READY_FILE=PATH: a line of JSON for a program that waits. It is written once a headset shows pictures, with the
-// savestate loaded that start-up was asked for, or when that failed. The file must not be there before.
+// PSX_OPENXR_READY_FILE=PATH: a line of JSON for a program that is waiting. It is written once a headset shows pictures and the
+// savestate requested at start-up has been loaded, or when loading that has failed. The file mustn't exist before.
 #pragma once
 
 #include "common/types.h"

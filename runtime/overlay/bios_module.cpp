@@ -34,9 +34,9 @@ static bool is_for(const PsxBiosBackend* made, const PsxBiosImage& image) {
     return made && made->image && made->tables && made->image->size == image.size && made->image->crc32 == image.crc32;
 }
 
-// What the library can't know: what the player calls the image, and our dispatcher.
+// Adds what the library can't know: the image's name, and our dispatcher.
 static const PsxBiosBackend* complete(const PsxBiosBackend& made, const PsxBiosImage& known) {
-    auto* image = new PsxBiosImage(*made.image); // for the rest of the program, as the library
+    auto* image = new PsxBiosImage(*made.image); // never freed, like the library
     image->image_id = known.image_id;
     image->deliver_event_ret = known.deliver_event_ret;
     image->bundled = 0;
@@ -71,7 +71,7 @@ static const PsxBiosBackend* load(const std::string& path, const PsxBiosImage& k
     return backend;
 }
 
-// The translator tells of its steps; anything else is a complaint.
+// The translator reports its steps; any other line is an error message.
 static bool report_step(const std::string& line, const BiosModuleProgress& progress) {
     static constexpr struct {
         const char* begins;

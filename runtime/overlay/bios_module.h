@@ -1,5 +1,5 @@
-// Translated code for a BIOS image that isn't part of the program. The translator makes a library of the player's own
-// image, once; later runs find it in the cache. Without it the BIOS runs interpreted, with the same results.
+// Translated code for a BIOS image that isn't part of the program. The translator makes a library from the player's own image
+// once; later runs find it in the cache. Without it the BIOS runs interpreted, with the same results.
 #pragma once
 
 #include "runtime/include/bios_backend.h"
@@ -9,16 +9,16 @@
 
 struct BiosModuleSource {
     std::string file;          // the image...
-    const PsxBiosImage* image; // ...and what it is known as: size, CRC, and where it keeps its kernel
-    std::string cache;         // the library goes to a folder in there
+    const PsxBiosImage* image; // ...and its description: size, CRC, and where its kernel is
+    std::string cache;         // the library goes into a folder below this one
 };
 
-// Whether this machine can make one.
+// Whether this machine can make such a library.
 bool psx_bios_module_supported();
 bool psx_bios_module_is_cached(const BiosModuleSource& source);
-// Hears how far it is, from 0 to 1, and what is going on.
+// Called with the progress, from 0 to 1, and a text for the current step.
 using BiosModuleProgress = std::function<void(float fraction, const char* text)>;
 // Makes the library; takes up to a minute, on any thread. False, with the reason.
 bool psx_bios_module_make(const BiosModuleSource& source, std::string& error, const BiosModuleProgress& progress = {});
-// The backend, to be activated; null, with the reason. Makes the library first when there is none that can be used.
+// Returns the backend to activate, or null with the reason. Makes the library first if there is no usable one.
 const PsxBiosBackend* psx_bios_module_acquire(const BiosModuleSource& source, std::string& error);

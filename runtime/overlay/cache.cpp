@@ -44,7 +44,7 @@ Library* find_library(const std::string& path) {
     return nullptr;
 }
 
-// What its name and its manifest say.
+// Reads the library's name and manifest, but not its file.
 std::unique_ptr<Library> read_library(const fs::path& path, Tier tier) {
     auto library = std::make_unique<Library>();
     library->path = path.string();
@@ -165,7 +165,7 @@ std::vector<std::string> overlay_library_paths() {
 
 // --- Libraries that were just written ---
 
-// Only a file that lies in the cache, wherever links may lead.
+// Whether the file is really in the cache, after following links.
 static bool is_in_cache(const std::string& path) {
     std::error_code error;
     const fs::path root = fs::canonical(s_root, error);

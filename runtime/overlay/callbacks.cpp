@@ -20,7 +20,7 @@ static void overlay_ci_at_wrapper(CPUState* ctx, u32 next) { overlay_block_end(c
 static void overlay_ci_wrapper(CPUState* ctx) { overlay_block_end(ctx, ctx->pc); }
 static void overlay_cpu_charge(u32 cycles) { psx_cyc_charge(cycles); }
 static void psx_icache_fetch_fn(CPUState* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
-// It leaves with ctx->pc at an address that it has no code for, and the interpreter goes on there.
+// Called when a function is entered where it has no code. It returns with ctx->pc there, and the interpreter continues.
 static void psx_native_bad_entry(CPUState*, u32 function, u32 pc) {
     set_loader_message("function 0x%08X was entered at 0x%08X, where it has no code", function, pc);
 }

@@ -58,12 +58,13 @@ void write_all() {
         s_writes = false;
         s_written += is_written;
         if (is_written) continue;
-        s_failed = true; // and has said why; the next try would fare no better
+        s_failed = true; // the reason has been logged, and another try would fail, too
         s_waiting.clear();
     }
 }
 
-// A game that changes its code all the time would have more to write than any disk can take. What is left out stays news.
+// Limits what is pending: a game that constantly changes its code would produce more than any disk can write. What is left out
+// still counts as new.
 bool has_room() {
     std::lock_guard lock(s_lock);
     size_t bytes = 0;
@@ -73,7 +74,7 @@ bool has_room() {
 
 // --- Taking ---
 
-// Between looks for news, and between captures: whatever comes first, frames or time.
+// The pause between checks for new code or captures. It ends after `frames` or `milliseconds`, whichever comes first.
 struct Pause {
     u64 frames, milliseconds;
     u64 since_frame, since_ms;
@@ -89,7 +90,7 @@ struct Pause {
 Pause s_between_looks = {120, 2000, 0, 0}, s_between_captures = {300, 5000, 0, 0};
 bool s_enabled;
 OverlayCaptureCounts s_counts;
-u64 s_interpreted; // blocks, up to the last look
+u64 s_interpreted; // blocks, up to the last check
 
 bool take(const char* reason) {
     Capture capture = {code_evidence_capture(), reason};
@@ -97,7 +98,7 @@ bool take(const char* reason) {
     s_counts.captures++;
     s_counts.windows += u32(capture.windows.size());
     std::lock_guard lock(s_lock);
-    if (!s_writer.joinable()) start_thread(s_writer, write_all); // else the next capture tries it again, or the end writes
+    if (!s_writer.joinable()) start_thread(s_writer, write_all); // if that fails, the next capture tries again
     s_waiting.push_back(std::move(capture));
     s_changed.notify_all();
     return true;
@@ -134,7 +135,7 @@ void overlay_capture_set_enabled(bool on) {
     if (!on) code_evidence_stop();
 }
 
-// What runs before the game is the kernel's and the same for everybody.
+// Starts with the game: until then only the kernel's code runs, which is the same for everyone.
 bool overlay_autocapture_tick() {
     if (!s_enabled) return false;
     if (!g_code_evidence && game_has_started()) code_evidence_start();

@@ -70,7 +70,7 @@ u64 signature_of(const std::string& content) {
 
 // --- The files ---
 
-// The name in the folder that the capture has, or gets.
+// Returns the name that the capture has in the folder, or a free one.
 std::string history_name(const std::string& folder, const std::string& content, u64 signature, bool& is_there) {
     std::string name = text("%s/%016llX.json", folder.c_str(), (unsigned long long)signature), other;
     is_there = true;

@@ -100,7 +100,7 @@ struct Run {
     int exit_code = -1;
 };
 
-// Libraries that the tool told of, in all runs.
+// Libraries that the tool has reported, in all runs.
 struct Publications {
     u32 most_ready, prepared, retried, given_up;
     bool is_preparing;
@@ -136,7 +136,7 @@ bool read_result(const std::string& line) {
     return true;
 }
 
-// Commands of the player's own may tell of a library a moment before its files are complete.
+// Tries more than once, because a player's own command may report a library a moment before its files are complete.
 void prepare_library(const char* path) {
     constexpr int TRIES = 3;
     constexpr std::chrono::milliseconds PAUSE(100);
@@ -174,7 +174,7 @@ void refuse_output() {
     s_run.refused++;
 }
 
-// `line` is what was read of the last one.
+// `line` is the last line, as far as it has been read.
 struct Lines {
     std::string line;
     bool is_cut = false;
@@ -203,13 +203,13 @@ void keep_output(const char* text, size_t size) {
     if (s_run.tail.size() > TAIL) s_run.tail.erase(0, s_run.tail.size() - TAIL);
 }
 
-// Whoever stops the run finds a process to end, or none will start.
+// With the lock held, so that stopping the run either finds a process to kill, or keeps it from being started.
 bool start_tool(const ProcessStart& start, std::string& error) {
     std::lock_guard lock(s_lock);
     return !s_is_stopping && s_process.start(start, &error);
 }
 
-// The process ends with the thread that started it, so that is this one.
+// Runs on a thread of its own, because the process is killed when the thread that started it ends.
 void run_tool(const ProcessStart start) {
     std::string error;
     Lines lines;
@@ -232,7 +232,7 @@ void run_tool(const ProcessStart start) {
     s_is_over = true;
 }
 
-// --- How it went ---
+// --- The result of a run ---
 
 enum : u32 { MOST_FAILS = 3 }; // in a row, until there is something new to compile
 
@@ -375,7 +375,7 @@ bool autocompile_poll_main() {
 
 void autocompile_shutdown() {
     if (!s_is_running) return;
-    std::string work = library_folder() + "/work."; // the tool's, which is killed in the midst of it
+    std::string work = library_folder() + "/work."; // the tool's temporary folder, which it can't remove when it is killed
     {
         std::lock_guard lock(s_lock);
         s_is_stopping = true;

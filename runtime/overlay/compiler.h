@@ -1,14 +1,14 @@
-// Makes overlay libraries in the background: runs the translator on what was captured, takes over each library that it tells of,
-// and hands them to the dispatcher between two frames.
+// Makes overlay libraries in the background: runs the translator on captured code, loads each library that it reports, and
+// passes them to the dispatcher between two frames.
 //
-// The tool is ours (translate --captures), or a command of the player's own. It finds in its environment
+// The tool is our own (translate --captures), or a command that the player has set. Its environment contains
 //     PSX_OVERLAY_CAPTURES        the capture file
 //     PSX_OVERLAY_CACHE_DIR       the cache's root
 //     PSX_OVERLAY_LIBRARY_DIR     the folder in there for this game and this build
 //     PSX_OVERLAY_ARCH_ABI        for which machine; PSX_OVERLAY_FLAVOR=0, PSX_OVERLAY_LIVE_AUTOCOMPILE=1
 //     PSX_OVERLAY_CODEGEN_HASH    for which build of the program, hexadecimal
 //     TMPDIR, TEMP, TMP           the folder tmp in the cache
-// and says, a line each:
+// and it reports, one per line:
 //     PSX_SHARD_PUBLISHED path
 //     PSX_SHARD_RESULT ok=3 failed=0 skipped=41
 #pragma once
@@ -17,15 +17,15 @@
 
 #include <string>
 
-// Which compiler makes the libraries. gcc's are faster, tcc's are there sooner; "auto" takes gcc if the machine has it.
-// PSX_OVERLAY_BACKEND overrides a title's wish.
+// The compiler for the libraries. gcc's run faster, tcc's are ready sooner; "auto" uses gcc if it is installed.
+// PSX_OVERLAY_BACKEND overrides the title's choice.
 enum OverlayBackend { BACKEND_GCC = 1, BACKEND_TCC = 3 };
 OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gcc);
 OverlayBackend overlay_backend_active();
 const char* overlay_backend_name(OverlayBackend backend); // "gcc", "tcc"
 bool overlay_backend_is_there();
 
-// An empty command is our own tool. Blanks separate its arguments; quotation marks keep them together. No shell sees it.
+// An empty command stands for our own tool. Spaces separate arguments, except within quotation marks. No shell is involved.
 void autocompile_configure(const std::string& command, const std::string& folder);
 void autocompile_set_cache_paths(const std::string& cache_root, const std::string& captures);
 
@@ -35,7 +35,7 @@ bool autocompile_toolchain_available(); // the machine has a C compiler
 bool autocompile_busy();
 // Starts a run. False while one is going on, and for a while after one that failed.
 bool autocompile_request();
-bool autocompile_poll_main(); // at each vertical blank; true: a run has just failed, and another may go better
+bool autocompile_poll_main(); // at each vertical blank; true: a run has just failed, and is worth repeating
 void autocompile_shutdown();
 
 // Why nothing is being compiled; null while all is well.

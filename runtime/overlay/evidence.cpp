@@ -24,7 +24,7 @@ std::bitset<PAGES> s_new_pages;
 u32 s_news;
 u64 s_learned;
 
-// What was new once doesn't become so again when it is loaded once more: addresses and hashes of the blocks.
+// Blocks that have been new, by a hash of address and content: they aren't new again when the game reloads them.
 enum : u32 { MOST_KNOWN = 1 << 16, SLOTS = 2 * MOST_KNOWN };
 u64* s_known; // allocated while evidence is taken
 u32 s_known_count;
@@ -45,11 +45,11 @@ u32 word_at(u32 word) {
     return value;
 }
 
-// The cached code of programs, in the segment that they use. The kernel has a translation of its own.
+// Only KSEG0, where programs run, and not the kernel, which has its own translation.
 bool is_program_code(u32 pc) { return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM; }
 u32 word_of(u32 pc) { return (pc & g_psx_ram_mask) / 4; }
 
-// The guest came from a call, which stands in front of where it will return.
+// Whether the guest got here by a call, which is right before the return address.
 bool is_call(const CPUState* ctx, u32 pc) {
     u32 call = ctx->gpr[RA] - 8, word;
     if (!psx_peek_word(call, &word)) return false;
@@ -94,7 +94,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     const u32 word = word_of(pc);
     if (s_seen.test(word)) return false;
     s_seen.set(word);
-    // Translated code leaves a few instructions to the interpreter when an event is due in their midst.
+    // Translated code doesn't count: the interpreter only runs a few of its instructions, when an event is due among them.
     if (program_code_covers(pc, ANY_SEGMENT) || overlay_code_covers(pc)) return true;
     const bool called = is_call(ctx, pc);
     if (called) s_called.set(word);
@@ -143,7 +143,7 @@ static bool page_has_code(u32 page) {
     return false;
 }
 
-// Functions reach over the borders of what was run of them.
+// With the neighboring pages, because functions extend beyond the part that ran.
 static std::bitset<PAGES> pages_around_code() {
     std::bitset<PAGES> code;
     for (u32 page = USER_RAM / PAGE; page < g_psx_ram_size / PAGE; page++) code.set(page, page_has_code(page));

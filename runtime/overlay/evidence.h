@@ -1,36 +1,36 @@
-// Which guest code runs interpreted, noted the first time that the guest comes there: what overlay libraries are made from.
+// Records which guest code runs interpreted, the first time that the guest gets there. Overlay libraries are made from that.
 //
-// The interpreter costs nothing more meanwhile. It leaves its fast loop where a block of code was never seen to run, as it
-// does where translated code takes over, and passes it by from then on.
+// This doesn't slow down the interpreter: it leaves its fast loop only at blocks that haven't run before, just as it does where
+// translated code takes over.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 
 #include <vector>
 
-extern bool g_code_evidence; // whether it is noted at all
+extern bool g_code_evidence; // whether this is on
 void code_evidence_start();
 void code_evidence_stop();
 
-// --- For those who run guest code ---
-// Whether the interpreter has to tell when the guest goes to this address.
+// --- While guest code runs ---
+// Whether code_evidence_note has to be called when the guest goes to this address.
 bool code_evidence_wants(u32 address);
-// It does. False when that was known.
+// Call when the guest goes there. False if that was known.
 bool code_evidence_note(const CPUState* ctx, u32 pc);
-// Code in a block of RAM (256 bytes) is about to change, or may be.
+// Call when code in a block of RAM (256 bytes) is about to change, or may be.
 void code_evidence_drop(u32 block);
-// The interpreter wrote a word at this index into RAM, in a block with code.
+// Call when the interpreter has written to this offset in RAM, in a block with code.
 void code_evidence_note_write(u32 index);
 void code_evidence_drop_all();
 
 // --- For the capture ---
 struct CapturedWindow {
-    u32 start, guard_bytes; // KSEG0; these bytes come behind the window, for a delay slot
+    u32 start, guard_bytes; // KSEG0; `bytes` has this many extra at its end, for a delay slot
     std::vector<u8> bytes;
     std::vector<u32> executed, entries; // addresses of instructions that ran, and of functions that were called
 };
-// Blocks of code that nobody captured since they were first seen to run.
+// The number of blocks that have run for the first time since the last capture.
 u32 code_evidence_news();
-u64 code_evidence_learned(); // all that were ever new
-// Everything that ran, in stretches of 4 KiB pages around the news. Then nothing is new any more.
+u64 code_evidence_learned(); // the number of blocks that were ever new
+// Returns the runs of 4 KiB pages with new code, and everything that ran in them. After that, nothing counts as new.
 std::vector<CapturedWindow> code_evidence_capture();

@@ -44,12 +44,12 @@ void (*library_function(const Library& library, u32 address))(CPUState*) {
 
 bool library_is_whole(const std::string& path, std::string& error) {
     Manifest manifest;
-    parse_manifest(manifest_path(path), manifest); // without functions it is none for overlays
+    parse_manifest(manifest_path(path), manifest); // its result doesn't count: BIOS modules have no functions there
     error = "nothing tells what the file should be";
     return manifest.has_file && fits_manifest(path, manifest, error);
 }
 
-// The pair is checked so that a library and the manifest of another one, just being replaced, never meet.
+// Checks that library and manifest belong together: one of them may just have been replaced.
 static bool is_pair(const Library& library) {
     auto pair_id = symbol<u64 (*)()>(library, "overlay_pair_id");
     return library.manifest.has_pair ? pair_id && pair_id() == library.manifest.pair_id : !pair_id;

@@ -31,16 +31,16 @@ struct Manifest {
     u32 file_size = 0, file_crc = 0;
 };
 
-// False when the file is missing, or holds anything that no sound manifest has.
+// False if the file is missing or invalid.
 bool parse_manifest(const std::string& path, Manifest& manifest);
 bool parse_manifest_text(std::string_view text, Manifest& manifest);
 
-// Whether the function can be entered where it says, and its ranges lie in memory.
+// Whether the function's entry is in one of its ranges, and all of these are in memory.
 bool man_structurally_valid(const ManifestFunction& function);
 
-// Takes a library's file name, RRRRRRRR_QQQQQQQQ.so or RRRRRRRR_QQQQQQQQ_ZZZZZZZZ.so, apart: where the code lay that it was
-// made from, and a tag that tells it from others.
+// Parses a library's file name, RRRRRRRR_QQQQQQQQ.so or RRRRRRRR_QQQQQQQQ_ZZZZZZZZ.so: the address of the code that it was made
+// from, and a tag that distinguishes it from others.
 int psx_overlay_cache_name_parse(const char* name, u32* region, u32* tag);
 std::string manifest_path(const std::string& library);
-// Whether the library's file is there as it was written.
+// Whether the library's file exists and is undamaged.
 bool fits_manifest(const std::string& library, const Manifest& manifest, std::string& error);

@@ -28,7 +28,7 @@ struct NativeFunction {
 };
 // By address, and for each address in the order in which they are tried.
 std::vector<NativeFunction> s_functions;
-std::vector<NativeFunction> s_added; // and not among them yet
+std::vector<NativeFunction> s_added; // not in s_functions yet
 
 bool s_runs = true;
 std::vector<u32> s_blocked_addresses;
@@ -45,7 +45,7 @@ bool is_tried_before(const NativeFunction& a, const NativeFunction& b) {
     return a.address != b.address ? a.address < b.address : a.tier() > b.tier();
 }
 
-// They come before those that were there, if they are of the same kind.
+// New functions are tried before existing ones of the same tier.
 void take_in(std::vector<NativeFunction>& more) {
     std::stable_sort(more.begin(), more.end(), is_tried_before);
     std::vector<NativeFunction> all(s_functions.size() + more.size());
@@ -64,7 +64,7 @@ bool is_in_ranges(const NativeFunction& f, u32 address) {
                        [&](const PsxCodeRange& r) { return address - physical_address(r.start) < r.length; });
 }
 
-// Whether all of it is code that a compiler writes, with every delay slot among the bytes that were compared.
+// Whether the ranges hold only code that compilers produce, with every delay slot among the bytes that were compared.
 bool ranges_delay_slots_hashed(const NativeFunction& f) {
     auto word = [](u32 address) {
         u32 value;
@@ -126,7 +126,7 @@ bool may_run(const NativeFunction& f) {
     return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED && !is_blocked(f.address)));
 }
 
-// Stands in for a library's function that only knows the common form.
+// Replaces a library's function that only has the common form.
 PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
     auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), (u32)next, ByAddress());
     auto f = std::find_if(first, last, [](const NativeFunction& f) {
@@ -136,7 +136,7 @@ PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
     return translated_code_call_function(ctx, left, next, library_function(*f->library, f->address), f->library->flush_cycles);
 }
 
-// Gives the functions of a library that was just loaded their code.
+// Sets the code of a library's functions once it is loaded.
 void connect(Library* library) {
     for (NativeFunction& f : s_functions) {
         if (f.library != library) continue;

@@ -5,19 +5,19 @@
 
 #include "runtime/core/code_tables.h"
 
-// The compiled-in tables, ending with a null; null for none. They replace those from before.
+// Sets the compiled-in tables, as a null-terminated list or null for none. They replace the previous ones.
 void overlay_code_use_built_in(const PsxOverlayTables* const* overlays);
 
-// The function that the guest can enter at this address, made from exactly the code that memory holds. May load the library
-// that has it. From now on a change of that code forbids translated code (runtime/core/translated_code.h).
+// Returns the function that the guest can enter at this address, if it was made from exactly the code that is in memory. May
+// load its library. From then on, a change of that code disables translated code (runtime/core/translated_code.h).
 FoundCode overlay_code_find(u32 address);
 
-// Whether a function that can run now was made from the code at this address, in its middle or anywhere.
+// Whether a function that can run now was made from the code at this address, even if it can't be entered there.
 bool overlay_code_covers(u32 address);
 
-// The guest came to an address whose translated code may not run. Counts those that somebody has blocked; answers false.
+// Call when the guest reaches an address whose translated code may not run. Counts the blocked ones; always returns false.
 bool overlay_code_refused(u32 address);
 
-// All addresses that overlay_code_find may have an answer for. Tells the dispatcher by itself when they change
+// Visits all addresses for which overlay_code_find may return a function. Changes are reported to the dispatcher
 // (code_tables_renew).
 void overlay_code_for_each_address(void (*visit)(u32 address));

@@ -1,9 +1,9 @@
-// Native code for what a game loads from its disc and nobody translated beforehand.
+// Native code for what a game loads from its disc, if that wasn't translated ahead of time.
 //
-// While such code runs interpreted, it is noted which of it the guest runs (evidence.h). Now and then that is written down
-// (capture.h), and the translator and a C compiler make libraries of it in the background (compiler.h). They go to a cache
-// folder, and the dispatcher finds their functions there at once and in every later run. A library that doesn't fit is
-// refused, and its code stays interpreted. The guest can't tell: it does the same in the same time.
+// While such code runs interpreted, evidence.h records which parts of it the guest runs. From time to time these are written to
+// a file (capture.h), and the translator and a C compiler make libraries from them in the background (compiler.h). The
+// libraries go into a cache folder; the dispatcher uses their functions at once, and in every later run. A library that doesn't
+// fit is refused, and its code stays interpreted. The guest can't tell the difference: it does the same in the same guest time.
 #pragma once
 
 #include "common/ring.h"
@@ -22,16 +22,16 @@ struct OverlayOptions {
     std::string compile_folder;      // to run it in
     bool compiles = true;            // false: only what the cache has
     bool keeps_history = false;      // a log of captures beside them
-    std::string history_folder;      // and copies that nobody replaces
+    std::string history_folder;      // for permanent copies of captures
     std::vector<u32> interpreted;    // functions that aren't to run natively
 };
 
 // --- A run ---
 void native_overlays_start(const OverlayOptions& options); // once the machine has power
-void native_overlays_capture();                            // at each vertical blank: notes what has to be translated,
-void native_overlays_compile();                            // and takes over what was
+void native_overlays_capture();                            // at each vertical blank: captures what has to be translated,
+void native_overlays_compile();                            // and takes over finished libraries
 void native_overlays_end();
-// Whether something is still being written or compiled; these two go on with it.
+// Whether something is still being written or compiled. The two functions above continue with it.
 bool native_overlays_are_busy();
 
 // --- The cache ---
@@ -54,7 +54,7 @@ Library* overlay_loader_prepare_published(const char* path);
 int overlay_loader_commit_published(Library* library);
 void overlay_loader_discard_prepared(Library* library);
 
-// --- Looking and steering ---
+// --- Inspection and control ---
 const char* overlay_loader_last_msg();
 void overlay_loader_set_native_exec(int on);
 int overlay_loader_get_native_exec();
@@ -63,17 +63,17 @@ void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
 u64 overlay_loader_native_block_hits(); // times that the guest came to one of them
 
-// Functions in the common form check for interrupts at no block end, or at each `rate`th. Never what a player wants.
+// Functions in the common form check for interrupts only at every `rate`th block end, or never (0). For experiments alone.
 void overlay_loader_set_irq_suppress(int on, u32 rate);
 u64 overlay_loader_irq_checks_left_out();       // since that was set
-void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; else with so much time in between
+void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; otherwise the least time between two checks
 void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's interrupt alone
 
 // The functions that were made for a guest address, in the order in which they are tried; or all of them, by address.
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
     u32 address;
-    u32 crc, live_crc; // of the code that it was made from, and of what lies there now
+    u32 crc, live_crc; // of the code that it was made from, and of what is there now
     u32 found;         // times that the dispatcher asked and got it
     bool in_memory;    // the guest's code was this one when it was compared last
     bool may_run;
@@ -81,7 +81,7 @@ struct OverlayFunction {
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
 std::vector<OverlayFunction> overlay_loader_functions();
 
-// What the dispatcher got, recorded while armed. It asks again only when code has changed.
+// Records each function that the dispatcher gets, while armed. The dispatcher asks again only when code has changed.
 struct OverlayEntry {
     u32 address, crc, frame;
 };
@@ -90,7 +90,7 @@ Ring<OverlayEntry>& overlay_loader_trace();
 
 struct OverlayCounters {
     u64 functions = 0; // that libraries have
-    u64 loaded = 0;    // of these in memory now, as far as the guest has come there
+    u64 loaded = 0;    // of these in memory now, where the guest has been
     u64 found = 0;     // answers to the dispatcher
     u64 unfit = 0;     // times that it asked, and memory held other code
     u64 compared = 0;  // times that code in memory was compared

@@ -25,15 +25,15 @@ struct Library {
 
     Library() = default;
     Library(const Library&) = delete;
-    ~Library(); // never one whose functions may be running
+    ~Library(); // don't destroy one whose functions may be running
 };
 
-// Whether the file is the one that its manifest tells of. The system's loader trusts what it maps: half a file would end the
+// Whether the file matches its manifest. The system's loader doesn't check what it maps: an incomplete file would crash the
 // program.
 bool library_is_whole(const std::string& path, std::string& error);
-// Opens the library's file and makes sure that it is what its manifest says. False: it has set the message.
+// Opens the library's file and checks it against its manifest. False: the loader message says why.
 bool library_open_checked(Library& library);
-// Hands it the runtime's entry points. On the emulation thread.
+// Passes the runtime's entry points to the library. Emulation thread only.
 void library_start(Library& library);
 // The function for a guest address, in the form that every library has.
 void (*library_function(const Library& library, u32 address))(CPUState*);
@@ -41,17 +41,17 @@ void (*library_function(const Library& library, u32 address))(CPUState*);
 // The folder that this program's own tool writes to, and that it reads.
 std::string overlay_tier_folder(const char* tier);
 std::vector<std::string> overlay_library_paths();
-std::string overlay_codegen_variable(); // tells our translator for which build it works; it refuses for others
+std::string overlay_codegen_variable(); // names this build for our translator, which refuses to work for another
 
 // --- Their functions (native_code.cpp) ---
 
-// Takes a library in; false when there is no room for all of its functions. They count once native_code_added was called.
+// Adds a library; false if there is no room for all of its functions. They take effect when native_code_added is called.
 bool native_code_add(Library* library);
 void native_code_added();
-// Never again runs the functions that have code for this place, as it is in memory now. False when there are none.
+// Blocks all functions for good that cover this address and match the code now in memory. False if there are none.
 bool native_code_distrust(u32 address);
-// Whether the shadow diff has to check the function that runs from this address: until it agreed often enough or, with a
-// place, whenever it has code for that.
+// Whether the shadow diff has to check the function that runs from `entry`: until it has agreed often enough or, if `place`
+// isn't 0, whenever it covers that address.
 bool native_code_is_on_trial(u32 entry, u32 place);
 void native_code_agreed(u32 entry);
 

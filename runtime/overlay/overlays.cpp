@@ -12,7 +12,7 @@
 
 static bool s_compiles, s_has_request;
 
-// What an earlier run captured last, or a former version of the program compiled, still waits for the compiler.
+// Captures of earlier runs may not have been compiled yet, or only for an older version of the program.
 static bool has_captures(const std::string& captures) {
     std::error_code error;
     return std::filesystem::exists(captures + ".d", error);
@@ -39,7 +39,7 @@ void native_overlays_start(const OverlayOptions& options) {
     if (!overlay_backend_is_there())
         log_info("no %s on this machine: what the game loads runs interpreted",
                  autocompile_toolchain_available() ? overlay_backend_name(overlay_backend_active()) : "compiler");
-    // A crash of the guest ends the program past its usual end, and threads must not outlive it.
+    // If the guest crashes, nothing else calls native_overlays_end, but threads mustn't outlive the program.
     [[maybe_unused]] static const int s_at_exit = atexit(native_overlays_end);
     s_compiles = autocompile_configured() && overlay_backend_is_there() && overlay_capture_set_path(captures);
     if (!s_compiles) return;

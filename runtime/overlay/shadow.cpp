@@ -63,6 +63,6 @@ void overlay_loader_set_diff_mode(int on) {
 int overlay_loader_get_diff_mode() { return s_is_on; }
 void overlay_loader_set_diff_address(u32 address) {
     s_address = address;
-    if (s_is_on) overlay_loader_set_diff_mode(1); // what was let go may have to be checked again
+    if (s_is_on) overlay_loader_set_diff_mode(1); // functions that had passed may have to be checked again
 }
 const ShadowReport& overlay_loader_shadow_report() { return s_report; }

@@ -1,5 +1,5 @@
-// Checks the translated functions of overlays against the interpreter while the guest runs. What the guest gets is the
-// interpreter's. A function that goes wrong never runs again, and one that agreed often enough runs by itself.
+// Checks the translated functions of overlays against the interpreter while the guest runs. The guest gets the interpreter's
+// results. A function that goes wrong never runs again; one that has agreed often enough runs unchecked.
 #pragma once
 
 #include "common/types.h"
@@ -8,7 +8,7 @@
 
 void overlay_loader_set_diff_mode(int on);
 int overlay_loader_get_diff_mode();
-// Only functions with code for this place are checked, and never let go; 0 for all.
+// Checks only functions that cover this address, however often they agree; 0 for all functions.
 void overlay_loader_set_diff_address(u32 address);
 
 enum DivergenceKind : u32 {

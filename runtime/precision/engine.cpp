@@ -14,7 +14,7 @@ void push(u32 latest) {
     gte[SXY2] = gte[SXYP] = latest;
 }
 
-// The one that was pushed last, to be completed.
+// The note that was pushed last, to be completed.
 PGXPValue& pushed() { return g_notes.notes[g_notes.reg.gte[SXY2] % NOTES]; }
 
 // Positions inside the screen's limits may have been corrected by some pixels when projection is preserved.
@@ -108,7 +108,7 @@ Exact element(const PGXPValue& note, int side, i16 live) {
     return {double(live), false};
 }
 
-// A register that holds one number: its fraction stands beside it, or it came as the low half of a word.
+// A register that holds one number. Its exact value is in `scalar`, or in the low half of `note`.
 Exact number(const PGXPScalar& scalar, const PGXPValue& note, i32 live) {
     if (is_current(scalar, u32(live))) return {scalar.exact, true};
     const bool is_half = is_current(note) && note.value == u32(live) && (note.flags & PGXP_Y_VALID) && live == i16(live) &&

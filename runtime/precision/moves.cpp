@@ -21,7 +21,8 @@ bool covers_word(Instruction i, u32 address) {
 
 const PGXPValue& register_note(u32 reg) { return note(g_pgxp_registers[reg]); }
 
-// The number of a register's note, which goes when nothing of its word is left: nobody tells of all arithmetic.
+// Returns the number of a register's note. Drops the note if both halves of the word have changed: not all arithmetic is
+// reported.
 u32 number_of(u32 reg, u32 live) {
     u32& number = g_pgxp_registers[reg];
     const PGXPValue& v = note(number);
@@ -30,7 +31,7 @@ u32 number_of(u32 reg, u32 live) {
     return number;
 }
 
-// A register's number, with its fraction when that is known.
+// A register's value, with its fraction if that is known.
 struct Operand {
     double value;
     bool precise;
@@ -90,7 +91,7 @@ PGXPValue add_words(const PGXPValue& a, u32 live_a, const PGXPValue& b, u32 live
     return sum;
 }
 
-// --- Masks and flags set beside a position ---
+// --- Bits masked or set beside a position ---
 
 // Bits above the lowest 11 may change: the picture chip doesn't look at them.
 bool takes_half(PGXPValue& to, int side, const PGXPValue& from, u32 live) {
@@ -108,7 +109,7 @@ bool takes_half(PGXPValue& to, int side, const PGXPValue& from, u32 live) {
 PGXPValue combine(const PGXPValue& a, u32 live_a, const PGXPValue* b, u32 live_b, u32 result) {
     PGXPValue v = unknown(result);
     for (int side : {0, 1}) {
-        // An exact 0 on one side mustn't hide the fraction on the other.
+        // An exact 0 in one operand mustn't hide the fraction in the other.
         const bool taken = takes_half(v, side, a, live_a);
         if (b && (!taken || !(precise_half(v, side) & 0xFFFF))) takes_half(v, side, *b, live_b);
         if (!(v.flags & HALF_VALID[side]) && half_of(result, side) == 0) set_half(v, side, 0, false);
@@ -141,7 +142,7 @@ std::optional<double> shifted(u32 reg, u32 live, u32 by, bool left, bool arithme
     return std::ldexp(p.value, left ? int(by) : -int(by));
 }
 
-// The register whose whole word the instruction hands on; 0: none.
+// The register that the instruction copies unchanged; 0: none.
 u32 moved_register(Instruction i) {
     const u32 op = i.opcode(), f = i.function();
     if (op == OP_ADDI || op == OP_ADDIU) return i.immediate() ? 0 : i.rs();
@@ -232,7 +233,7 @@ Outcome with_immediate(Instruction i, u32 result, u32 a) {
 
 // --- Loads and stores ---
 
-// The note's number, unless it is worth nothing any more.
+// Returns the note's number; 0: the note is no longer valid.
 static u32 still_current(u32 number) { return is_current(note(number)) ? number : 0; }
 
 static u32 loaded_half(u32 address, u32 value) {
@@ -349,7 +350,7 @@ void psx_pgxp_alu(CPUState*, u32 instruction, u32 result, u32 a, u32 b) {
         scalars[to] = p.precise ? PGXPScalar{p.value, result, g_notes.now} : PGXPScalar{};
         return;
     }
-    // Without CPU mode only what came from the geometry engine counts, no constants.
+    // Without CPU mode, only values from the geometry engine are followed, not constants.
     const bool is_followed = cpu || (keeps_halves(i) && (number_of(i.rs(), a) | (is_special ? number_of(i.rt(), b) : 0)));
     const Outcome outcome = !is_followed ? Outcome{} : is_special ? special(i, result, a, b) : with_immediate(i, result, a);
     g_pgxp_registers[to] = outcome.note;
@@ -379,7 +380,7 @@ static void load_engine(u32 reg, u32 number) {
     RegisterNotes& r = g_notes.reg;
     r.gte[reg] = number;
     r.gte_s[reg].generation = 0;
-    if (reg == 14) r.gte[15] = number; // the latest position answers to both
+    if (reg == 14) r.gte[15] = number; // both registers hold the latest position
     if (reg == 15) r.gte[14] = number;
 }
 

@@ -1,4 +1,4 @@
-// The notes themselves: where they lie, how they age, how a checkpoint brings them back.
+// The notes themselves: where they are stored, when they become invalid, and how a checkpoint restores them.
 #include "runtime/precision/precision_local.h"
 
 #include "runtime/memory/memory.h"
@@ -95,7 +95,7 @@ void pgxp_checkpoint_rollback() {
     std::ranges::copy(c.gpr, g_pgxp_registers);
     n.reg = c.reg;
     const bool incomplete = c.lossy || g_pgxp_words != c.words;
-    n.now = incomplete ? std::max(n.now, c.now) : c.now; // notes that stayed mustn't count again
+    n.now = incomplete ? std::max(n.now, c.now) : c.now; // leftover notes mustn't become valid again
     n.suppress = c.suppress;
     n.deferred_invalidate = c.deferred_invalidate;
     update_activity();
@@ -148,7 +148,7 @@ void update_watchers() {
 }
 
 int pgxp_set_cpu_mode(int on) {
-    if (on && !g_notes.cpu_mode) { // nobody has looked after the fractions
+    if (on && !g_notes.cpu_mode) { // the exact values are out of date
         std::ranges::fill(g_notes.reg.gpr_s, PGXPScalar{});
         std::ranges::fill(g_notes.reg.gte_s, PGXPScalar{});
         std::ranges::fill(g_notes.reg.gtc_s, PGXPScalar{});
@@ -185,7 +185,7 @@ void pgxp_projective_scope_end(PGXPProjectiveScope* scope) {
     scope->open = 0;
 }
 
-// --- Notes that travel outside ---
+// --- Notes that other code saves and restores ---
 
 namespace {
 

@@ -1,7 +1,7 @@
-// Where screen positions really lie: beside guest words and registers, the positions they were rounded from. The geometry
-// engine makes them, the processor's moves carry them along, and the picture chip asks for them by a vertex's address. A
-// guest word is only trusted while it still is the word the position was noted for, so code that moves data unseen costs
-// precision but never draws a vertex elsewhere.
+// Precise screen positions: for guest words and registers, notes keep the positions from which they were rounded. The geometry
+// engine makes the notes, the processor's moves carry them along, and the picture chip looks them up by a vertex's address. A
+// note is only trusted while the guest word is still the one that it was made for, so code that moves data unseen costs
+// precision, but never puts a vertex in the wrong place.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -12,17 +12,17 @@ enum PgxpFlag : u16 {
     PGXP_Y_VALID = 0x02, // y16 to the high one
     PGXP_Z_VALID = 0x04,
     PGXP_PROJECTION = 0x08,
-    PGXP_X_LOOSE = 0x10, // the half isn't the floor of x16: that may lie anywhere in (half - 1, half + 2)
+    PGXP_X_LOOSE = 0x10, // the half isn't the floor of x16, which may be anywhere in (half - 1, half + 2)
     PGXP_Y_LOOSE = 0x20,
-    PGXP_UNCLAMPED = 0x40 // projected beyond the screen's limits; projection[2] is the whole depth
+    PGXP_UNCLAMPED = 0x40 // projected beyond the screen's limits; projection[2] is the full depth
 };
 
 struct PGXPValue {
     i32 x16, y16; // 16.16 pixels
     u16 z, flags;
-    u32 value;           // the guest word that this was noted for
-    u32 generation;      // when; 0 is never now
-    float projection[4]; // before the division
+    u32 value;           // the guest word for which this was noted
+    u32 generation;      // when; 0: never current
+    float projection[4]; // before the perspective division
 };
 static_assert(sizeof(PGXPValue) == 36);
 
@@ -41,16 +41,16 @@ int pgxp_set_position_fallback(int on); // vertices without a note may take one 
 int pgxp_position_fallback();
 int pgxp_set_preserve_projection(int on); // keep positions beyond the screen's limits
 int pgxp_preserve_projection();
-int pgxp_set_culling(int on); // back faces are told by precise positions
+int pgxp_set_culling(int on); // precise positions decide which faces are back faces
 int pgxp_culling();
 
-// --- What was noted loses its worth ---
+// --- Invalidating notes ---
 void pgxp_invalidate_all();
 void pgxp_invalidate_word(u32 address);
 int pgxp_suppress_begin(); // nests; nothing is noted inside
 int pgxp_suppress_end();
 
-// --- Going back: one level takes notes, inner ones only count ---
+// --- Rollback. Checkpoints nest, but only the outermost one is saved and restored ---
 void pgxp_checkpoint_begin();
 void pgxp_checkpoint_rollback();
 
@@ -64,7 +64,7 @@ int pgxp_capture_word_shadow(u32 address, u32 live, PGXPWordCapture* out);
 int pgxp_restore_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
 int pgxp_restore_relocated_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
 
-// Everything on while a mod draws the scene again in its own projection.
+// Turns everything on while a mod draws the scene again in its own projection.
 struct PGXPProjectiveScope {
     u32 was_enabled, was_cpu_mode, open;
 };
@@ -96,8 +96,8 @@ int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16);
 int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16);
 int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
 
-// --- The picture chip's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: not known. ---
-// 0: integers came back; 1: a precise position from the same place on the screen; 2: this vertex's own.
+// --- The picture chip's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: unknown ---
+// Returns 0: only integers; 1: a precise position from the same place on the screen; 2: this vertex's own.
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
 int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);
 float pgxp_get_unclamped_depth(u32 address, u32 word);
@@ -172,7 +172,7 @@ struct PGXPMissRecord {
 };
 static_assert(sizeof(PGXPMissRecord) == 24);
 void pgxp_note_triangle_detail(const PGXPTriangleRecord* record);
-// Each returns how many records were ever written; the latest lie at sequence modulo capacity.
+// Each returns how many records were ever written. A record's index is its sequence modulo the capacity.
 u64 pgxp_store_ring(const PGXPStoreRecord** ring, u32* capacity);
 u64 pgxp_tri_ring(const PGXPTriangleRecord** ring, u32* capacity);
 u64 pgxp_word_miss_ring(const PGXPMissRecord** ring, u32* capacity);

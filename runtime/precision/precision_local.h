@@ -7,16 +7,16 @@
 #include <cmath>
 #include <initializer_list>
 
-constexpr int PGXP_HI = 32, PGXP_LO = 33; // behind the general registers
+constexpr int PGXP_HI = 32, PGXP_LO = 33; // after the general registers
 constexpr i32 PIXEL = 0x10000;
 
-// A processor's number with its fraction, beside the register that holds the integer.
+// The exact value of a register that holds only an integer.
 struct PGXPScalar {
     double exact;
     u32 raw, generation;
 };
 
-// Numbers of notes beside the geometry engine's registers, and fractions beside all.
+// The numbers of the notes for the geometry engine's registers, and exact values for all registers.
 struct RegisterNotes {
     u32 gte[32], gtc[32];
     PGXPScalar gpr_s[34], gte_s[32], gtc_s[32];
@@ -24,12 +24,12 @@ struct RegisterNotes {
 
 struct PrecisionNotes {
     PGXPValue* notes; // the latest NOTES; allocated when first enabled, then kept
-    u32 latest;       // number
+    u32 latest;       // number of the latest note
     RegisterNotes reg;
-    u32 now = 1; // generation; a step forward makes all notes worthless
+    u32 now = 1; // current generation; the next one invalidates all notes
     bool enabled, cpu_mode, projection_tracking, preserve_projection;
     bool deferred_invalidate; // asked for while suppressed
-    bool is_recorded;         // somebody wants to know of every store
+    bool is_recorded;         // every store is recorded
     int suppress, checkpoint_depth;
     float tolerance = 0.5f;
     PGXPStats stats;
@@ -40,7 +40,7 @@ inline bool is_current(const PGXPValue& v) { return v.generation == g_notes.now;
 inline bool is_current(const PGXPScalar& s, u32 live) { return s.generation == g_notes.now && s.raw == live; }
 inline PGXPValue unknown(u32 word) { return {0, 0, 0, 0, word, g_notes.now, {}}; }
 
-// Some seconds of a busy scene. What is drawn again and again out of older ones gets new ones in time.
+// Enough for some seconds of a busy scene. Notes that are still in use are renewed in time (keep_in_use).
 constexpr u32 NOTES = 1 << 16;
 constexpr PGXPValue NO_NOTE = {};
 inline const PGXPValue& note(u32 number) {
@@ -51,12 +51,12 @@ inline const PGXPValue& note_at(u32 address) {
     return word ? note(*word) : NO_NOTE;
 }
 
-// To be filled in; g_notes.latest is its number.
+// Returns a new note to fill in; g_notes.latest is its number.
 inline PGXPValue& next_note() {
     if (!++g_notes.latest) g_notes.latest = 1;
     return g_notes.notes[g_notes.latest % NOTES];
 }
-// Returns the number. What says nothing about a position isn't kept.
+// Returns the note's number; 0: it isn't kept, because it has no position.
 inline u32 new_note(const PGXPValue& v) {
     if (!(v.flags & (PGXP_X_VALID | PGXP_Y_VALID))) return 0;
     next_note() = v;
@@ -70,12 +70,12 @@ inline void set_word(u32* word, u32 number) {
     *word = number;
 }
 
-// What is drawn is still of use: its note mustn't be overwritten.
+// Call when a word's note is used: renews the note before it is overwritten.
 inline void keep_in_use(u32* word) {
     if (g_notes.latest - *word > NOTES / 2) set_word(word, new_note(PGXPValue(note(*word))));
 }
 
-void update_watchers(); // somebody came or went
+void update_watchers(); // call after changing cpu_mode, is_recorded or checkpoint_depth
 
 // --- A word has two halves: 0 holds x, 1 holds y ---
 constexpr u16 HALF_VALID[2] = {PGXP_X_VALID, PGXP_Y_VALID}, HALF_LOOSE[2] = {PGXP_X_LOOSE, PGXP_Y_LOOSE};
@@ -101,7 +101,7 @@ inline bool is_plausible(i64 precise, i32 pixel, bool loose, bool wide) {
     if (wide) return off > -4 * PIXEL && off < 5 * PIXEL;
     return precise >> 16 == pixel;
 }
-// How far it lies outside the pixel, in pixels: the engine rounds down, so that a right position may be anywhere inside.
+// How far the position is outside the pixel, in pixels. Inside, any position may be right, because the engine rounds down.
 inline double distance(i64 precise, i32 pixel) {
     const double off = double(precise) / PIXEL - pixel;
     return std::max({-off, off - 1, 0.0});

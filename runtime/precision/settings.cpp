@@ -1,4 +1,4 @@
-// Switches of precise geometry, who decides them at start-up, and what it tells about itself.
+// Switches of precise geometry, how they are set at start-up, and its counters and records.
 #include "runtime/precision/precision_local.h"
 
 #include "platform/environment.h"
@@ -38,7 +38,7 @@ int pgxp_mod_request_take(int* cpu, int* cull) {
 }
 void psx_pgxp_session_reset() { s_mod_request = {}; }
 
-// -1: the player didn't say.
+// -1: not set.
 static int from_environment(const char* name) { return env_is_there(name) ? env_on(name) : -1; }
 
 void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report) {
@@ -53,7 +53,7 @@ void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* co
     r.geometry_correction = decide(GEOMETRY, set(config->geometry_correction) || mod);
     r.perspective_texturing = decide(PERSPECTIVE, set(config->perspective_texturing) || mod);
     r.cpu_mode = decide(CPU_MODE, set(config->cpu_mode) || (mod && mod_cpu));
-    // Back faces decide what the guest does: players of one session must agree.
+    // Culling changes what the guest does, which must be the same for all players of a session.
     r.culling = config->netplay_enabled || !r.geometry_correction ? 0 : decide(CULLING, mod && mod_cull);
 
     pgxp_set_tolerance(config->tolerance_set ? config->tolerance : 0.5f);

@@ -12,7 +12,7 @@ struct Candidate {
     bool loose[2];
     u16 depth;
     bool beyond; // outside the screen's limits, kept on purpose
-    int source;  // as the answer: 0 none, 1 the screen's, 2 the vertex's own
+    int source;  // as returned: 0 none, 1 from the same place on the screen, 2 the vertex's own
 };
 
 enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };
@@ -59,7 +59,7 @@ int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* 
     stats.lookups++;
     u32* number = g_notes.enabled && address != NO_ADDRESS ? pgxp_word(address) : nullptr;
     if (number && *number) {
-        // Mostly it lies inside its pixel, where nothing speaks against it.
+        // The usual case: the position is inside its pixel, and needs no further checks.
         const PGXPValue& v = note(*number);
         constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
         if (is_current(v) && v.value == word && (v.flags & BOTH) == BOTH && v.x16 >> 16 == x && v.y16 >> 16 == y) {

@@ -1,4 +1,4 @@
-// Where the picture stands in a window of another shape: as large as fits, in the middle, bars around it.
+// Places the picture in a window of another shape: as large as possible, centered, with bars around it.
 #pragma once
 
 #include "runtime/gpu/display.h"
@@ -14,6 +14,6 @@ inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
     return r.x > 0 || r.y > 0 || r.w < window_w || r.h < window_h;
 }
 
-// An aspect that the renderer's widest surface can hold, as near to the wanted one as possible. `widest` and `width` in
-// the guest's pixels. False: num:den was fine as it was.
+// Changes num:den to the nearest aspect that the renderer's widest surface can hold. `width` and `widest` are in the guest's
+// pixels. Returns false if it was fine already.
 bool narrow_aspect(int width, int widest, int* num, int* den);

@@ -147,7 +147,7 @@ bool add_uniform(Parser& p) {
     return true;
 }
 
-// Either of two words; the second sets the field.
+// A directive with a choice of two words; the second one sets the field.
 struct Choice {
     const char* directive;
     const char *off, *on;
@@ -308,5 +308,5 @@ std::string pfx_pass_program(const PfxPass& pass) {
         const std::string declaration = std::string(TYPES[u.count - 1]) + " " + u.name + ";";
         if (pass.shader.find(declaration) == std::string::npos) text += "uniform " + declaration + "\n";
     }
-    return text + "#line 1\n" + pass.shader; // faults are told by the lines of its own file
+    return text + "#line 1\n" + pass.shader; // errors show the line in its own file
 }

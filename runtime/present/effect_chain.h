@@ -1,5 +1,5 @@
-// Effects over the finished picture, described in a small text: full-screen passes one after the other, each with a
-// fragment shader, what it reads and how large its result is.
+// Effects on the finished picture, described in a small text file: a series of full-screen passes, each with a fragment shader,
+// its inputs and the size of its result.
 //
 //     pfx 1
 //     pass soften                       # names the pass for later ones
@@ -10,7 +10,7 @@
 //     pass sharpen
 //         ...                           # the last pass draws into the window; also: blend
 //
-// Nothing here knows a graphics library.
+// Independent of any graphics library.
 #pragma once
 
 #include "common/types.h"
@@ -18,13 +18,13 @@
 #include <vector>
 
 struct PfxInput {
-    // What else a sampler can read; from 0 on it is the number of an earlier pass.
+    // What a sampler reads; from 0 on, the number of an earlier pass.
     enum : int {
         PICTURE = -1,
         MASK = -2,         // white where the picture may glow
         PICTURE_DOWN = -3, // at the pass's own size
         DEPTH = -4,        // the guest's screen depth, 0 where there is none
-        HISTORY = -5,      // what this pass made of the last real frame
+        HISTORY = -5,      // this pass's result for the last real frame
     };
     std::string sampler;
     int source;
@@ -42,7 +42,7 @@ struct PfxPass {
     float scale = 1; // of the output's size
     bool is_float = false;
     bool nearest = false;
-    bool reruns = true;    // for frames made between two real ones, too; else they take what the last real one left
+    bool reruns = true;    // for generated pictures, too; otherwise they use the last real one's result
     bool screened = false; // lightens what is there instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
@@ -60,7 +60,7 @@ struct PfxChain {
 bool pfx_chain_load_file(const std::string& path, PfxChain& chain, std::string& error);
 bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error); // bloom, fxaa, fxaa_hq
 
-// Answers a `shader` line with the shader's text.
+// Returns the text of the shader that a `shader` line names.
 using PfxShaderLoader = bool (*)(const std::string& argument, const std::string& folder, std::string& shader,
                                  std::string& error);
 bool pfx_builtin_only(const std::string& argument, const std::string& folder, std::string& shader, std::string& error);
@@ -68,12 +68,12 @@ bool pfx_file_loader(const std::string& argument, const std::string& folder, std
 bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader, const std::string& folder,
                      PfxChain& chain, std::string& error);
 
-// Everywhere in the chain; returns how many there were.
+// Sets every uniform of that name in the chain; returns how many there were.
 int pfx_chain_set_uniform(PfxChain& chain, const std::string& name, int count, const float* values);
 
 // The pass's fragment shader as it is compiled: with declarations of all that it may use.
 std::string pfx_pass_program(const PfxPass& pass);
 
-// --- What comes with the program (effect_presets.cpp) ---
+// --- Built-in effects (effect_presets.cpp) ---
 const char* pfx_builtin_shader(const std::string& name); // null: there is none of that name
 const char* pfx_builtin_preset(const std::string& name);

@@ -1,11 +1,11 @@
-// The effects that come with the program. A shader gets v_uv and the size of its target (u_size, u_rcp = 1 / u_size)
+// The built-in effects. A shader gets v_uv and the size of its target (u_size, u_rcp = 1 / u_size)
 // and writes o.
 #include "runtime/present/effect_chain.h"
 
 #include <iterator>
 
-// Smooths edges that the picture's lightness shows: it follows an edge to both ends and moves the sample across it by as
-// much as the nearer end is near.
+// Smooths edges in the picture's lightness: follows an edge to both ends, and shifts the sample across it, more the closer it
+// is to an end.
 static const char FXAA_FS[] = R"(
 uniform float u_quality;
 
@@ -67,7 +67,7 @@ void main() {
 }
 )";
 
-// What is bright among the things that may glow, with a soft threshold.
+// Selects what is bright among the things that may glow, with a soft threshold.
 static const char BLOOM_BRIGHT_FS[] = R"(
 uniform float u_thr;
 
@@ -84,7 +84,7 @@ void main() {
 }
 )";
 
-// Nine weights of a bell curve, read as five samples between texels.
+// A Gaussian blur with nine weights, read as five samples between texels.
 static const char BLUR_FS[] = R"(
 uniform vec2 u_dir;
 

@@ -1,6 +1,5 @@
-// What effects can know of the picture besides its colours: which parts may glow, and how far away things are. The
-// renderer keeps both beside its surfaces, in the stencil and the depth buffer. Here they become textures that lie over
-// the picture in the window.
+// Maps for effects that need more than the picture's colors: which parts may glow, and how far away things are. The renderer
+// has both in its surfaces' stencil and depth buffers; here they become textures that match the picture in the window.
 #include "runtime/present/gl_effects_local.h"
 
 #include <cmath>
@@ -13,7 +12,7 @@ struct MapSource {
     int x0, y0, x1, y1;
     float left, right;
 };
-// A wide picture has two: its middle is copied from VRAM's surface, and only that knows about it.
+// A wide picture has two: its middle is copied from VRAM's surface, and only that has its stencil and depth.
 static MapSource s_sources[2];
 static int s_source_count;
 static bool s_depth_wanted;
@@ -62,7 +61,7 @@ float texel() {
 
 static const char MASK_FRAGMENT[] = "void main() { o = vec4(texel()); }\n";
 
-// Screen depth as the geometry engine gives it. Flat pictures are drawn exactly in the middle.
+// Screen depth as the geometry engine computes it. Flat pictures have a depth of exactly 0.5.
 static const char DEPTH_FRAGMENT[] = R"(
 void main() {
     float d = texel();
@@ -86,7 +85,7 @@ static const RemapProgram& remap_program(RemapProgram& p, const char* fragment) 
     return p;
 }
 
-// One of the two kinds: a texture beside each surface, and the map made from them.
+// One of the two kinds: a texture read from each surface, and the map made from these.
 struct Map {
     GLenum format;
     const char* fragment;
@@ -165,7 +164,7 @@ void begin_effect_maps(const WindowRect& where) {
     s_mask.tried = s_depth.tried = false;
 }
 
-// A picture between two real ones has no surface of its own; the last real one's map has to do.
+// A generated picture has no surface of its own, and uses the last real one's map.
 static GLuint texture_of(Map& map) {
     if (!map.tried) {
         map.tried = true;

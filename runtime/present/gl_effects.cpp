@@ -121,7 +121,7 @@ static bool load(int index) {
     return slot.loaded;
 }
 
-// What the renderer has to record besides colours, for the chains that are on.
+// What the renderer has to record besides colors, for the chains that are on.
 static void update_needs() {
     bool mask = false, depth = false;
     for (int i = 0; i < SLOTS; i++) {
@@ -206,7 +206,7 @@ static void say_failed(int index, const PfxPass& pass, const char* why) {
 
 // --- Running ---
 
-// A chain on its way over one picture.
+// One run of a chain over a picture.
 struct Run {
     Slot& slot;
     const WindowRect& where; // in the window
@@ -242,7 +242,7 @@ static void clear_target(const GlTarget& t) {
     p_glClear(GL_COLOR_BUFFER_BIT);
 }
 
-// False: the card has none so large.
+// Returns false if the card doesn't support textures that large.
 static bool prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
     const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8, filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
     const auto fit = [&](GlTarget& target, GLenum as, GLenum how) {

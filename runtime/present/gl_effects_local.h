@@ -1,10 +1,10 @@
-// Between the effects' own files.
+// What the effects' files share.
 #pragma once
 
 #include "runtime/present/effect_chain.h"
 #include "runtime/present/gl_present_local.h"
 
-// Maps of the picture in the window beside its colours, made from the renderer's surfaces when first asked for
+// Maps that show more of the window's picture than its colors, made from the renderer's surfaces on first use
 // (gl_effect_maps.cpp). 0: there is none.
 void effect_maps_set_depth_wanted(bool on);
 void begin_effect_maps(const WindowRect& where);

@@ -16,14 +16,14 @@
 constexpr u64 NS_A_SECOND = 1000000000;
 
 static std::atomic<bool> s_on, s_suspended;
-static bool s_waited; // the last picture stood there until the guest's next frame was due
+static bool s_waited; // the last picture was shown until the guest's next frame was due
 static struct {
     double source_hz, target_hz;
     int kind;
     bool follows_flips;
 } s_config;
 
-// What is forgotten whenever pictures don't follow each other any longer.
+// Reset whenever a picture doesn't follow the last one.
 struct Blending {
     int held; // frames: 0 to 2
     int current;

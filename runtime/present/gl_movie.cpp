@@ -1,4 +1,4 @@
-// Pictures that the host has finished itself, such as those of movies, which the console's memory holds in another form.
+// Shows pictures that the host has finished itself, such as those of movies, which VRAM holds in another format.
 #include "runtime/gpu/timeline.h"
 #include "runtime/present/gl_present_local.h"
 

@@ -70,7 +70,7 @@ static void draw_osd(const WindowSize& window) {
     static OsdImage s_text_image, s_bar_image;
     static bool s_has_text, s_has_bar;
     const auto [scale, margin, room] = host_osd_layout(window.w, window.h);
-    // A picture between two of the guest's has what the newer one has: that is finished already, and comes next.
+    // A generated picture gets the same texts as the guest's picture after it, which is finished already and comes next.
     if (!g_present_kind.generated) {
         s_has_text = host_osd_image(s_text_image, room);
         s_has_bar = host_osd_volume_image(s_bar_image);
@@ -108,7 +108,7 @@ void draw_overlays() {
     psx_host_hud_draw(window.w, window.h);
     psx_host_overlay_draw(window.w, window.h);
     gl_rest();
-    draw_osd(window); // a menu would hide what it has just caused
+    draw_osd(window); // last, or a menu would hide the messages that it has just caused
     gl_rest();
     host_osd_present_done();
 }
@@ -136,7 +136,7 @@ bool gl_renderer_load_bezel(const char* path) {
     return is_shown;
 }
 
-// It fills the window in its own shape; what hangs over is cut off.
+// The bezel fills the window and keeps its shape; what doesn't fit is cut off.
 bool draw_bezel() {
     if (!s_bezel.tex) return false;
     const WindowSize window = window_size();

@@ -1,4 +1,4 @@
-// Draws a part of a texture into a part of the window, in the way that suits its size there.
+// Draws a part of a texture into a part of the window, sampled in a way that suits its size there.
 #include "runtime/gpu/display.h"
 #include "runtime/present/gl_present_local.h"
 
@@ -40,7 +40,8 @@ vec3 finished(vec3 color, float v) {
 }
 )";
 
-// One program for each way to sample, smoothed chroma and a finish: a card may carry out what it doesn't need, too.
+// There is one program for each combination of sampling, smoothed chroma and finish, because cards may execute branches that
+// aren't taken.
 static const char PICTURE_FRAGMENT[] = R"(
 in vec2 v_uv;
 out vec4 o;
@@ -174,7 +175,7 @@ static void set_filter(bool linear) {
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
 }
 
-// --- Scanlines, gamma, and a television's colours ---
+// --- Scanlines, gamma, and a television's colors ---
 
 void gl_renderer_set_scanlines(bool on, float strength) {
     gl_enter("set_scanlines");
@@ -224,7 +225,7 @@ bool finish_wanted(bool colored) {
 }
 
 void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored) {
-    constexpr int UNIT = 2; // pictures and blends use those before it
+    constexpr int UNIT = 2; // pictures and blends use the units before it
     p_glActiveTexture(GL_TEXTURE0 + UNIT);
     p_glBindTexture(GL_TEXTURE_2D, s_finish.colors);
     p_glActiveTexture(GL_TEXTURE0);
@@ -244,7 +245,7 @@ float vram_gain() { return gl_renderer_accurate_blending() ? 255.0f / 248 : 1; }
 void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLook& look) {
     if (s.w <= 0 || s.h <= 0 || to.w <= 0 || to.h <= 0) return;
     const float magnify_x = float(to.w) / float(s.w * s.scale), magnify_y = float(to.h) / float(s.h * s.scale);
-    // More detail than the window shows: each pixel is the mean of what it covers.
+    // If there is more detail than the window can show, each pixel is the mean of what it covers.
     const bool shrinks = s.scale > 1 && std::min(magnify_x, magnify_y) < 0.8f;
     const Sampling sampling = shrinks ? SAMPLE_AREA : look.sampling;
 

@@ -1,4 +1,4 @@
-// For those who bring pictures that the guest didn't draw: frame generation, and passes for times or eyes in between.
+// For code that shows pictures which the guest didn't draw: frame generation, and render passes for other moments or eyes.
 #pragma once
 
 #include "runtime/gte/gte.h"
@@ -13,11 +13,11 @@ struct WindowSize {
 };
 WindowSize window_size(); // in pixels, as the emulation thread saw it when it asked for the current picture
 inline WindowRect whole(const WindowSize& s) { return {0, 0, s.w, s.h}; }
-// What is drawn to become the window's picture. While another thread shows pictures that isn't the window itself.
+// Binds the framebuffer whose content becomes the window's picture. While the present thread runs, that isn't the window's own.
 void bind_window(GLenum target = GL_FRAMEBUFFER);
 void clear_window();
 void swap_window();
-extern bool (*g_instead_of_swap)(); // true: the picture is shown later, by whoever kept it
+extern bool (*g_instead_of_swap)(); // called before a swap; true: the picture was kept, and is shown later
 
 // --- Textures to draw into (gl_picture.cpp) ---
 
@@ -25,7 +25,7 @@ struct GlTarget {
     GLuint tex, fbo; // fbo 0: there can be none of this size
     int w, h;
 };
-// True when it was made anew: there is nothing in it.
+// Returns true if the target was created again, and therefore has no content.
 bool fit_target(GlTarget& target, int w, int h, GLenum format = GL_RGBA8, GLenum filter = GL_NEAREST);
 void free_target(GlTarget& target);
 void copy_window(const WindowRect& from, GlTarget& to); // stretched when sizes differ
@@ -41,12 +41,12 @@ struct PresentRequest {
     GteLens lens;
     u64 guest_cycle;
 };
-struct PresentKindNow { // whoever makes pictures between the guest's says so here
+struct PresentKindNow { // set by code that generates pictures
     bool generated;
-    u64 flip; // of the guest's pictures, the one it belongs to
+    u64 flip; // number of the guest's picture that it belongs to
 };
 extern PresentKindNow g_present_kind;
-void gl_present_redraw();                             // it will look different though nothing of the guest's changed
+void gl_present_redraw();                             // the next picture is drawn even if the guest's hasn't changed
 PresentRequest recorded_request(const void* payload); // of the render thread's RTH_PRESENT
 
 // --- More pictures than the guest draws (gl_interpolation.cpp) ---
@@ -71,19 +71,19 @@ struct InterpolationNow {
 InterpolationNow interpolation_now();
 bool interpolation_holds(); // each picture stays until the next, nothing is blended
 void interpolation_show(const GlTarget& before, const GlTarget& now, double part);
-// Shows what became due while the guest was kept from going on; returns how many pictures.
+// Shows the pictures that became due while the guest was delayed; returns how many.
 u32 interpolation_catch_up();
 
-// Whoever has better pictures between two of the guest's than their blend. On the thread with the context.
+// A source of pictures between two of the guest's that are better than a blend. Called on the thread with the context.
 struct BetweenPictures {
-    void (*begin)(const CapturedFrame& frame, bool fresh); // the time of a frame begins; fresh: it is a new one
-    bool (*show)(u64 due_ns);                              // the picture for that moment; false: it will be a blend
-    void (*reset)();                                       // frames don't follow each other any longer
-    void (*end)();                                         // the context goes
+    void (*begin)(const CapturedFrame& frame, bool fresh); // a frame's time begins; fresh: it is a new one
+    bool (*show)(u64 due_ns);                              // shows the picture for that moment; false: a blend is shown instead
+    void (*reset)();                                       // the next frame doesn't follow the last one
+    void (*end)();                                         // before the context is destroyed
 };
-extern const BetweenPictures* g_between_pictures; // null: nobody
+extern const BetweenPictures* g_between_pictures; // null: none
 
-// Pairs of eye pictures that take the guest's picture's place (runtime/render_pass/gl_stereo.cpp).
+// Pairs of pictures, one for each eye, that replace the guest's picture (runtime/render_pass/gl_stereo.cpp).
 struct EyePictures { // textures of the console's picture, `scale` pixels for one of its own
     GLuint tex[2];
     int scale;
@@ -91,6 +91,6 @@ struct EyePictures { // textures of the console's picture, `scale` pixels for on
 struct StereoPresenter {
     bool (*choose)(const PresentRequest& request, EyePictures* out); // false: there is none for now
     void (*forget)();
-    void (*end)(); // the context goes
+    void (*end)(); // before the context is destroyed
 };
-extern const StereoPresenter* g_stereo_presenter; // null: nobody
+extern const StereoPresenter* g_stereo_presenter; // null: none

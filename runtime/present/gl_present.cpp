@@ -1,4 +1,4 @@
-// The guest's picture, from the renderer's surfaces into the window.
+// Shows the guest's picture in the window, from the renderer's surfaces.
 #include "runtime/present/gl_present_local.h"
 
 #include "runtime/core/cycles.h"
@@ -23,7 +23,7 @@ static struct {
 PresentKindNow g_present_kind;
 const StereoPresenter* g_stereo_presenter;
 
-// The window's picture without texts, for as long as the guest stands still.
+// The window's picture without texts, to show it again while the guest is paused.
 static GlTarget s_hold, s_joined;
 static bool s_hold_valid;
 
@@ -55,7 +55,7 @@ static bool is_same(const VramRect& a, const VramRect& b) {
     return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-// A window of another size is empty at first, and the display may take a while to change it.
+// After a change of size the window is empty, and the display may take a while to show the new size.
 static void watch_window_size() {
     constexpr int SETTLES_WITHIN = 30;
     static WindowSize s_size;
@@ -64,7 +64,7 @@ static void watch_window_size() {
     s_size = size;
 }
 
-// A picture that would look as the last one needn't be drawn.
+// Whether a picture may look different from the last one; otherwise it needn't be drawn.
 static bool is_news(PresentPath path, const VramRect& rect, bool dirty) {
     return dirty || s_present.forced > 0 || s_present.last != path || !is_same(rect, s_present.last_rect) ||
            overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs() || present_shot_wanted();
@@ -88,7 +88,7 @@ void gl_present_redraw() { draw_next(2); }
 void gl_renderer_invalidate_present() {
     gl_enter("invalidate_present");
     if (g_stereo_presenter) g_stereo_presenter->forget();
-    draw_next(8); // more than can be on their way to the display
+    draw_next(8); // more than can be queued for the display
     interpolation_reset();
 }
 
@@ -124,7 +124,7 @@ WindowRect fit_window_picture(bool is_43, ScreenPart part) {
     return display_fit_part(display_fit(size.w, size.h, num, den), part);
 }
 
-// Black, and the bezel around it.
+// Clears the window, and draws the bezel around a black screen.
 static void clear_screen() {
     const WindowRect screen = fit_window_picture(s_present.last_is_43, {});
     clear_window();
@@ -203,7 +203,7 @@ static ShownSurface vram_surface(int x, int y, int w) {
     return shown_from(tile ? *tile : g_targets->vram, x, y);
 }
 
-// What is displayed beyond VRAM's right or lower edge comes from the other side. Its pieces are put together first.
+// A displayed area that goes beyond VRAM's right or lower edge wraps around. Its parts are joined in a texture first.
 static ShownSurface joined_surface(const VramRect& shown) {
     const int w = shown.width(), h = shown.height(), from = g_targets->vram.scale, to = g_gl.out_scale;
     fit_target(s_joined, w * to, h * to);
@@ -248,7 +248,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
                          bool dirty) {
     const bool is_43 = path == PATH_VRAM && (r.is_43 || r.wide); // without its margins a wide picture is 4:3
     const int w = rect.width();
-    if (!g_present_kind.generated) note_for_effects(surface, r, path, w); // else only colours are there
+    if (!g_present_kind.generated) note_for_effects(surface, r, path, w); // generated pictures only have colors
     if (interpolation_runs()) {
         interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.part, r.smooth, is_43, path, rect, dirty});
         postfx_forget_source(); // the guest draws there again
@@ -295,7 +295,7 @@ void present_now(const PresentRequest& r) {
     const VramRect watched = goes_round ? ALL_VRAM : slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
     watch_window_size();
-    const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part; // on the screen, and is the same else
+    const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part; // on the screen, even if otherwise unchanged
     if (show_eyes(r, rect)) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
     } else if (has_moved || is_news(path, rect, dirty)) {

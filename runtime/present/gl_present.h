@@ -1,5 +1,5 @@
-// Pictures of the OpenGL renderer in the window: straight from its copy of VRAM, with effects, bezel and the host's
-// texts. All of it belongs to the thread that has the context. The frame's way to here: runtime/frame/present.cpp.
+// Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's texts.
+// Everything is called on the thread that has the context. runtime/frame/present.cpp shows how a frame gets here.
 #pragma once
 
 #include "common/types.h"
@@ -10,17 +10,17 @@
 struct SDL_Window;
 
 // --- For the renderer ---
-bool gl_present_start();                     // with its context current and empty_vao made; says why not
-void gl_present_end();                       // before the context goes
-constexpr int RTH_PRESENT = 31;              // type of the records that presenting writes for the render thread
-void gl_present_replay(const void* payload); // and how that carries them out
+bool gl_present_start();                     // context current and empty_vao created; false: failed, see the log
+void gl_present_end();                       // before the context is destroyed
+constexpr int RTH_PRESENT = 31;              // type of the records that presenting creates for the render thread
+void gl_present_replay(const void* payload); // executes one of these
 void gl_present_thread_start();              // with the context current, before the render thread takes it
 void gl_present_thread_stop();               // with the context current again
 SDL_Window* gl_context_window();             // with which the main context is current
 extern const GpuWindow GL_WINDOW;
 
-// --- For the frame loop, one of them a frame ---
-// The displayed part of VRAM. One that would look as the last did isn't drawn.
+// --- For the frame loop, one of these per frame ---
+// The displayed part of VRAM. It is only drawn if it may look different from the last picture.
 void gl_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, bool smooth, bool is_43);
 // The wide picture, or VRAM if there is no such surface.
 void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, ScreenPart part, bool smooth);
@@ -29,11 +29,11 @@ void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool 
 void gl_renderer_note_present_depth24(bool on); // the next finished picture is a movie's
 void gl_renderer_present_blank();
 bool gl_renderer_present_hold_last();  // the last one again; false: there is none
-void gl_renderer_invalidate_present(); // another state was loaded: nothing that was shown counts any longer
+void gl_renderer_invalidate_present(); // another state was loaded, so the next pictures are drawn in any case
 
 // --- How it looks: the player's settings, at any time once the renderer works ---
 void gl_renderer_set_display_aspect(int num, int den);
-// Makes the aspect one that the renderer can hold; true: it was another.
+// Changes the aspect to one that the renderer supports; returns whether it was another.
 bool gl_renderer_fit_wide_aspect(int width, int* num, int* den);
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture; null removes it
 bool gl_renderer_load_bezel(const char* path);             // the same from an image file
@@ -51,26 +51,26 @@ struct PostEffects {
     float bloom, bloom_threshold;
     int aa;
     u64 bloom_runs, aa_runs;
-    u64 reused;                      // passes that pictures in between took from the real one
-    std::string chain, chain_status; // the player's file, and how it went with it
+    u64 reused;                      // passes for which generated pictures used the real one's result
+    std::string chain, chain_status; // the player's file, and whether it works
     std::vector<PfxUniform> live;    // what psx_host_set_post_uniform set
 };
 PostEffects gl_renderer_post_effects();
-// For any shader of such a chain that has a uniform of this name; on any thread.
+// Sets the uniform of this name in every effect chain that has it, built-in ones included; on any thread.
 void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w);
 
 // --- How it is shown ---
-void gl_renderer_set_swap_interval(int n); // 0 at once, 1 with the display, -1 with it while in time
-// Counts from the render thread's next start on: a thread of its own waits for the display, with 2 to 4 pictures.
+void gl_renderer_set_swap_interval(int n); // 0 immediate, 1 vsync, -1 adaptive vsync
+// Takes effect at the render thread's next start: another thread waits for the display, with a queue of 2 to 4 pictures.
 void gl_renderer_set_present_thread(bool on, int slots);
 int gl_renderer_present_thread_json(char* text, size_t size); // a member of an object
 
 // Pictures between those of the guest, blended from the two around them.
 void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
 void gl_renderer_set_interpolation_blend(int kind);
-void gl_renderer_set_interpolation_suspended(bool on); // while the guest stands still or shows a movie
+void gl_renderer_set_interpolation_suspended(bool on); // while the guest is paused or shows a movie
 void gl_renderer_set_interpolation_source(int source); // 1: only new pictures count as frames, 0: every vertical blank
-int gl_renderer_interpolation_owns_cadence();          // the last picture waited for the guest's next frame. Says so once
+int gl_renderer_interpolation_owns_cadence();          // whether the last picture waited for the next frame; true only once
 bool interpolation_runs();                             // on, and not suspended
 struct InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
     u64 captures, repeats, shown;
@@ -81,7 +81,7 @@ struct InterpolationCounts { // the guest's frames that were kept, those that on
 };
 InterpolationCounts gl_renderer_interpolation_counts();
 
-// --- What happened ---
+// --- Diagnostics ---
 PresentCounts gl_renderer_present_probe_take();
 constexpr int SWAP_GAPS = 64;
 bool gl_renderer_swap_gaps(u64 (&counts)[SWAP_GAPS]); // by milliseconds between pictures; false: PSX_PRESENT_TIMING isn't 1

@@ -1,4 +1,4 @@
-// What presentation on OpenGL shares among its own files.
+// What the files of OpenGL presentation share.
 #pragma once
 
 #include "runtime/present/display_fit.h"
@@ -15,7 +15,7 @@ void picture_program_end();
 extern const char PRESENT_VERTEX[];
 void draw_whole_viewport();
 
-// A part of a texture, in units of which the texture is `extent` large, `scale` of its pixels to one.
+// A part of a texture. Each unit is `scale` of the texture's pixels; the whole texture is `extent` units large.
 struct PictureSource {
     GLuint tex;
     float extent_w, extent_h;
@@ -24,7 +24,8 @@ struct PictureSource {
     bool is_vram = false;     // its white may be lower
     bool from_window = false; // its first row is the lowest
 };
-// The console's 31 steps of a colour are 8 wide on the renderer's surfaces when it blends exactly: white is 248 there.
+// The factor to full brightness: with accurate blending, surfaces hold the console's 31 steps in multiples of 8, and white is
+// 248.
 float vram_gain();
 
 inline PictureSource whole_texture(GLuint tex, int w, int h) { return {tex, float(w), float(h), 0, 0, w, h}; }
@@ -40,39 +41,39 @@ struct PictureLook {
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
 
-// Scanlines, gamma and a television's colours, as the player set them, for any program that has GLSL_FINISH. Those colours
-// are for movies and pictures from VRAM: others are finished in that already.
+// The player's scanlines, gamma and television colors, for any program that includes GLSL_FINISH. The colors are only applied
+// to movies and pictures from VRAM; other pictures have them already.
 extern const char GLSL_FINISH[]; // vec3 finished(vec3 color, float v)
 struct FinishUniforms {
     GLint gamma, strength, lines, colors, has_colors;
 };
 FinishUniforms find_finish_uniforms(GLuint program);
 void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored);
-bool finish_wanted(bool colored); // else there is no need of it
+bool finish_wanted(bool colored); // false: there is nothing to apply
 void follow_screen_colors();      // on the emulation thread
 
-void gl_present_window_end(); // the second one, of the present thread's time (gl_window.cpp)
+void gl_present_window_end(); // destroys the hidden window of the present thread's time (gl_window.cpp)
 
 // --- Frames (gl_present.cpp, gl_movie.cpp) ---
 
 void present_now(const PresentRequest& request);
 
 WindowRect fit_window_picture(bool is_43, ScreenPart part);
-// What is around the picture: the bezel, but black on the screen. Returns the picture's place.
+// Clears what is around the picture and draws the bezel, if there are bars. Returns the picture's place.
 WindowRect begin_picture(bool is_43, ScreenPart part);
-// Once it is drawn: effects, record, texts and swap.
+// Completes a picture that was drawn: effects, record, texts and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
-// The window shows it. `watched`: where a change makes another picture.
+// Remembers what the window shows. `watched`: the part of VRAM in which a change makes the next picture look different.
 void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched);
 void movie_picture_end();
 
 // --- Texts and menus over it (gl_overlays.cpp) ---
 
-// What only the emulation thread may ask for.
+// What only the emulation thread may query.
 struct Overlays {
     WindowSize window;
     OverlayImages images;
-    bool wanted; // something is to be seen, or has just gone
+    bool wanted; // something is visible, or has just disappeared
 };
 Overlays collect_overlays();
 void use_overlays(const Overlays& overlays); // for the next picture
@@ -94,13 +95,13 @@ struct ShownSurface {
     int x, y;
     int scale;
 };
-// Where the next picture comes from, for effects that look at more than colours; and the middle of a wide one. Pictures that
-// follow without a source of their own take what the last one gave.
+// Tell effects that need more than colors where the next picture comes from, and the middle of a wide one. Later pictures
+// without a source of their own use the last one's maps.
 void postfx_note_source(const ShownSurface& surface, int w, int h);
 void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, int margin);
 void postfx_forget_source();
 void postfx_note_lens(const GteLens& lens);
-// `real`: the guest drew it, it isn't one in between.
+// `real`: drawn by the guest, not generated.
 void postfx_present(bool real, const WindowRect& where);
 void postfx_end();
 

@@ -1,4 +1,4 @@
-// Presents that the emulation thread writes down for the render thread, with the menus' pictures of that moment.
+// Records presents for the render thread, together with the menus' current images.
 #include "runtime/present/gl_present_local.h"
 
 #include "runtime/opengl/gl_thread.h"
@@ -45,5 +45,5 @@ void gl_present_replay(const void* payload) {
     if (o.menu.pixels) o.menu.pixels = pixels + rewind;
     use_overlays(command.overlays);
     present_now(command.request);
-    use_overlays({command.overlays.window, {}, false}); // the pixels go with the record
+    use_overlays({command.overlays.window, {}, false}); // the pixels are only valid as long as the record
 }

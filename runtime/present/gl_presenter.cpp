@@ -1,4 +1,4 @@
-// OpenGL's way into the window, as the frame loop takes it.
+// OpenGL's table for showing pictures in the window, which the frame loop uses.
 #include "platform/environment.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
@@ -10,7 +10,7 @@ static u64 flags() {
     return SDL_WINDOW_OPENGL;
 }
 
-// PSX_GL_FORCE_CPU_PRESENT=1: what is shown goes through memory, to tell faults of drawing from those of showing.
+// PSX_GL_FORCE_CPU_PRESENT=1: pictures are shown from memory, to tell errors in drawing from errors in presentation.
 static bool goes_through_memory() {
     static const bool s_wanted = env_on("PSX_GL_FORCE_CPU_PRESENT");
     return s_wanted;

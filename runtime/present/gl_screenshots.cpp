@@ -1,6 +1,6 @@
-// Screenshots of the window as the player sees it: single ones, or with PSX_PRESENT_SHOT_BURST=N the N pictures that
-// follow a request, which shows how those between two of the guest's were made. PSX_PRESENT_SHOT_GENERATED=1 takes single
-// ones only of such.
+// Screenshots of the window as the player sees it. With PSX_PRESENT_SHOT_BURST=N a request saves the next N pictures, to
+// compare generated ones with the guest's. With PSX_PRESENT_SHOT_GENERATED=1 single screenshots are only taken of generated
+// pictures.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/png.h"

@@ -1,5 +1,5 @@
-// The window's own picture, and the swap that shows it: here, or on a thread that waits for the display in our place.
-// That thread has a second context. Pictures are drawn into slots, textures that both contexts share, and fences tell
+// The window's picture, and the buffer swap that shows it: here, or on a present thread that waits for the display instead.
+// That thread has a second context. Pictures are drawn into slots: textures that both contexts share, with fences that tell
 // each side when the other is done with one.
 #include "runtime/present/gl_present_local.h"
 
@@ -17,7 +17,7 @@ namespace {
 
 struct Slot {
     GlTarget picture;
-    u32 generation; // its texture was made anew that often
+    u32 generation; // how often its texture was created
 };
 // The present thread's half: framebuffers aren't shared.
 struct SlotView {
@@ -38,12 +38,12 @@ static struct {
     int applied_interval;
 } s_thread;
 
-// Two threads that use one window both make its buffers anew when its size changes, and drivers crash over that. So while the
-// present thread runs, the main context has a window of its own, which nobody sees.
+// If two threads use one window, both recreate its buffers when its size changes, and drivers crash. So while the present
+// thread runs, the main context has a hidden window of its own.
 SDL_Window* gl_context_window() { return s_thread.runs ? s_thread.apart : g_gl.win; }
 static void move_context(SDL_Window* window) { SDL_GL_MakeCurrent(window, static_cast<SDL_GLContext>(g_gl.ctx)); }
 
-// The slot to draw into; null: there is no present thread, or no more.
+// Returns the slot to draw into; null: there is no present thread, or it has just been stopped.
 static Slot* current_slot() {
     if (!s_thread.runs) return nullptr;
     Slot& slot = s_thread.slots[pt_current()];
@@ -70,7 +70,8 @@ void clear_window() {
 
 // --- The swap ---
 
-// With PSX_PRESENT_TIMING=1: how many pictures came so many milliseconds after the one before. The last: or later.
+// With PSX_PRESENT_TIMING=1: counts pictures by the milliseconds since the previous one. The last entry includes all longer
+// gaps.
 static std::atomic<u64> s_gaps[SWAP_GAPS];
 
 static bool counts_gaps() {

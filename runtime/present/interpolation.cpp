@@ -19,7 +19,7 @@ bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now_t
         s = {};
         return false;
     }
-    // Frames never arrive exactly on time; the beat goes on unless there was a long break.
+    // Frames never arrive exactly on time; the schedule continues unless there was a long break.
     constexpr int BREAK = 4;
     const bool continues = s.guest_end > 0 && s.guest_end <= now + interval && now <= s.guest_end + BREAK * interval;
     s.start = continues ? s.guest_end : now;

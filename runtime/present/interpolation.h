@@ -1,5 +1,5 @@
-// When the display shows more pictures than the guest draws: at which moments, and how far between two frames of the
-// guest each of them lies. Plain arithmetic on the ticks of any one clock.
+// For displays that show more pictures than the guest draws: when each picture is due, and how far it is between two of the
+// guest's frames. Times are in ticks of any one clock.
 #pragma once
 
 #include "common/types.h"
@@ -29,9 +29,9 @@ u64 frame_interpolation_schedule_end(const FrameInterpolationSchedule& s);
 
 // Many games draw a new frame only every second or third vertical blank. Blending is then spread over all of that time.
 struct FrameFlipTracker {
-    u32 since = 0;   // vertical blanks since the last new frame, its own counted
-    u32 cadence = 1; // how many the frame before lasted, 1 to 4
+    u32 since = 0;   // vertical blanks since the last new frame, including its own
+    u32 cadence = 1; // how many the previous frame lasted, 1 to 4
     u32 flips = 0;   // new frames seen
 };
-// Once for each vertical blank. Returns how many repeats this one makes: 0 for a new frame.
+// Call once for each vertical blank. Returns how often the frame has been repeated: 0 for a new one.
 u32 frame_flip_tracker_vblank(FrameFlipTracker& t, bool flip, BlendPhase* phase);

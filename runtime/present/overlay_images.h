@@ -1,4 +1,4 @@
-// Pictures that the host lays over the game's, whichever renderer shows it: 0xAARRGGBB; null: none.
+// Pictures that the host draws over the game's, with any renderer: 0xAARRGGBB; null: none.
 #pragma once
 
 #include "common/types.h"
@@ -8,5 +8,5 @@ struct OverlayImages {
         const u32* pixels;
         int w, h;
     } rewind, menu; // the first at the window's lower edge, the second over all of it
-    float slide;    // how far the first has come up from below
+    float slide;    // how far the first has slid in from below
 };

@@ -1,5 +1,5 @@
-// Small pictures of the last ten seconds in the window, to see afterwards what a player saw. Takes memory and time only
-// once it is armed, by PSX_PRESENT_IMAGE_RING=1 or by whoever wants to look. One thread presents; any thread may ask.
+// Keeps small copies of what the window showed in the last ten seconds, to check afterwards what a player saw. Takes memory and
+// time only once it is armed, by PSX_PRESENT_IMAGE_RING=1 or by a call. One thread presents; any thread may query.
 #pragma once
 
 #include "common/types.h"
@@ -9,12 +9,12 @@ constexpr int PRESENT_IMAGE_HEIGHT = 120, PRESENT_IMAGE_CAPACITY = 600;
 int present_image_ring_thumb_w(int w, int h); // of a picture of that size, 1 to 720; 0: it has none
 
 bool present_image_ring_arm();               // false: no memory
-void present_image_ring_set_frozen(bool on); // what is there stays
+void present_image_ring_set_frozen(bool on); // true: keeps the pictures that it has
 bool present_image_ring_frozen();
 
 // --- For presenters ---
 bool present_image_ring_accepting();
-// PRESENT_IMAGE_HEIGHT rows of four bytes a pixel: red, green, blue and one more.
+// PRESENT_IMAGE_HEIGHT rows with four bytes per pixel: red, green, blue and an unused one.
 void present_image_ring_push(u32 frame, const u8* rgba, int width, bool lowest_row_first);
 void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h); // of any size
 

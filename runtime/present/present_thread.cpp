@@ -125,7 +125,7 @@ int pt_current() {
     return state().running ? state().current : -1;
 }
 
-// -1: none. The one after the current first, so that all take turns.
+// Returns a free slot, or -1. The search begins after the current one, so that all take turns.
 static int find_free(const PresentState& s) {
     for (int i = 1; i < s.config.slots; i++) {
         const int index = (s.current + i) % s.config.slots;

@@ -1,5 +1,5 @@
-// A thread that shows finished pictures, so that nobody else waits for the display. Pictures lie in two to four slots:
-// one is being drawn, the others wait to be shown or are free. It knows no graphics library.
+// A thread that shows finished pictures, so that no other thread has to wait for the display. There are two to four slots: one
+// is being drawn, the others are waiting to be shown, or free. Independent of any graphics library.
 #pragma once
 
 #include "common/types.h"
@@ -8,25 +8,25 @@ constexpr int PT_SLOTS = 4;
 
 struct PtConfig {
     int slots;                                            // 2 to 4
-    bool (*bind)(void* context, bool on);                 // the present thread takes its graphics context, or lets go of it
-    u64 (*present)(void* context, int slot, u64 payload); // shows it; the answer stays with the slot
-    void (*release)(void* context, u64 result);           // of an answer that nobody took; may be null
+    bool (*bind)(void* context, bool on);                 // makes the present thread's graphics context current, or releases it
+    u64 (*present)(void* context, int slot, u64 payload); // shows it; the result is kept with the slot
+    void (*release)(void* context, u64 result);           // frees a result that wasn't taken; may be null
     void* context;
 };
 bool pt_start(const PtConfig& config);
-void pt_stop(); // after everything handed over was shown
+void pt_stop(); // after showing everything that was submitted
 bool pt_running();
 
 // --- For the thread that draws ---
 int pt_current(); // the slot to draw into; -1: it doesn't run
-// Hands over that slot and takes the next free one, waiting for it if need be. *previous: what the last showing of the
-// new slot answered, 0 if never shown.
+// Submits that slot and takes the next free one, waiting if necessary. *previous: what `present` returned when the new slot was
+// last shown, 0 if it never was.
 int pt_submit(u64 payload, u64* previous);
 void pt_drain(); // waits until everything is shown
 
 struct PtStats {
     u64 submits, presents;
-    u64 waits, wait_ns; // handing over found no free slot
+    u64 waits, wait_ns; // pt_submit found no free slot
     u64 present_ns, present_ns_max;
     int slots, queued_high;
 };

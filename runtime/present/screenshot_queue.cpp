@@ -5,8 +5,8 @@
 #include <mutex>
 
 static std::mutex s_present_shot_mtx;
-static char s_present_shot_path[SHOT_PATH_BYTES]; // "": nothing is asked for
-static std::atomic<bool> s_present_shot_taken;    // and not done: it may take several pictures
+static char s_present_shot_path[SHOT_PATH_BYTES]; // "": no request
+static std::atomic<bool> s_present_shot_taken;    // but not done: it may take several pictures
 static std::atomic<u32> s_present_shot_seq;
 static std::atomic<int> s_present_shot_ok;
 

@@ -1,4 +1,4 @@
-// A screenshot that was asked for, on its way to whoever shows the next picture. On any thread.
+// Passes a request for a screenshot to the presenter of the next picture. On any thread.
 #pragma once
 
 #include "common/types.h"
@@ -6,10 +6,10 @@
 constexpr int SHOT_PATH_BYTES = 512;
 
 int present_shot_queue(const char* path); // 0: no such path. A second one before the next picture replaces the first.
-u32 present_shot_seq();                   // screenshots finished, well or not
-int present_shot_ok();                    // how the last one went
+u32 present_shot_seq();                   // screenshots finished, including failed ones
+int present_shot_ok();                    // whether the last one succeeded
 
 // --- For presenters, just before they show a picture ---
-bool present_shot_wanted();                  // somebody waits for pictures, even if they look as the last one
-int present_shot_take(char* path, int size); // 1: there is a request, which is now theirs
+bool present_shot_wanted();                  // the next picture has to be presented, even if it looks like the last one
+int present_shot_take(char* path, int size); // 1: there was a request, which the caller now has to handle
 void present_shot_done(int ok);

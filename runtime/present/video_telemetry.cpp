@@ -7,8 +7,8 @@
 #include <atomic>
 #include <cstdio>
 
-// Readers don't lock the presenter out: what it writes is framed by a counter that is odd meanwhile, and a reader that
-// sees the counter move tries again.
+// Readers don't block the presenter: a version counter is odd while it writes, and a reader that sees the counter change tries
+// again.
 using Version = std::atomic<u64>;
 constexpr int READ_ATTEMPTS = 3;
 

@@ -1,4 +1,4 @@
-// When pictures reached the window, and how the latest was made. One thread presents; any thread may ask.
+// When pictures reached the window, and how the latest was made. One thread presents; any thread may query.
 #pragma once
 
 #include "common/types.h"
@@ -15,12 +15,12 @@ void psx_video_telemetry_present_at(int status, u64 time_us);
 // --- How evenly they came ---
 struct VideoCadenceStats {
     u32 valid; // 0: it changed too fast to be read
-    u32 swaps; // times between pictures that were looked at
+    u32 swaps; // intervals between pictures that were measured
     u32 mean_us, p50_us, p95_us, p99_us, max_us;
-    u32 hitches; // times above one and a half of the median
+    u32 hitches; // intervals over 1.5 times the median
     double span_ms, fps;
 };
-// Looks at the last window_ms, or with 0 at everything kept. `reset`: the next picture starts afresh.
+// Evaluates the last window_ms, or everything kept if that is 0. `reset`: starts over with the next picture.
 void psx_video_telemetry_cadence(int window_ms, int reset, VideoCadenceStats* out);
 int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text, int size); // without braces
 

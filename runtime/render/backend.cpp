@@ -1,4 +1,4 @@
-// The gr_ functions: each hands its arguments to the selected table, past operations that the table leaves out.
+// The gr_ functions: each passes its arguments to the selected table, and skips operations that are null there.
 #include "runtime/render/backend.h"
 
 #include "runtime/opengl/gl_renderer.h"
@@ -17,7 +17,7 @@ static int s_code = GR_SOFTWARE;
 
 // --- choosing ---
 
-// Each renderer brings a function that answers with its table, or null when the host can't run it.
+// Each renderer has a function that returns its table, or null if the host can't run it.
 static const struct {
     int code;
     const char* name;
@@ -42,7 +42,7 @@ void gr_set_backend(int code) {
             std::printf("psxtovel: renderer = %s requested but unavailable — falling back to software\n", renderer.name);
         }
     }
-    sw_set_faithful_authority(s_code == GR_VULKAN); // only the guest sees what it draws then
+    sw_set_faithful_authority(s_code == GR_VULKAN); // then only the guest sees what the software renderer draws
     if (s_code == GR_SOFTWARE) s_table = soft_thread_start();
 }
 

@@ -1,7 +1,7 @@
-// What draws: one table of operations for each renderer, and the gr_ functions through which the picture chip
-// reaches the selected one. An operation that a table leaves null is skipped and answers 0.
+// The renderers: one table of operations for each, and the gr_ functions through which the picture chip calls the selected one.
+// An operation that is null in the table is skipped and returns 0.
 //
-// Coordinates are VRAM pixels. 15-bit colours are as VRAM has them: red lowest, mask bit 15.
+// Coordinates are VRAM pixels. 15-bit colors are in VRAM's format: red in the lowest bits, the mask in bit 15.
 #pragma once
 
 #include "common/types.h"
@@ -47,28 +47,28 @@ struct ProjectedVertex {
     double u, v;
     double r, g, b; // 0 to 1
 };
-// What a renderer may offer beyond the console's own operations: all of it or none.
+// Optional operations beyond the console's own; a renderer has all of them or none.
 struct GpuBackendExtras {
     int (*select_texture_bank)(u32 bank);           // for the textured draws that follow; 0 none
-    int (*select_texture_bank_live_clut)(u32 bank); // palettes from VRAM
+    int (*select_texture_bank_live_clut)(u32 bank); // the same, with palettes from VRAM
     void (*note_wide_triangle_recovery)(int kept);
     int (*wants_depth)();     // whether positions and depths of vertices are of any use
-    int (*draws_projected)(); // now
-    void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // but for its corners
+    int (*draws_projected)(); // whether the function below works now
+    void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // ignores the shape's corners
 };
 
 // --- choosing ---
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
-void gr_set_backend(int code);       // what isn't available falls back to software
-int gr_backend();                    // what was really selected
+void gr_set_backend(int code);       // falls back to software if it isn't available
+int gr_backend();                    // the one that is really in use
 const GpuBackendExtras* gr_extras(); // null: it has none
-void gr_refresh_backend();           // the selected renderer has another table now
+void gr_refresh_backend();           // after the selected renderer has changed its table
 void gr_init(u16* vram);
-void gr_finish(); // before looking at that VRAM, or changing it, without the functions below
+void gr_finish(); // before accessing that VRAM other than through the functions below
 
 // --- settings ---
 void gr_set_scale(int scale);
-int gr_wanted_scale(); // the one that was asked for; renderers may have to do with less
+int gr_wanted_scale(); // as requested; the renderer's own may be lower
 int gr_scale();
 int gr_set_texture_filter(int mode);
 int gr_texture_filter();

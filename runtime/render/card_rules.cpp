@@ -24,7 +24,7 @@ void VramUploads::add(const VramRect& rect) {
 }
 
 bool VramUploads::meet(const VramRect& rect) const {
-    // Asked for every primitive, so without looking for what can't be.
+    // Called for every primitive, so it skips checks whose result is known.
     const auto met = [&](const VramRect& part) {
         const auto overlaps = [&](const VramRect& r) {
             return (r.x0 <= part.x1) & (part.x0 <= r.x1) & (r.y0 <= part.y1) & (part.y0 <= r.y1);
@@ -66,7 +66,7 @@ bool DrawnPages::has(const VramRect& rect) const {
 }
 
 std::vector<VramRect> DrawnPages::take(const VramRect& rect) {
-    VramUploads boxes; // joins those of a picture that reaches over several pages
+    VramUploads boxes; // merges the boxes of a picture that covers several pages
     each_page(rect, [&](size_t page, const VramRect& part) {
         if (m_boxes[page].overlaps(part)) boxes.add(std::exchange(m_boxes[page], {}));
     });
@@ -80,7 +80,7 @@ VramRect DrawnPages::around() const {
 }
 
 VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window) {
-    // A window puts some of a coordinate's bits in place of the primitive's.
+    // A texture window replaces some of the coordinate's bits.
     const auto windowed = [](int& low, int& high, u32 mask, u32 offset) {
         if (!mask) return;
         low = int((mask & offset) * 8);
@@ -105,12 +105,12 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     const bool steep = std::abs(dy) > std::abs(dx);
     const float along = steep ? dy : dx, across = steep ? dx : dy;
     const float slope = along != 0 ? across / along : 0;
-    // The middle of the band within a pixel: it runs through the places where pixels are sampled. Halfway between two of them, the
-    // console has already stepped, but not in steep lines.
+    // The middle of the band within a pixel: it runs through the points where pixels are sampled. Halfway between two pixels,
+    // the console has already stepped to the next one, except in steep lines.
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
     const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, steep ? -across : across);
-    // Colours change from one end's corner to the other's. Behind that there is one more pixel.
+    // Colors change from one end's corner to the other's, followed by one more pixel.
     struct Cut {
         bool second_end;
         float reached; // in the pixel there
@@ -146,14 +146,14 @@ static ShownRange shown_range(const GpuShape& shape, int GpuCorner::*texel, int 
     const double right = double(axis.right) / double(axis.area), down = double(axis.down) / double(axis.area);
     const double corner = right * CORNER_X + down * CORNER_Y;
     const double moved = axis.moved(scale);
-    // The bilinear filter goes to the middle of its own pixel by itself. The edge-directed one has nothing to do at scale 1.
+    // The bilinear filter moves to its pixel's center by itself. The edge-directed one does nothing at scale 1.
     if (filter != NO_FILTER)
         return {scale == 1 && filter == EDGE_DIRECTED ? axis.shown() : axis.filtered(),
                 float(moved - corner - (filter == BILINEAR ? 0.5 / scale : 0))};
     if (shape.exact || (axis.right && axis.down)) return {axis.shown(), float(moved - corner + HAIR)};
 
-    // At the corners of the surface's pixels a coordinate is a multiple of `part`. So texels change either just there, or halfway
-    // between two corners: cards get what is farthest from both.
+    // At the corners of the surface's pixels a coordinate is a multiple of `part`. The shift is rounded to halfway between two
+    // multiples, which leaves the most room for a card's rounding errors.
     const double part = double(std::gcd(axis.area, axis.right + axis.down)) / double(std::abs(axis.area) * scale);
     return {axis.shown(), float((std::floor(moved / part + HAIR) + 0.5) * part - corner)};
 }
@@ -202,7 +202,7 @@ std::vector<VramCopy> PendingCopies::take() {
 
 // --- Batches ---
 
-// Whether one of `a`'s sides has all of `b` beyond it.
+// Whether one of `a`'s sides separates it from all of `b`.
 bool TwoPassTriangles::side_parts(const Triangle& a, const Triangle& b) {
     for (size_t i = 0; i < 3; i++) {
         const Corner &from = a[i], &to = a[(i + 1) % 3];

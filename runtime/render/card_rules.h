@@ -1,5 +1,5 @@
-// What the renderers on the graphics card have in common: what changed in video memory and still has to reach the card,
-// which texels a primitive shows, and what can be drawn at once.
+// What the renderers on the graphics card have in common: tracking which changes in VRAM the card still lacks, which texels a
+// primitive shows, and what can be drawn in one batch.
 #pragma once
 
 #include "common/types.h"
@@ -16,11 +16,12 @@
 class VramUploads {
 public:
     bool full() const { return m_rects.size() == MOST; }
-    // Joins what covers nothing else together. In a full list all become one rectangle; so send what is in there first.
+    // Merges rectangles if their union covers nothing else. If the list is full, all become one rectangle; to avoid that, send
+    // them first.
     void add(const VramRect& rect);
-    bool meet(const VramRect& rect) const; // which may go on beyond VRAM's right edge, at its left
-    bool have(const VramRect& rect) const; // all of it, in one piece
-    std::vector<VramRect> take();          // all of them, in no order that matters
+    bool meet(const VramRect& rect) const; // whether any overlaps it; `rect` may wrap around at VRAM's right edge
+    bool have(const VramRect& rect) const; // whether a single one contains all of it
+    std::vector<VramRect> take();          // removes and returns all of them, in any order
     const std::vector<VramRect>& rects() const { return m_rects; }
 
 private:
@@ -30,35 +31,36 @@ private:
 
 // --- Drawn by the card ---
 
-// Where textures don't know yet what was drawn. A box for each texture page: one around a picture and a texture far from it
-// would have all that lies between them. Rectangles that are asked for may go on beyond VRAM's right edge, at its left.
+// Areas that were drawn, but not yet copied to where textures are read. Each texture page has its own bounding box: a single
+// one around a picture and a texture far from it would include everything in between. The rectangles in queries may wrap
+// around at VRAM's right edge.
 class DrawnPages {
 public:
     void add(const VramRect& rect);
     bool has(const VramRect& rect) const;
-    std::vector<VramRect> take(const VramRect& rect); // the boxes there, which are known from now on
-    VramRect around() const;                          // all boxes
+    std::vector<VramRect> take(const VramRect& rect); // removes and returns the boxes that overlap it
+    VramRect around() const;                          // the bounding box of all
 
 private:
     std::array<VramRect, 32> m_boxes;
 };
 
-// VRAM that a primitive's texels come from, within their limits or the guest's texture window; and its palette.
+// The parts of VRAM that a primitive's texels (within their limits or the guest's texture window) and its palette come from.
 VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window);
 VramRect palette_shown(const GpuTexture& texture); // not valid: there is none
 
 // --- Copies ---
 
-struct VramCopy { // may wrap round at VRAM's edges
+struct VramCopy { // may wrap around at VRAM's edges
     int sx, sy, dx, dy, w, h;
     bool mask_set, mask_check;
-    int left = 0; // the column where its source stands once it was read
+    int left = 0; // the column to which its source is read
 
-    bool repeats() const; // it goes on down over its own source
-    // Nobody asks for mask bits now: stencils can learn later which it brought, and it is drawn once instead of twice.
+    bool repeats() const; // whether it copies down onto its own source
+    // Without mask options the stencil can be updated later, so the copy is drawn once instead of twice.
     bool stencil_waits() const { return !mask_set && !mask_check; }
 
-    // part(rectangle, where in the copy it lies)
+    // Calls part(rectangle, its x and y within the copy).
     template <typename Part> void each_source(Part part) const { each(sx, sy, part); }
     template <typename Part> void each_destination(Part part) const { each(dx, dy, part); }
 
@@ -69,11 +71,11 @@ private:
 };
 std::array<float, 4> copy_repeat(const VramCopy& copy, int left); // for copied_from() in copies.glsl
 
-// Copies that wait to be made together: first all sources are read, side by side, then all is written.
+// Pending copies that are made together: first all sources are read, side by side, then all destinations are written.
 class PendingCopies {
 public:
-    bool add(VramCopy copy, int columns); // that there is room for; false: those before have to be made first
-    std::vector<VramCopy> take();         // they don't overlap, and go by the same mask bits
+    bool add(VramCopy copy, int columns); // `columns`: room for sources; false: make the pending ones first
+    std::vector<VramCopy> take();         // they don't overlap, and have the same mask options
 
 private:
     std::vector<VramCopy> m_copies;
@@ -82,8 +84,8 @@ private:
 
 // --- Edges ---
 
-// How far inside its corner each of the console's pixels is sampled. Edges that run through corners belong to the
-// pixels right of them, steep or not: so there is much less of it down than to the right.
+// How far from its upper left corner each of the console's pixels is sampled. An edge through a corner belongs to the pixel on
+// its right, whether steep or not, so the vertical distance is much smaller than the horizontal one.
 constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
 
 // --- Triangles ---
@@ -101,37 +103,38 @@ struct LineCorner {
     float x, y;
     bool has_second_color; // of the line's two
 };
-// A line as a band, one of the console's pixels high (or wide, if it is steep), which covers the corners of just those pixels that
-// the console steps through. An upright line covers all of them. Four triangles.
+// A line as a band of four triangles, one console pixel high (or wide, if it is steep). It covers the corners of exactly those
+// pixels that the console draws; a horizontal or vertical line covers the whole pixels.
 std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1);
 
 // --- Texels ---
 
-// Which texels a primitive shows, and how far the coordinates at its corners are moved: texels change just where the console
-// samples them, and a card's sums err.
+// Which texels a primitive shows, and how far its texture coordinates are shifted. Texels change exactly where the console
+// samples them, so without the shift a card's rounding errors would show.
 struct ShownTexels {
     TextureLimits limits;
     float shift_u, shift_v;
 };
 enum TexelFilter { NO_FILTER, BILINEAR, EDGE_DIRECTED };
-// `scale`: the surface's pixels for one of the console's.
+// `scale`: how many of the surface's pixels make up one of the console's, in each direction.
 ShownTexels shown_texels(const GpuShape& shape, int scale, TexelFilter filter);
 
 // --- Batches ---
 
-// How a batch blends. All but taking away goes together: each vertex says how much of what lies beneath stays.
+// How a batch blends. All modes except subtraction can be mixed in one batch: each vertex says how much of the background
+// stays.
 enum BatchBlending { BLEND_NONE, BLEND_MIXED, BLEND_SUBTRACT };
 inline BatchBlending blending_of(int semi) { return semi < 0 ? BLEND_NONE : semi == 2 ? BLEND_SUBTRACT : BLEND_MIXED; }
 inline bool blend_together(BatchBlending a, BatchBlending b) { return a == b || (a != BLEND_SUBTRACT && b != BLEND_SUBTRACT); }
 
-// Textured triangles that are drawn in two passes, by their texels' mask bits. That would mix up the order of those that
-// overlap.
+// Textured triangles that are drawn in two passes, depending on their texels' mask bits. Triangles that overlap can't be in one
+// batch, because that would change their order.
 class TwoPassTriangles {
 public:
     static bool needed(BatchBlending blending, bool mask_set, bool mask_check) {
         return blending == BLEND_SUBTRACT || (mask_check && !mask_set);
     }
-    // False: this one has to wait for those before.
+    // Returns false if the earlier ones have to be drawn first.
     template <typename Vertex> bool add(const Vertex v[3]) {
         return add(Triangle{{{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}}});
     }
@@ -139,7 +142,7 @@ public:
 
 private:
     struct Corner {
-        double x, y; // exact products: 0 for corners that two triangles have in common
+        double x, y; // double, so that products are exact: 0 for corners that two triangles share
     };
     using Triangle = std::array<Corner, 3>;
     bool add(const Triangle& triangle);

@@ -9,7 +9,7 @@ void CardUploads::add(const VramRect& rect) {
 void CardUploads::send() {
     const u16* memory = m_card.memory();
     if (m_waiting.rects().empty() || !memory) return;
-    m_card.finish(); // what was drawn earlier lies below, and had other textures
+    m_card.finish(); // earlier draws belong below the upload, and used the old textures
     m_aside.clear();
     const std::vector<VramRect> rects = m_waiting.take();
     const bool sent = m_card.send(rects, memory, 0);
@@ -37,13 +37,13 @@ TexelsMoved CardUploads::before_showing(const VramRect& texels, const VramRect& 
     TexelsMoved moved;
     if (m_card.shows_texels() && put_aside(texels, &moved.texels) && put_aside(palette, &moved.palette)) return moved;
     send();
-    m_room = m_unsent = {}; // nobody needs any more what was put aside
+    m_room = m_unsent = {}; // what was put aside isn't needed anymore
     return {};
 }
 
-// False: they are too many, or not all of them come from the guest.
+// Returns false if there are too many texels, or if not all of them are pending uploads.
 bool CardUploads::put_aside(const VramRect& shown, WordsMoved* moved) {
-    constexpr int LARGEST = 64 * 256; // words: a page of 16 colours
+    constexpr int LARGEST = 64 * 256; // words: a page of 16 colors
     constexpr size_t MOST = 256;      // to look through
     if (!m_waiting.meet(shown)) return true;
     const auto known = std::find_if(m_aside.rbegin(), m_aside.rend(), [&](const Aside& a) { return a.rect.has(shown); });

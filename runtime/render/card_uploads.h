@@ -1,13 +1,13 @@
-// What the guest sends into video memory, on its way to a card that draws: first its words, for textures, and later what
-// they look like, for surfaces.
+// Sends the guest's uploads to a card that draws: first VRAM's words, which textures use, and later their colors, for
+// surfaces.
 //
-// A batch that is pending may still show a place's old words. Small textures and palettes that change meanwhile are put
-// aside for it, into rows that the card has below VRAM's own.
+// A pending batch may still need the old words. If small textures and palettes change meanwhile, their new words go to extra
+// rows that the card has below VRAM's own.
 #pragma once
 
 #include "runtime/render/card_rules.h"
 
-// How far from their place in VRAM the card has a primitive's words. `down` is 0 where they are at home.
+// How far the card's copy of a primitive's words is from their place in VRAM. `down` is 0 if they are in that place.
 struct WordsMoved {
     int right = 0, down = 0;
 };
@@ -23,18 +23,18 @@ public:
     struct Card {
         const u16* (*memory)(); // VRAM; null: the card doesn't draw yet
         bool (*shows_texels)(); // a batch with textures is pending
-        void (*finish)();       // all that is pending reaches its surfaces
-        // From a memory as wide as VRAM, `down` rows further down on the card. False: there is no room now.
+        void (*finish)();       // draws everything that is pending
+        // Uploads rectangles of `words`, which is as wide as VRAM, to `down` rows further down. False: there is no room now.
         bool (*send)(const std::vector<VramRect>& rects, const u16* words, int down);
-        void (*show)(const std::vector<VramRect>& rects); // the card's words, in its surfaces
+        void (*show)(const std::vector<VramRect>& rects); // copies the card's words to its surfaces
     };
     explicit CardUploads(const Card& card) : m_card(card) {}
 
     void add(const VramRect& rect); // changed in memory
-    void flush();                   // all of that reaches the card, and shows
-    void show();                    // what the card has already
+    void flush();                   // sends all changes, and shows them in the surfaces
+    void show();                    // only updates the surfaces
     void before_drawing_over(const VramRect& rect);
-    // Before a primitive joins its batch. The rectangles may go on beyond VRAM's right edge, or be none.
+    // Call before adding a primitive to its batch. The rectangles may wrap around at VRAM's right edge, or be empty.
     TexelsMoved before_showing(const VramRect& texels, const VramRect& palette);
     void before_textured_batch();
     const std::vector<VramRect>& waiting() const { return m_waiting.rects(); }
@@ -52,5 +52,5 @@ private:
     VramUploads m_unshown; // the card has them, but its surfaces don't show them yet
     std::vector<Aside> m_aside;
     std::vector<u16> m_words;  // all that was put aside
-    VramRect m_room, m_unsent; // in there: what is left of the lowest rows in use, and what the card lacks
+    VramRect m_room, m_unsent; // in m_words: room left in its lowest rows, and what the card lacks
 };

@@ -1,4 +1,4 @@
-// The console's colours, as both renderers on the graphics card have them. With `accurate` blending a step of 5 bits is 8/255
+// The console's colors, as both renderers on the graphics card have them. With `accurate` blending a step of 5 bits is 8/255
 // wide, so that 8-bit surfaces hold it exactly; else 1/31.
 
 vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
@@ -7,27 +7,28 @@ vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 
 // Shades go from 0 to 255. Between corners the console takes the nearest one.
 vec3 shade_of(vec3 color) { return floor(color * 255.0 + 0.5002); }
 
-// A texel in the shade of its vertices, of which 128 is neutral.
+// A texel multiplied by its vertices' shade, of which 128 is neutral.
 vec3 modulated(vec3 texel, vec3 shade, bool accurate) { return min(texel * shade * (accurate ? 255.0 / 128.0 : 2.0), 255.0); }
 
-// Surfaces round to 8 bits, the console cuts off.
+// Surfaces round to 8 bits, but the console truncates.
 vec3 cut_off(vec3 shade) { return floor(shade + 0.01) / 255.0; }
 
 // Down to 5 bits, as the console's pixel there does it.
 vec3 dithered(vec3 shade, ivec2 pixel, bool accurate) {
     int other = pixel.x ^ pixel.y;
     int more = (other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1); // the console's table of 4 x 4, from -4 on
-    const float HAIR = 0.016; // sums may err; those of modulated texels lie a 16th apart
+    const float HAIR = 0.016; // covers rounding errors; the sums of modulated texels are a 16th apart
     return steps(clamp(floor((shade + (float(more) - 4.0 + HAIR)) / 8.0), 0.0, 31.0), accurate);
 }
 
-// What a pixel puts over what lies beneath, and in alpha how much of that stays. `semi` is the blending mode + 1, 0 opaque.
+// The color that a pixel adds to the background and, in alpha, how much of the background stays. `semi` is the blending mode +
+// 1, 0 opaque.
 vec4 blended(vec3 color, uint semi, bool accurate) {
     if (semi == 0u) return vec4(color, 0.0);
     if (!accurate) return semi == 1u ? vec4(color * 0.5, 0.5) : vec4(semi == 4u ? color * 0.25 : color, 1.0);
-    // The console cuts to 5 bits whatever it blends: what is nearly gone is gone.
+    // The console truncates to 5 bits before it blends.
     vec3 k = floor(color * (255.0 / 8.0) + 0.01);
-    // A hair less than half: the halves of steps that are left never add up to a whole one.
+    // Slightly less than half, so that two remaining half steps never add up to a whole one.
     if (semi == 1u) return vec4(steps(k, true) * 0.5 - 0.12 / 255.0, 0.499);
     return vec4(steps(semi == 4u ? floor(k / 4.0) : k, true), 1.0);
 }

@@ -1,5 +1,5 @@
-// What a renderer can do beyond the guest's own drawing: a table for each subject, and null where it has nothing of the kind.
-// Whoever wants it then goes without. All of this is called on the emulation thread.
+// What a renderer can do beyond the guest's own drawing: one table for each subject, or null if the renderer doesn't support
+// it; callers then do without. All of this is called on the emulation thread.
 #pragma once
 
 #include "common/types.h"
@@ -10,48 +10,50 @@
 
 struct SDL_Window;
 
-// --- Its own way into the window ---
+// --- Showing pictures in the window ---
 struct ShownPicture {
     int x, y, w, h; // of VRAM; x of a wide picture is its display buffer's
     ScreenPart part;
     bool smooth; // smooth scaling; off: sharp squares
     bool is_43;  // 4:3 whatever shape the window's picture has
-    bool moves;  // there may be pictures between it and the next
+    bool moves;  // interpolated pictures may be shown between it and the next
 };
 struct PresentCounts { // since they were last taken
     u64 skipped, shown;
     int forced; // pictures still to be drawn in any case
 };
 struct GpuWindow {
-    u64 (*flags)();                   // SDL's, for a window that suits it
-    int (*start)(SDL_Window* window); // 0: says why not
+    u64 (*flags)();                   // SDL's window flags that it needs
+    int (*start)(SDL_Window* window); // 0: failed, see the log
     void (*end)();
     void (*set_aspect)(int num, int den);
-    void (*set_swap_interval)(int interval); // 0 at once, 1 with the display, -1 with it while in time
-    // From the renderer's own copy of VRAM, a wide one with the columns beside it. False: it needs a finished picture.
+    void (*set_swap_interval)(int interval); // 0 immediate, 1 vsync, -1 adaptive vsync
+    // Show a picture from the renderer's own copy of VRAM, or its wide picture. False: the renderer needs a finished picture
+    // (show).
     bool (*show_vram)(const ShownPicture& picture);
     bool (*show_wide)(const ShownPicture& picture);
     void (*show)(const u32* pixels, const ShownPicture& picture, bool is_movie); // 0xFFRRGGBB
     void (*show_blank)();
     bool (*show_again)(); // the last one; false: there is none
 
-    // Null, if it draws every picture in any case
-    void (*forget)(); // another state was loaded: what was shown counts no longer
+    // Null if it presents every picture, even an unchanged one
+    void (*forget)(); // another state was loaded, so the next picture counts as changed
     bool (*is_changed)(int x, int y, int w, int h);
     PresentCounts (*take_counts)();
-    // Null, if it can hold wide pictures of any shape. Makes the aspect one that it can hold; true: it was another.
+    // Changes the aspect to one that the renderer supports for wide pictures; returns whether it was another. Null if it
+    // supports all.
     bool (*fit_wide_aspect)(int width, int* num, int* den);
 };
 
-// --- How finely it draws ---
+// --- Drawing quality ---
 struct GpuFineDrawing {
     void (*set_dithering)(int mode);                 // 0 off, 1 as the console, 2 on the output's pixels
     void (*set_texture_lod)(int on, int anisotropy); // smaller textures at a distance; 1 to 16
     int (*set_texture_window_batching)(int on);
     int (*set_wide_fast)(int on); // the 4:3 middle of wide pictures is copied instead of drawn twice
     // Precise geometry
-    int (*set_depth)(int on);                // hides what lies behind
-    void (*set_depth_threshold)(float rise); // of the mean depth between triangles: a new scene
+    int (*set_depth)(int on);                // hides what is behind other things
+    void (*set_depth_threshold)(float rise); // a larger rise of the mean depth between triangles means a new scene
     int (*set_color_perspective)(int on);
     int (*set_seam)(int mode); // 0 off, 1 fine, 2 wide
 };
@@ -74,16 +76,16 @@ struct GlFrameCosts {
     u64 frames, cost_ns, cpu_ns, gpu_ns, gpu_frames, dropped; // totals
 };
 struct GpuThreads {
-    int (*start)(int max_frames); // that the guest may be ahead, 1 to 8. 0: not now
+    int (*start)(int max_frames); // how far the guest may be ahead, 1 to 8. Returns 0 if that isn't possible now
     int (*active)();
-    int (*measure)(int on); // what frames cost; answers what it was
+    int (*measure)(int on); // what frames cost; returns the previous setting
     void (*costs)(GlFrameCosts* out);
     void (*skip_picture)(); // the guest's frame has ended, and isn't shown
-    // Counts from the next start on: another thread waits for the display, with 2 to 4 pictures.
+    // Takes effect at the next start: another thread waits for the display, with a queue of 2 to 4 pictures.
     void (*set_present_thread)(bool on, int slots);
 };
 
-// --- Another internal resolution while the game runs ---
+// --- Changing the internal resolution while the game runs ---
 struct DynresStats {
     i32 scale, ceiling, pending;
     u64 steps, deferred, refused;
@@ -96,9 +98,9 @@ struct HostLedger { // nanoseconds that presentation spent beside the guest's fr
 };
 struct GpuLiveScale {
     int (*can_change)();
-    u32 (*set)(int scale);      // and the ceiling with it; answers what it became, 0: nothing
-    int (*set_dynamic)(int on); // answers the highest scale, 0 when there can be no other
-    int (*step_now)(int level); // below the ceiling; 1 when it is so
+    u32 (*set)(int scale);      // sets the ceiling, too; returns the new scale, 0 if nothing changed
+    int (*set_dynamic)(int on); // returns the highest scale, 0 if the scale can't change
+    int (*step_now)(int level); // up to the ceiling; returns 1 if the scale is `level`, or soon will be
     void (*stats)(DynresStats* out);
     void (*ledger)(HostLedger* out);
 };
@@ -109,26 +111,26 @@ struct GpuInterpolation {                                    // blended from the
     void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
     void (*set_blend)(int kind);
     void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
-    int (*owns_cadence)();          // the last picture waited for the guest's next frame. Says so once
+    int (*owns_cadence)();          // whether the last picture waited for the guest's next frame; true only once
 };
-enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // or the guest's pictures are bent, and only things in motion drawn again
+enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // redraws everything, or warps the guest's picture and redraws only what moves
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
-struct GpuFrameGeneration { // drawn again, with everything where it was in between
+struct GpuFrameGeneration { // the guest's frame is redrawn with everything at its place in between
     void (*set)(int on);
     void (*set_method)(int method);
     void (*configure)(double refresh_hz, double guest_hz); // of the display; 0: unknown
-    void (*hold)(int kind, double seconds);                // not for a while, because the scale is changing
+    void (*hold)(int kind, double seconds);                // pauses it for that long
     void (*counts)(u64* generated, u64* real);
     void (*costs)(u64* generated, u64* measured, u64* cost_ns); // totals
 };
 
-// --- Other textures than the game's ---
+// --- Texture replacement ---
 struct GpuTextureSource; // texture_source.h
 struct GpuTextures {
-    void (*set_source)(const GpuTextureSource* source); // stays valid; null: nobody
-    void (*replace)(int on);                            // from now on, and keep VRAM exact for that
-    void (*forget)();                                   // pictures that are on the card
-    void (*sync)(const char* why);                      // until the next frame nobody else asks the source
+    void (*set_source)(const GpuTextureSource* source); // must stay valid; null: none
+    void (*replace)(int on);                            // from now on; keeps VRAM in memory exact for that
+    void (*forget)();                                   // drops the pictures that are on the card
+    void (*sync)(const char* why);                      // the render thread doesn't query the source until the next frame
     int (*banks_supported)();
 };
 
@@ -138,7 +140,7 @@ struct GlUploadCosts { // totals of what came from memory to the card
 
 struct GpuFeatures {
     int most_scale;                                  // of the internal resolution
-    void (*set_accurate_blending)(int on) = nullptr; // colours in steps of the console's 5 bits
+    void (*set_accurate_blending)(int on) = nullptr; // colors in steps of the console's 5 bits
     void (*upload_costs)(GlUploadCosts* out) = nullptr;
     const GpuWindow* window = nullptr; // null: others show finished pictures
     const GpuFineDrawing* drawing = nullptr;
@@ -151,7 +153,7 @@ struct GpuFeatures {
 };
 const GpuFeatures& gr_features(); // of the selected renderer
 const GpuFeatures& gr_features_of(int renderer);
-// A bit for each renderer that has it: gr_renderers_with(&GpuFeatures::effects).
+// Returns a bit for each renderer that has the table: gr_renderers_with(&GpuFeatures::effects).
 template <typename Table> u32 gr_renderers_with(Table GpuFeatures::*table) {
     u32 found = 0;
     for (const int renderer : {GR_SOFTWARE, GR_OPENGL, GR_VULKAN})

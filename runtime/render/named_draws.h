@@ -1,5 +1,5 @@
-// The console's ways to draw by their names, from a few numbers. 15-bit colours are as VRAM has them; textures are shown as they
-// are, but for the one that is shaded.
+// Draws the console's primitives from plain numbers, with one function for each kind. 15-bit colors are in VRAM's format;
+// textures keep their own colors, except in the shaded triangle.
 #pragma once
 
 #include "runtime/render/backend.h"

@@ -11,11 +11,11 @@
 #include <cstdlib>
 #include <mutex>
 
-// One ring of bytes. Positions only grow; the producer alone moves `written`, the render thread alone `executed`. Each
-// sleeps only after it has said so and looked again, so neither misses the other's news.
+// A ring buffer of bytes. Positions only grow; only the producer moves `written`, and only the render thread `executed`. A
+// thread announces that it is going to sleep, and then checks once more, so no wake-up is lost.
 //
-// A position that both threads touch costs as much as a small record. So records are announced in batches, by moving
-// `written`, and the producer remembers how far it saw the other come.
+// Access to a position that both threads use costs as much as a small record. So records are published in batches, by moving
+// `written`, and the producer remembers the last value of `executed` that it has read.
 
 constexpr u32 HEADER = sizeof(RtRecordHeader);
 static_assert(HEADER == 16);
@@ -38,7 +38,7 @@ struct RenderRing {
     std::thread thread;
     std::atomic<bool> running, held;
     std::atomic<bool> render_sleeps;
-    std::atomic<u64> emulation_wakes; // as soon as that much is executed; only emulation says so, and takes it back
+    std::atomic<u64> emulation_wakes; // position at which emulation wants to be woken; only emulation changes it
 
     alignas(64) std::mutex lock;
     std::condition_variable for_render, for_emulation;
@@ -123,8 +123,8 @@ static RtRecordHeader* record_at(u64 position) {
     return reinterpret_cast<RtRecordHeader*>(ring()->bytes + (position & (ring()->config.ring_size - 1)));
 }
 
-// The render thread's processor still has the ring's next lines from the last round. They are sent for ahead of time, as lines
-// to be written; a processor that doesn't know this instruction takes no notice.
+// The ring's next cache lines are still in the render thread's core from the last round, so they are prefetched, for writing.
+// Processors that don't know the instruction ignore it.
 __attribute__((target("prfchw"))) static inline void fetch_ahead(u64 end) {
     for (u64 line : {1024, 1024 + 64}) __builtin_prefetch(record_at(end + line), 1);
 }
@@ -220,7 +220,7 @@ void rt_tick_at(u64 deadline) {
 
 static bool is_empty(const RenderRing& r) { return r.written == r.executed; }
 
-// Telling the emulation thread, or looking at the clock, takes as long as a small record.
+// Executes several records at a time: waking the emulation thread, or reading the clock, takes as long as a small record.
 static void execute_some(RenderRing& r) {
     const u64 start = rt_now_ns(), written = r.written;
     u64 position = r.executed;
@@ -239,7 +239,7 @@ static void execute_some(RenderRing& r) {
     r.busy_ns.add(rt_now_ns() - start);
 }
 
-// Something new usually comes sooner than a sleeping thread wakes.
+// New records usually arrive sooner than a sleeping thread wakes up.
 static bool spin(const RenderRing& r) {
     for (int i = 0; i < r.config.looks && is_empty(r); i++) __builtin_ia32_pause();
     return !is_empty(r);
@@ -258,7 +258,8 @@ static void wait_for_news(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     r.render_sleeps = false;
 }
 
-// Without the graphics context, which the emulation thread has meanwhile. False: it keeps it, this is the end.
+// Releases the graphics context to the emulation thread, and waits until it gives it back. False: the thread has to end without
+// it.
 static bool park(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     guard.unlock();
     r.config.bind(r.config.context, false);

@@ -1,7 +1,7 @@
-// A thread that carries out what the emulation thread writes down for it, and owns the graphics context if the renderer has
-// one. What the records mean is the renderer's business.
+// A thread that executes what the emulation thread has recorded, and owns the graphics context if the renderer has one. Only
+// the renderer knows what the records mean.
 //
-// Everything but what is marked is called on the emulation thread.
+// Unless marked otherwise, functions are called on the emulation thread.
 #pragma once
 
 #include "common/types.h"
@@ -18,33 +18,33 @@ struct RtConfig {
     u64 ring_size;        // a power of two, at least 1 MiB
     int max_frames_ahead; // how far emulation may run ahead before rt_frame_end waits
     void (*execute)(void* context, const RtRecordHeader* record, const void* payload); // on the render thread
-    // Takes the graphics context on the calling thread, or lets go of it.
+    // Makes the graphics context current on the calling thread, or releases it.
     void (*bind)(void* context, bool on);
     void* context;
-    // Timed work on the render thread; answers when it is due again, or 0. May be null.
+    // Timed work on the render thread; returns when it is due again, or 0. May be null.
     u64 (*tick)(void* context, u64 now_ns);
-    int looks = 4096; // for news, before the thread sleeps
+    int looks = 4096; // how often the thread checks for new records before it sleeps
 };
-bool rt_start(const RtConfig& config); // the caller has the graphics context and loses it
-void rt_stop();                        // after everything written was carried out; the caller has the context again
+bool rt_start(const RtConfig& config); // takes the graphics context from the caller
+void rt_stop();                        // executes everything recorded, and gives the context back
 bool rt_running();
 
 // --- Writing ---
-// Room for a record; null when there is none for one so large (over half the ring). One at a time: fill, then commit.
+// Returns room for a record, or null if it is too large (over half the ring). Fill it and commit it before you begin the next.
 void* rt_cmd_begin(int type, int flags, u32 bytes);
 void rt_cmd_commit();
 void rt_frame_end();
-i64 rt_frames_ahead(); // finished here and not yet there
-void rt_drain();       // waits until all is carried out
+i64 rt_frames_ahead(); // recorded, but not executed yet
+void rt_drain();       // waits until everything is executed
 
-// --- Taking the graphics context for a while; nothing may be written meanwhile ---
+// --- Taking the graphics context for a while; nothing may be recorded meanwhile ---
 void rt_acquire(const char* reason); // a constant string
 void rt_release();
 bool rt_held();
 
 // --- On any thread ---
 bool rt_on_render_thread();
-void rt_tick_at(u64 deadline_ns); // on the render thread: wants its tick by then
+void rt_tick_at(u64 deadline_ns); // on the render thread: calls `tick` at that time, if none is due earlier
 u64 rt_now_ns();
 
 struct RtStats {

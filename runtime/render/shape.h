@@ -1,5 +1,5 @@
-// What is drawn, and by which rules: the picture chip hands the renderers one such record for each triangle, rectangle and line.
-// Beside it they only go by the wide picture's rules (wide_rules.h) and a texture bank that a mod has chosen (backend.h).
+// What to draw, and how: the picture chip passes the renderers one such record for each triangle, rectangle and line. Otherwise
+// drawing only depends on the wide picture's rules (wide_rules.h) and a texture bank that a mod has selected (backend.h).
 #pragma once
 
 #include "common/types.h"
@@ -14,53 +14,53 @@ struct GpuCorner {
     int u, v;  // texels of the page
     u32 color; // 0xBBGGRR
 
-    // What precise geometry knows of it, if the shape says so
+    // From precise geometry; only valid if the shape says so
     i32 exact_x, exact_y; // 16.16
-    float weight;         // the nearer, the larger: texels go by it in perspective
+    float weight;         // larger when nearer, for textures in perspective
     float depth;
 
-    // Where the geometry engine saw it, for pictures between two frames
-    u32 id; // the same in another frame: the same corner of the same thing
+    // Where the geometry engine projected it from, for generated pictures
+    u32 id; // equal in two frames for the same corner of the same thing
     i32 seen_x, seen_y, seen_z;
     i32 plane; // how far the picture was from the eye
 };
 
 struct GpuTexture {
-    u16 page = 0;               // x / 64 in bits 0-3, lower half of VRAM bit 4, colours 7-8
+    u16 page = 0;               // x / 64 in bits 0-3, lower half of VRAM bit 4, colors 7-8
     u16 clut_x = 0, clut_y = 0; // pixels
 
     int page_x() const { return (page & 15) * 64; }
     int page_y() const { return (page >> 4 & 1) * 256; }
-    int colors() const { return std::min(page >> 7 & 3, 2); } // 0: 16 of a palette, 1: 256, 2: as VRAM has them
+    int colors() const { return std::min(page >> 7 & 3, 2); } // 0: palette of 16, 1: palette of 256, 2: direct
 };
 
 struct GpuMaskBits {
-    bool set = false;   // all that is written gets one
-    bool check = false; // pixels that have one stay
+    bool set = false;   // sets the bit in all pixels that are written
+    bool check = false; // leaves pixels alone that have the bit
 
     bool operator==(const GpuMaskBits&) const = default;
 };
 
-// The chip's settings as they are when something is drawn.
+// The chip's settings at the time of drawing.
 struct GpuRules {
-    int blending = -1; // with what lies beneath, 0 to 3 as the console counts; -1: covers it
+    int blending = -1; // the console's blending mode, 0 to 3; -1: opaque
     GpuMaskBits mask = {};
-    bool dither = false;    // asked for, and the chip does it here
+    bool dither = false;    // enabled, and applies to this shape
     u32 texture_window = 0; // as the console's command has it, 20 bits
     VramRect area = ALL_VRAM;
 };
 
 struct GpuShape {
     enum Kind : u8 { TRIANGLE, RECTANGLE, LINE } kind = TRIANGLE;
-    bool shaded = false; // each corner has its own colour; else the first one's counts
+    bool shaded = false; // each corner has its own color; else the first one's counts
     bool textured = false;
-    bool raw = false;         // texels as they are, whatever the colours
-    bool exact = false;       // corners lie where precise geometry has them, between the console's pixels
+    bool raw = false;         // texels as they are, whatever the colors
+    bool exact = false;       // corners have precise positions, between the console's pixels
     bool perspective = false; // all weights are known
-    bool has_depth = false;   // all depths are
-    bool seen = false;        // all were by the geometry engine
-    bool squeezed = false;    // has more columns of texels than of pixels. Those that would be left out are mixed into their
-                              // neighbours: so letters keep all their strokes
+    bool has_depth = false;   // all depths are known
+    bool seen = false;        // all corners' origins in the geometry engine are known
+    bool squeezed = false;    // has more columns of texels than of pixels: those that would be skipped are mixed into their
+                              // neighbors, so that letters keep all their strokes
     GpuTexture texture = {};
     GpuRules rules = {};
     GpuCorner corner[3]; // a rectangle's first pixel and the one beyond its last; a line's ends
@@ -81,6 +81,6 @@ struct GpuShape {
     }
 };
 
-// Colours as VRAM has them.
+// Convert colors to and from VRAM's format.
 inline u16 color15(u32 color) { return u16((color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10); }
 inline u32 color24(u16 pixel) { return (pixel & 31) << 3 | (pixel >> 5 & 31) << 11 | (pixel >> 10 & 31) << 19; }

@@ -1,8 +1,8 @@
 // Blending, for one pixel (u32) or a vector of them. Like soft_span_stages.h, this text is included for each kind of
 // processor.
 
-// A channel that leaves its range carries or borrows into the lowest bit of the next. Taking away what that bit would
-// have been lets it tell.
+// A channel that overflows carries or borrows into the lowest bit of the next one. Subtracting what that bit would be otherwise
+// isolates the carry.
 constexpr int LOWEST_BITS = 0x0421, CARRIES = 0x8420;
 
 template <typename T> inline T add_channels(T back, T front) {
@@ -17,7 +17,7 @@ template <typename T> inline T subtract_channels(T back, T front) {
     return (difference - fits) & (fits - (fits >> 5));
 }
 
-// What the console adds to 8 bits a channel there before it cuts them to 5.
+// What the console adds to each 8-bit channel of that pixel before it truncates to 5 bits.
 constexpr int dithering(int x, int y) { return ((x ^ y) & 1) * 4 + ((x ^ y) >> 1 & 1) + (y & 1) * 2 - 4; }
 
 // Both without their mask bits.

@@ -1,4 +1,4 @@
-// Lines, in one colour or running from one to another.
+// Lines, in one color or running from one to another.
 #include "runtime/render/soft_local.h"
 
 #include <cstdlib>

@@ -12,8 +12,8 @@
 
 constexpr u16 MASK_BIT = 0x8000;
 
-// What the render thread writes with every primitive fills whole cache lines: were anything there that the emulation thread
-// reads, both would wait for each other's.
+// What the render thread writes with every primitive gets cache lines of its own: if the emulation thread read anything in
+// them, both would keep waiting for each other's.
 constexpr size_t CACHE_LINE = 64;
 
 struct alignas(CACHE_LINE) SoftRenderer {
@@ -55,7 +55,7 @@ void soft_refresh_shadow();                   // from VRAM, each pixel a square
 
 bool soft_wide_canvas(const VramRect& area, Canvas* out); // false without a current wide surface
 bool soft_covers_wide(int x, int w);                  // reaches across the whole console picture of the current wide surface
-void soft_wide_note_vram(int x, int y, int w, int h); // it was changed there, and not by drawing
+void soft_wide_note_vram(int x, int y, int w, int h); // VRAM has changed there other than by drawing
 void soft_wide_free();
 
 // VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.
@@ -70,13 +70,13 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
 
 // --- attributes ---
 
-// What changes over a primitive, two numbers each. Colours go from 0 to 255, blue stands alone. The last two are for
+// What varies over a primitive, in pairs of numbers. Colors go from 0 to 255; blue has a pair to itself. The last two are for
 // perspective: the texture coordinates times the weight, and the weight.
 enum Attribute { UV, RED_GREEN, BLUE, WALKS, WEIGHTED_UV = WALKS, WEIGHT, ATTRIBUTES };
 typedef double Pair __attribute__((vector_size(16)));
 
-// Attributes by their place on the canvas. They are kept times the primitive's area: what is whole at the corners is whole
-// everywhere then, and nothing is rounded before the end.
+// Attributes as functions of the position on the canvas. They are multiplied by the primitive's area: values that are integers
+// at the corners then stay integers everywhere, and nothing is rounded before the end.
 struct Planes {
     struct Plane {
         Pair origin, per_x, per_y;
@@ -96,11 +96,11 @@ struct Planes {
 
 // --- spans ---
 
-// Added to attributes. Along a row their fractions are cut off, and no whole number may fall below itself. What isn't whole
-// keeps farther away from the next one.
+// Added to attributes: along a row fractions are truncated, and rounding errors mustn't push an integer below itself. Other
+// values are farther than this from the next integer.
 constexpr double NUDGE = 0x1p-22;
 
-// An attribute along a row, with all its whole part in the top byte: texture coordinates wrap at 256 by themselves.
+// An attribute along a row, with its integer part in the top byte, so that texture coordinates wrap at 256 by themselves.
 typedef u64 FixedPair __attribute__((vector_size(16)));
 struct Walk {
     FixedPair at, step;
@@ -110,7 +110,7 @@ struct Walk {
 struct Span {
     u16* row;
     int y, x0, x1;
-    u32 start; // where they lie in the buffers
+    u32 start; // index of its first pixel in the buffers
     Walk walks[WALKS];
 };
 
@@ -151,7 +151,7 @@ struct alignas(CACHE_LINE) Spans {
 
 // --- textures ---
 
-// By colours: columns of a page and of a palette.
+// By the number of colors: columns of VRAM that a page and a palette take up.
 constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
 
 struct Texture {
@@ -169,8 +169,8 @@ inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
     return Pair{sw_texel_axis(shape, &GpuCorner::u).moved(canvas.scale),
                 sw_texel_axis(shape, &GpuCorner::v).moved(canvas.scale)};
 }
-// Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
-// go one at a time: each shows what the one before it left.
+// Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Pixels are then drawn
+// one at a time, because each may use what the previous one has changed.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
 
 // --- painting ---
@@ -179,7 +179,7 @@ void soft_triangle(const GpuShape& shape);
 void soft_rectangle(const GpuShape& shape);
 void soft_line(const GpuShape& shape);
 
-// One of the two edges between which a triangle's rows reach.
+// One of the two edges that bound a triangle's rows.
 struct Side {
     i64 x, step; // 32.32, of the next row
 
@@ -187,10 +187,10 @@ struct Side {
     void advance(int rows) { x += step * rows; }
 };
 
-// How a primitive's pixels reach a canvas, and what it hands from stage to stage on the way. The stages are chosen once for
-// the whole primitive; those that aren't needed are null.
+// How a primitive is drawn on a canvas: the stages, chosen once for the whole primitive (null if not needed), and the data that
+// they share.
 struct Painter {
-    // A triangle's rows from y to end - 1, between two sides that stand at y.
+    // Adds a triangle's rows from y to end - 1, between two sides that have been advanced to y.
     void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
     void (*sample)(const Painter& painter); // texels
     void (*paint)(const Painter& painter);
@@ -209,15 +209,15 @@ struct Painter {
 };
 Painter painter_for_color(const GpuShape& shape);
 Painter painter_for_colors(const GpuShape& shape);
-Painter painter_for_texels(const GpuShape& shape);        // in one colour
-Painter painter_for_shaded_texels(const GpuShape& shape); // in the row's colours
+Painter painter_for_texels(const GpuShape& shape);        // in one color
+Painter painter_for_shaded_texels(const GpuShape& shape); // in colors that change along the row
 void soft_sample_filtered(const Painter& painter);        // by the planes of the texture's coordinates
 void soft_sample_squeezed(const Painter& painter);        // upright ones, see GpuShape::squeezed
-void soft_paint_spans(const Painter& painter);            // and forget them
+void soft_paint_spans(const Painter& painter);            // and clears them
 
-// --- arithmetic on colours ---
+// --- arithmetic on colors ---
 
-// A texel's 5 bits a channel times the colour's 8.
+// A texel's 5 bits a channel times the color's 8.
 inline u16 modulate_color(u32 texel, u32 color) {
     const auto channel = [&](int i) { return std::min((texel >> 5 * i & 31) * (color >> 8 * i & 255) >> 7, 31u) << 5 * i; };
     return u16(channel(0) | channel(1) | channel(2));

@@ -1,4 +1,4 @@
-// Rectangles: in one colour, or showing a rectangle of texels, stretched where the sizes differ.
+// Rectangles: in one color, or showing a rectangle of texels, stretched where the sizes differ.
 #include "runtime/render/soft_local.h"
 
 namespace {

@@ -14,7 +14,7 @@ template <typename T> static inline void store(void* to, T value) {
     *static_cast<At*>(to) = value;
 }
 
-// Numbers along a span: 8 bits of them are whole, 24 a fraction.
+// Fixed-point numbers along a span, with 8 integer bits and 24 fractional ones.
 typedef u32 Numbers __attribute__((vector_size(VECTOR)));
 constexpr u32 NUMBERS = VECTOR / sizeof(u32);
 
@@ -27,8 +27,8 @@ static inline Numbers ahead(u64 step, u32 first, u32 each) {
 
 // --- a triangle's rows ---
 
-// Brings the whole part of every number from -512 to 511 to the same bits. No step that is taken is longer: an attribute
-// that steep has rows of one pixel.
+// Puts the integer part of every number from -512 to 511 into the same bits. Larger steps are never used: an attribute that
+// steep has rows of one pixel.
 constexpr double ALIGN = 1024 + 512;
 static inline FixedPair to_fixed(Pair number) { return FixedPair(number + ALIGN) << 14; }
 
@@ -53,7 +53,7 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
 
 // --- texels ---
 
-// Texels have positions, counted from the first one that the texture window shows: in bits for 4-bit texels, else in
+// A texel's position is its distance from the first one that the texture window shows: in bits for 4-bit texels, else in
 // texels.
 template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
@@ -90,7 +90,7 @@ template <int COLORS> static void locate_in_perspective(const Painter& painter) 
     constexpr u32 LANES = VECTOR / sizeof(double);
     typedef i32 Whole __attribute__((vector_size(VECTOR / 2)));
     constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0;
-    constexpr double HAIR = 1e-9; // quotients that should be whole may lie below
+    constexpr double HAIR = 1e-9; // quotients that should be integers may come out slightly lower
     const Whole u_mask = Whole{} + painter.texture.window_and_x, v_mask = Whole{} + painter.texture.window_and_y;
     const Planes& planes = painter.planes;
     const Pair uv_step = planes.per_pixel(WEIGHTED_UV);
@@ -104,7 +104,7 @@ template <int COLORS> static void locate_in_perspective(const Painter& painter) 
         out = painter.spans.positions + span.start;
         Reals at = lane;
         for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
-            const Reals depth = 1 / (weight + weight_step * at); // divisions are what takes long here
+            const Reals depth = 1 / (weight + weight_step * at); // the division is the slow part here
             const Reals u = (uv[0] + uv_step[0] * at) * depth + HAIR;
             const Reals v = (uv[1] + uv_step[1] * at) * depth + HAIR;
             store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS | (__builtin_convertvector(v, Whole) & v_mask)
@@ -114,7 +114,7 @@ template <int COLORS> static void locate_in_perspective(const Painter& painter) 
     std::fill_n(out, BLOCK, 0);
 }
 
-// The texels at the first positions.
+// Looks up the texels at the first `count` positions.
 template <int COLORS> static void fetch(const u32* at, const u16* page, const u16* clut, u16* out, u32 count) {
     u16* const end = out + count;
     if constexpr (COLORS == 0) {
@@ -140,7 +140,7 @@ template <int COLORS> static void sample(const Painter& painter) {
     else
         locate<COLORS>(painter, last, t.window_and_y);
 
-    // Page and palette may reach beyond VRAM's right edge, and go on at the left.
+    // Page and palette may wrap around at VRAM's right edge.
     const u16* page = t.page_row + t.window_or_y * VRAM_W;
     const u32 page_x = u32(t.page_x + (t.window_or_x >> (2 - COLORS)));
     if (t.page_x + PAGE_WIDTH[COLORS] <= VRAM_W) {
@@ -173,7 +173,7 @@ template <int COLORS> static void sample(const Painter& painter) {
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
 
-// What dithering adds to the pixels of four rows, times 16, and from any of four columns on.
+// What dithering adds to pixels, times 16: four rows, each of which can be read from any of four columns on.
 static constexpr auto DITHERING = [] {
     std::array<std::array<i16, PIXELS + 3>, 4> rows{};
     for (int y = 0; y < 4; y++)
@@ -181,7 +181,7 @@ static constexpr auto DITHERING = [] {
     return rows;
 }();
 
-// From 8 bits a channel, times 16, to 5.
+// Reduces channels from 8 bits, times 16, to 5 bits.
 template <bool DITHERS> static inline Pixels cut_off(const Pixels color[3], Signed dither) {
     const auto channel = [&](int i) {
         Signed value = Signed(color[i] >> 7);
@@ -194,12 +194,12 @@ template <bool DITHERS> static inline Pixels cut_off(const Pixels color[3], Sign
     return channel(0) | channel(1) | channel(2);
 }
 
-// The colours of a block's pixels, as they change along a span.
+// The colors of a block's pixels, as they change along a span.
 struct Shades {
     u64 at[3], step[3];
     Numbers even[3], odd[3]; // pixels
 
-    explicit Shades(const Span& span) { // its steps are those of all
+    explicit Shades(const Span& span) { // all spans have the same steps
         for (int i = 0; i < 3; i++) {
             step[i] = span.walks[RED_GREEN + i / 2].step[i % 2];
             even[i] = ahead(step[i], 0, 2), odd[i] = ahead(step[i], 1, 2);
@@ -257,7 +257,7 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
                 front = SOURCE == RAW_TEXELS ? texel & 0x7FFF : colored(texel);
             } else {
                 front = SHADED ? colored(Pixels{} + NEUTRAL) : one_color;
-                front &= 0x7FFF; // it is less anyway, but GCC blends faster when it sees that
+                front &= 0x7FFF; // changes nothing, but helps GCC to generate faster blending
             }
             if constexpr (CHECK_MASK) keep |= where_masked(back);
             if constexpr (BLEND != OPAQUE) {

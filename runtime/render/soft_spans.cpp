@@ -18,8 +18,8 @@ constexpr int OPAQUE = 4; // beside the four blending modes
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
-    decltype(Painter::sample) sample[3]; // by the texture's colours
-    const Paint* paint[SOURCES][2]; // without and with mask test; then by blending
+    decltype(Painter::sample) sample[3]; // by the texture's colors
+    const Paint* paint[SOURCES][2];      // without and with mask test; then by blending
 };
 
 namespace any_processor {

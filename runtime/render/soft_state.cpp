@@ -6,7 +6,7 @@
 
 constinit SoftRenderer g_soft{};
 
-// The guest resets the chip as it likes; scale and filter are the player's and stay.
+// Called whenever the guest resets the chip, so the player's settings, scale and filter, are left alone.
 void sw_renderer_init(u16* vram) {
     g_soft.vram = vram;
     sw_set_avx2(1);

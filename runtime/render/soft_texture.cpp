@@ -32,7 +32,7 @@ TexelRange TexelAxis::shown() const {
 }
 
 TexelRange TexelAxis::filtered() const {
-    const bool whole = area && right % area == 0 && down % area == 0; // then it's clear which end is the neighbour's
+    const bool whole = area && right % area == 0 && down % area == 0; // then it's clear which end is the neighbor's
     return whole ? all.towards(direction()) : direction() < 0 ? all.towards(1).towards(-1) : all.towards(1);
 }
 
@@ -109,7 +109,7 @@ static u16 texel_at(const Texture& t, u32 u, u32 v) {
 
 namespace {
 
-// A position between two texels: the nearer one, its neighbour on the other side, and the neighbour's share
+// A position between two texels: the nearer one, its neighbor on the other side, and the neighbor's share
 // of 256.
 struct TexelPair {
     int base, neighbour;
@@ -127,7 +127,7 @@ static TexelPair pair_at(float position, int lowest, int highest) {
     return {kept(base), kept(fraction < 128 ? base - 1 : base + 1), u32(std::min(std::abs(fraction - 128), 128))};
 }
 
-// Weighted mean of the four texels around a position; texel n's centre lies at n + 0.5.
+// Weighted mean of the four texels around a position; texel n's center lies at n + 0.5.
 static u16 filtered_texel(const Texture& texture, float u, float v) {
     const TextureLimits& limits = texture.limits;
     const TexelPair x = pair_at(u, limits.u_min, limits.u_max), y = pair_at(v, limits.v_min, limits.v_max);
@@ -140,7 +140,7 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
                            x.weight * y.weight};
     u32 total = 0, masked = 0, red = 0, green = 0, blue = 0;
     for (int i = 0; i < 4; i++) {
-        if (texels[i] == 0) continue; // transparent neighbours don't darken the edge
+        if (texels[i] == 0) continue; // transparent neighbors don't darken the edge
         total += weights[i];
         if (texels[i] & MASK_BIT) masked += weights[i];
         red += weights[i] * (texels[i] & 31);
@@ -153,7 +153,7 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
 
 void soft_sample_filtered(const Painter& painter) {
     const Planes& planes = painter.planes;
-    constexpr float ASIDE = 1.0f / 64; // a texel keeps its own colour at its middle pixel
+    constexpr float ASIDE = 1.0f / 64; // a texel keeps its own color at its middle pixel
     for (const Span& span : painter.spans) {
         u16* out = painter.spans.texels + span.start;
         for (int x = span.x0; x < span.x1; x++) {
@@ -166,7 +166,7 @@ void soft_sample_filtered(const Painter& painter) {
 
 // --- squeezed ---
 
-// The mean of the texels from u on, without empty ones.
+// Returns the mean of `count` texels from u on, ignoring transparent ones.
 static u16 mean_texel(const Texture& texture, u8 u, u8 way, int count, u32 v) {
     u32 found = 0, mask = 0, red = 0, green = 0, blue = 0;
     for (; count; count--, u = u8(u + way)) {

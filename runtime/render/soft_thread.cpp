@@ -1,5 +1,5 @@
-// What only changes pixels or settings is written down and carried out on the render thread, in order; whoever wants an
-// answer waits until all of it is done.
+// Operations that only change pixels are recorded and executed in order on the render thread; the others first wait until all
+// of that is done.
 #include "runtime/render/soft_thread.h"
 
 #include "runtime/gpu/dirty_rows.h"
@@ -14,7 +14,7 @@
 
 static bool s_runs;
 
-// Dirty rows and texture packs go by what is drawn already, and the rules for wide surfaces change without a call.
+// Dirty rows and texture packs depend on what has already been drawn, and the rules for wide surfaces change without a call.
 static bool records() { return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width(); }
 
 using CarryOut = void (*)(const void* payload); // each payload begins with its own
@@ -99,7 +99,7 @@ static constexpr GpuBackend TABLE = {
 
 const GpuBackend* soft_thread_start() {
     constexpr u64 RING_BYTES = 1 << 20;
-    constexpr int FRAMES_AHEAD = 1; // counts for nothing: frames' ends aren't written down
+    constexpr int FRAMES_AHEAD = 1; // has no effect, because the ends of frames aren't recorded
     constexpr int LOOKS = 50;       // the guest often draws nothing for long
     const auto execute = [](void*, const RtRecordHeader*, const void* payload) {
         (*static_cast<const CarryOut*>(payload))(payload);

@@ -1,5 +1,5 @@
-// Triangles. A row reaches from one side to the other with its right end left out, and the bottom row is left out too,
-// so that neighbours share no pixel. Here the sides are found; soft_span_stages.h draws the rows between them.
+// Triangles. The right end of each row and the whole bottom row are left out, so that adjacent triangles share no pixel. Here
+// the sides are found; soft_span_stages.h draws the rows between them.
 #include "runtime/render/soft_local.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ struct Corner {
 
 // --- one triangle on one canvas ---
 
-// Stands at row y of the edge between two corners.
+// Sets a side to row y of the edge between two corners.
 static void set_side(Side& side, const Corner& from, const Corner& to, int y) {
     const i64 dx = to.x - from.x, dy = to.y - from.y;
     const i64 round_out = dx < 0 ? -(dy - 1) : dx > 0 ? dy - 1 : 0;
@@ -24,7 +24,7 @@ static void set_side(Side& side, const Corner& from, const Corner& to, int y) {
     side.x = (i64(from.x) << 32) + side.step * (y - from.y) + (i64(1) << 32) - 2048;
 }
 
-// The attributes from FIRST to END - 1, where `area` is twice the triangle's.
+// Sets up the attributes from FIRST to END - 1. `area` is twice the triangle's.
 template <int FIRST, int END>
 static void set_planes(Planes& planes, const Corner& a, const Corner& b, const Corner& c, i64 area) {
     const double x1 = b.x - a.x, y1 = b.y - a.y, x2 = c.x - a.x, y2 = c.y - a.y;
@@ -35,7 +35,7 @@ static void set_planes(Planes& planes, const Corner& a, const Corner& b, const C
     }
 }
 
-// Follows the attributes from FIRST to END - 1.
+// Draws a triangle, interpolating the attributes from FIRST to END - 1.
 template <int FIRST, int END> static void rasterise(const Corner corners[3], Painter& painter) {
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
     if (middle->y < top->y) std::swap(middle, top);
@@ -113,7 +113,7 @@ static bool has_area(const GpuShape& shape) {
 
 void soft_triangle(const GpuShape& shape) {
     Pair at[3][ATTRIBUTES];
-    if (shape.shaded || shape.perspective) // there are planes of all attributes then
+    if (shape.shaded || shape.perspective) // all attributes are interpolated then
         for (int i = 0; i < 3; i++) set_color(at[i], shape.corner[i].color);
     if (!shape.textured)
         return shape.shaded ? draw<RED_GREEN, WALKS>(shape, at, painter_for_colors(shape))

@@ -1,12 +1,12 @@
-// Video memory itself: fills, copies, transfers and scan-out. These wrap at VRAM's edges and know no draw area. The
-// shadow at the internal scale is kept in step.
+// Video memory itself: fills, copies, transfers and scan-out. These wrap at VRAM's edges and ignore the drawing area. They also
+// update the shadow at the internal scale.
 #include "runtime/render/soft_local.h"
 
 #include <cstring>
 
 static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_H) * VRAM_W; }
 
-// First of the shadow's rows that show a native row, and the distance to the next.
+// The shadow's stride, and the first of its rows that show a native row.
 static size_t hires_stride() { return size_t(VRAM_W) * g_soft.scale; }
 static u16* hires_rows(int y) { return g_soft.hires + size_t(u32(y) % VRAM_H) * g_soft.scale * hires_stride(); }
 
@@ -74,7 +74,7 @@ static void write_copy_row(int x, int y, int w, GpuMaskBits mask) {
     each_piece(x, w, [&](int column, int done, int count) {
         u16* row = vram_row(y) + column;
         const u16* source = s_copy_row.native + done;
-        // The shadow goes first: whether a square may be written is up to the native pixel as it was.
+        // The shadow goes first, because the mask test depends on the native pixel's old value.
         for (int r = 0; g_soft.hires && r < s; r++) {
             u16* out = hires_rows(y) + r * hires_stride() + column * s;
             for (int j = 0; j < count * s; j++)

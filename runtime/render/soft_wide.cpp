@@ -20,14 +20,14 @@ struct WideSurface {
 static struct : WideLayout {
     WideSurface surfaces[4];
     u16* current;
-    bool showed_vram; // up to the last choice of a target
+    bool showed_vram; // at the last call of sw_wide_set_target
 } s_wide;
 
 static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
 static int rows() { return VRAM_H * g_soft.scale; }
 static bool shows_vram() { return s_wide.shows_vram(g_wide_rules); }
 
-// VRAM's picture there goes into a wide one.
+// Copies that part of VRAM's picture into a wide surface.
 static void bring_vram(const WideSurface& surface, const VramRect& rect) {
     const int s = g_soft.scale;
     const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
@@ -44,7 +44,7 @@ static WideSurface* find_surface(int key) {
     return nullptr;
 }
 
-// Null when all four belong to other buffers; surfaces are never taken away from one.
+// Returns null if all four belong to other buffers; a buffer never loses its surface.
 static WideSurface* surface_for(int key) {
     if (s_wide.width <= 0) return nullptr;
     if (WideSurface* found = find_surface(key)) return found;
@@ -107,7 +107,7 @@ void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
 void* sw_wide_set_target(int key) {
     if (s_wide.width <= 0) return nullptr;
     if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram)
-        soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle goes on from there
+        soft_wide_note_vram(0, 0, VRAM_W, VRAM_H); // the middle starts with VRAM's picture
     const WideSurface* surface = surface_for(key);
     s_wide.current = surface ? surface->pixels : nullptr;
     s_wide.key = key;
@@ -161,7 +161,7 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
     return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
 }
 
-// A texture taken from another buffer's picture: the same rectangle of that picture's wide surface comes along.
+// The guest uses another buffer's picture as a texture: draws the same rectangle of that picture's wide surface.
 void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const WideSurface* source = find_surface(key);
     Canvas canvas;

@@ -1,6 +1,6 @@
 // The software renderer: the reference for what every primitive looks like, and the other renderers' model of
 // VRAM. Shapes, texels and shades are the console's, to the pixel.
-// SW_BACKEND (backend.h) lists its operations; these are the calls that renderers make beside or past that table.
+// SW_BACKEND (backend.h) lists its operations; the functions here are for other renderers, which call them directly.
 #pragma once
 
 #include "runtime/render/backend.h"
@@ -9,13 +9,13 @@ void sw_renderer_init(u16* vram);
 constexpr int SW_MOST_SCALE = 4;
 void sw_renderer_set_scale(int scale); // above 1 a larger shadow of VRAM is drawn as well
 int sw_renderer_scale();
-int sw_set_avx2(int on); // only where the processor has it; answers what is in effect
+int sw_set_avx2(int on); // only if the processor supports it; returns what is in effect
 
-// Faithful authority: no filtering, no sub-pixel or perspective data. Others turn it on around draws that
-// must leave exactly what the console would.
+// Faithful authority: no filtering, no sub-pixel or perspective data. Other renderers turn it on around draws that must produce
+// exactly the console's pixels.
 void sw_set_faithful_authority(int on);
 int sw_faithful_authority();
-int sw_set_texture_filter(int mode); // answers what is in effect
+int sw_set_texture_filter(int mode); // returns what is in effect
 int sw_texture_filter();
 
 void sw_fill_rect(int x, int y, int w, int h, u16 value);
@@ -43,15 +43,16 @@ int sw_wide_width();
 struct TexelRange {
     int low, high;
 
-    // Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be reached.
+    // Coordinates that cross a multiple of 256 wrap somewhere inside the primitive, so it may show any texel.
     TexelRange in_page() const { return low >> 8 == high >> 8 ? TexelRange{low & 255, high & 255} : TexelRange{0, 255}; }
-    // The last texel towards which a coordinate runs is where the neighbouring primitive starts: never drawn.
+    // The texel at the end of the range, in the direction of drawing, is where the neighboring primitive starts; it is never
+    // drawn.
     TexelRange towards(int direction) const {
         return {low + (low < high && direction < 0), high - (low < high && direction > 0)};
     }
 };
-// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within. Its coordinates may run on beyond
-// 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's other end.
+// Texture rectangle (u min, v min, u max, v max) that a primitive's sampling stays within. Coordinates may go beyond 255: they
+// are clamped to the limits first, and wrap afterwards, so that a filter doesn't sample the page's opposite edge.
 struct TextureLimits {
     int u_min, v_min, u_max, v_max;
 
@@ -62,8 +63,8 @@ struct TextureLimits {
 };
 TextureLimits sw_uv_limits(const GpuShape& shape); // in their page
 
-// A triangle's or rectangle's `u` or `v`: where it begins and ends, and how it changes from one of the console's pixels to the
-// next, times `area`. That is 0 where there is nothing to draw. In perspective it's the mean.
+// The `u` or `v` of a triangle or rectangle: its range, and how much it changes per console pixel, times `area`. `area` is 0 if
+// there is nothing to draw. In perspective these are mean values.
 struct TexelAxis {
     TexelRange all;
     i64 right, down, area;
@@ -71,10 +72,10 @@ struct TexelAxis {
 
     int direction() const;       // 1 or -1; 0: it goes both ways or none
     TexelRange shown() const;    // by the console
-    TexelRange filtered() const; // what filters may look at: nothing of a neighbour, wherever it lies
-    // What is added to the coordinate, with `scale` pixels for one of the console's. The console shows the nearest texel: half of
-    // one is added. Of finer pixels the last one in the console's shows that texel, or at the end the neighbouring texture would
-    // show where the console has none of it. Steps of more than half a texel count as half a one: that is enough.
+    TexelRange filtered() const; // what filters may sample: nothing of a neighboring primitive
+    // Returns what to add to the coordinate, with `scale` pixels for one of the console's. The console shows the nearest texel,
+    // so that is half a texel. At higher scales, the last of a console pixel's finer pixels must still show that texel, or the
+    // neighboring texture would appear at the end. Steps are clamped to half a texel, which is enough.
     double moved(int scale) const;
 };
 TexelAxis sw_texel_axis(const GpuShape& shape, int GpuCorner::*texel);

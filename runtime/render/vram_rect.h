@@ -29,7 +29,7 @@ inline bool inside_vram(int x, int y, int w, int h) { // asked from outside, wit
     return x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
 }
 
-// Calls piece(rectangle) for each part of a rectangle that wraps round at VRAM's edges.
+// Calls piece(rectangle) for each part of a rectangle that wraps around at VRAM's edges.
 template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
     const VramRect r = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
     for (int dy : {0, VRAM_H})

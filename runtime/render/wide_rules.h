@@ -1,5 +1,5 @@
-// What the widescreen engine knows about the primitives that follow; it writes this before they are drawn. And what renderers
-// go by when they show the wide pictures that come of it.
+// What the widescreen engine tells the renderers about the next primitives, before they are drawn; and the layout of the wide
+// pictures that result.
 #pragma once
 
 #include "common/types.h"
@@ -7,13 +7,13 @@
 
 struct WideRules {
     bool stretch = true;    // backdrops are stretched over the whole width
-    bool by_phase = true;   // `backdrop` decides; else what lies within the console's picture and isn't tagged
+    bool by_phase = true;   // `backdrop` identifies them; otherwise being untagged and within the console's picture does
     u8 backdrop = 0;        // 0 no; 2: only what lies beyond the middle is stretched
     bool tagged = false;    // belongs to the scene or the display
-    bool shows_vram = true; // the middle is as the console's picture
+    bool shows_vram = true; // the middle is the same as the console's picture
     i16 stretch_percent = 0, edge_percent = 0; // 0: to the picture's width
-    i16 slack = 24;                            // how far beyond the console's picture such things may reach
-    i16 shift = 0;                             // columns that the wide picture shows it aside of its place in VRAM
+    i16 slack = 24;                            // how far such backdrops may reach beyond the console's picture
+    i16 shift = 0;                             // columns by which primitives are moved to the right in the wide picture
 };
 extern WideRules g_wide_rules;
 
@@ -27,9 +27,9 @@ inline WideView wide_view(int enabled, int shift, int pad_left, int pad_right) {
     return enabled ? WideView{true, shift, pad_left, pad_right} : WideView();
 }
 
-// Where the columns of a display buffer lie in its wide picture.
+// Where a display buffer's columns are in its wide picture.
 struct WideLayout {
-    int width = 0, margin = 0; // of the picture, and of what it has more on each side; width 0: there is none
+    int width = 0, margin = 0; // of the picture, and of what it adds on each side; width 0: there is none
     int key = 0;               // the first column in VRAM of the buffer that is drawn into
     WideView view;
 
@@ -37,7 +37,7 @@ struct WideLayout {
     int inner() const { return width - 2 * margin; }
     int offset() const { return margin + view.shift - key; } // from VRAM's columns to the picture's
     float middle() const { return float(key) + float(inner()) / 2; }
-    // Where a drawing area shows.
+    // The part of the wide picture that a drawing area allows.
     VramRect drawn(const VramRect& area) const {
         return {std::max(view.pad_left, 0), area.y0, width - std::max(view.pad_right, 0) - 1, area.y1};
     }
@@ -46,24 +46,24 @@ struct WideLayout {
         if (inner() <= 0) return 1;
         return rules.stretch_percent > 0 ? float(rules.stretch_percent) / 100 : float(width) / float(inner());
     }
-    // What fills the console's picture fills the margins as well.
+    // Whether something fills the width of the console's picture; it then fills the margins as well.
     bool covered_by(int x, int w, const WideRules& rules) const {
         return !rules.shift && inner() >= 1 && x <= key && x + w >= key + inner();
     }
-    // What a guest sends, copies or fills is in VRAM alone. So the middle of a wide picture comes from there when it is shown,
-    // unless it looks different: then it is drawn anew, and has to be given each of these.
+    // Uploads, copies and fills only change VRAM. So the middle of a wide picture is copied from VRAM when it is shown, unless
+    // it has to look different: then it is drawn separately, and each of these changes has to be copied there.
     bool shows_vram(const WideRules& rules) const { return rules.shows_vram && !view.is_on; }
-    // piece(part of a rectangle in VRAM, its first column in the picture)
+    // Calls piece(part of the rectangle in VRAM, its first column in the picture).
     template <typename Piece> void each_piece(const VramRect& rect, Piece piece) const {
-        for (const int first : {key, key - VRAM_W}) { // buffers go on at VRAM's left edge
+        for (const int first : {key, key - VRAM_W}) { // buffers may wrap around at VRAM's right edge
             const int column = at(first).offset();
             const VramRect shown = {std::max(first, view.pad_left - column), 0,
                                     std::min(first + inner(), width - view.pad_right - column) - 1, VRAM_H - 1};
             if (const VramRect part = shown.clipped(rect); part.valid()) piece(part, part.x0 + column);
         }
     }
-    // Where it matters what VRAM shows before something is drawn there: backdrops are stretched, and only VRAM's own picture
-    // ends at the drawing area's sides.
+    // The part of VRAM that has to be up to date before something is drawn: backdrops are stretched, and only VRAM's own
+    // picture is clipped at the drawing area's sides.
     VramRect drawn_over(const VramRect& box, const VramRect& area, const WideRules& rules) const {
         VramRect rect = box.clipped(area);
         const int top = std::max(box.y0, area.y0), bottom = std::min(box.y1, area.y1);

@@ -11,7 +11,7 @@ static void (*s_refused)();
 struct Registers {
     u32 first, last; // physical
     int store;       // class
-    bool readable;   // without changing a device that isn't put back
+    bool readable;   // without changing a device that isn't restored
 };
 static const Registers REGISTERS[] = {
     {0x1F801040, 0x1F80105F, DROP_OTHER, false},   // serial port
@@ -30,7 +30,7 @@ static const Registers* find(u32 physical) {
     return nullptr;
 }
 
-// What draws; and of the other port's commands those that a drawing routine needs.
+// True for all commands to GP0, and for those to GP1 that a drawing routine needs.
 static bool is_for_drawing(u32 physical, u32 value, u32 size) {
     enum : u32 { GP0 = 0x1F801810, GP1 = 0x1F801814, DMA_DIRECTION = 0x04, ASK = 0x10 };
     const u32 command = value >> 24;

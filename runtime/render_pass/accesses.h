@@ -1,4 +1,4 @@
-// What guest code may reach while it runs for a render pass: only what can be put back afterwards.
+// What guest code may access during a render pass: only what can be restored afterwards.
 #pragma once
 
 #include "common/types.h"
@@ -16,6 +16,6 @@ struct RefusedRead {
 };
 extern RefusedRead g_render_pass_refused_read;
 
-// From here on the guest's accesses are looked at. One that can't be answered calls `refused`, which leaves by a jump.
+// From now on, the guest's accesses are checked. A read that can't be allowed calls `refused`, which leaves by a long jump.
 void render_pass_guard_memory(void (*refused)());
 void render_pass_free_memory();

@@ -49,7 +49,7 @@ struct Checkpoint {
     GteRenderPose pose;
     u32 code_map[CODE_MAP_WORDS];
     u8 *ram, *dma;
-    u32 ram_size, dma_size; // there is room for
+    u32 ram_size, dma_size; // bytes allocated
 };
 Checkpoint s_ck;
 
@@ -91,9 +91,9 @@ const char* checkpoint_take(const CPUState* ctx, bool kept) {
     return nullptr;
 }
 
-// --- Back ---
+// --- Restoring ---
 
-// Only what changed; code among it has to be found and decoded anew.
+// Copies only blocks that changed, and reports changed words in watched ones, so that code there is decoded again.
 static void restore_ram() {
     constexpr u32 BLOCK = 1 << WATCH_SHIFT;
     u8* ram = memory_get_ram_ptr();

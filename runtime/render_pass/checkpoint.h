@@ -1,14 +1,14 @@
-// The machine as it was before a render pass: all that guest code can change while time stands still. VRAM is the
-// renderer's (gl_passes.h).
+// The machine as it was before a render pass: everything that guest code can change while guest time is stopped. VRAM is up to
+// the renderer (gl_passes.h).
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 
-// Null, or what there was no memory for. `kept`: the last one still tells how the machine is now.
+// Returns null, or what there was no memory for. `kept`: the machine is as it was at the last checkpoint, which is used again.
 const char* checkpoint_take(const CPUState* ctx, bool kept);
 void checkpoint_restore(CPUState* ctx);
-// Of the whole machine, its VRAM included: equal for equal ones.
+// A hash of the whole machine, including VRAM.
 u64 state_hash(const CPUState* ctx);
 
-// What host code below the guest leaves behind when a jump takes it away; as text, "" for nothing.
+// Which nesting depths are off since the checkpoint, because a long jump left host code; as text, "" for none.
 const char* checkpoint_describe_abort();

@@ -1,4 +1,4 @@
-// A render pass that draws one eye of a pair: between stereo.cpp and transaction.cpp.
+// A render pass that draws one eye of a pair: the interface between stereo.cpp and transaction.cpp.
 #pragma once
 
 #include "runtime/gte/enhancements.h"
@@ -6,11 +6,11 @@
 
 struct EyePass {
     int eye;
-    bool projective; // in the mods' own projection, where they want one
-    // --- What the pass tells ---
-    u64 cycle, hash; // as it began
+    bool projective; // in the mods' own projection, if they have set one
+    // --- Results ---
+    u64 cycle, hash; // when the pass began
     GteRenderView view;
-    u64 checkpoint_bytes; // 0: the other eye's was still good
-    const char* failure;  // null: its picture is there
+    u64 checkpoint_bytes; // 0: the other eye's checkpoint was used again
+    const char* failure;  // null: the picture was taken
 };
 i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye);

@@ -25,7 +25,7 @@ static DrawnTotals drawn_totals() {
     return totals;
 }
 
-// The attempt that runs.
+// The current attempt.
 static struct {
     bool is_open;
     FrameTraceRecord record;

@@ -12,12 +12,12 @@
 enum { SETS = 3, MOST_FRAMES = MOST_PHASES + 1 }; // the first is the guest's own
 
 struct PassSet {
-    bool open;          // it is filled or shown
+    bool open;          // it is being filled or shown
     bool ready;         // the guest shows the frame that it follows
     u64 serial, opened; // opened: guest cycle
     VramRect rect;      // of the passes
     PassPicture picture;
-    bool flip_shown; // as it was when it was opened
+    bool flip_shown; // s_flip_shown when the set was opened
     u32 period;      // guest frames that it fills
     u32 count;
     u32 phases[MOST_FRAMES]; // ascending; the first is 0
@@ -199,7 +199,7 @@ void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh) {
     set.ready = true;
     set.start = schedule.start;
     set.length = set.period * (schedule.end - schedule.start);
-    // It was opened before the guest was done with the frame.
+    // The first picture was taken before the guest had finished its frame.
     if (!set.flip_shown) capture(set.picture, s_pictures[next][0]);
     g_pass_counts.promotions++;
     if (s_dump.left > 0) dump(next);

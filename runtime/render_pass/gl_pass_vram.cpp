@@ -1,5 +1,5 @@
-// What passes draw into. They keep VRAM in all its copies, and put it back: the surface at the internal scale, and the
-// console's words on the card and in memory.
+// What passes draw into. They save and restore all copies of VRAM: the surface at the internal scale, and the console's words
+// on the card and in memory.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
@@ -16,9 +16,9 @@ PassCounts g_pass_counts;
 
 static PassBeginDiag s_diag;
 static u32 s_leaks;
-static int s_refuses = -1; // -1: the variable wasn't looked at yet
+static int s_refuses = -1; // -1: the variable hasn't been read yet
 
-// --- Surfaces to keep things in ---
+// --- Surfaces for saved pixels ---
 
 struct KeptSurface {
     GLuint tex, fbo, rb;
@@ -61,7 +61,7 @@ enum { MOST_KEPT = 65 }; // the pass's own rectangle is the first
 static KeptRect s_kept[MOST_KEPT];
 static PassRect s_rects[MOST_KEPT];
 static int s_count;
-static int s_scale; // they were kept at
+static int s_scale; // at which they were saved
 
 static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
@@ -91,7 +91,7 @@ static void put_back(const KeptRect& k, const PassRect& r) {
 
 // --- What a pass draws into ---
 
-// VRAM is the guest's, since textures and memory go with it. Wide pictures are only looked at: a pass has its own.
+// Passes draw into the guest's VRAM, because textures and memory belong to it, but into their own copies of wide pictures.
 static GlTargets s_own;
 static GlSurface s_wide[WIDE_SLOTS];
 
@@ -126,7 +126,7 @@ void pass_vram_end() {
     s_count = 0;
 }
 
-// --- Whether there can be one ---
+// --- Whether a pass can run ---
 
 bool pass_is_refused() {
     if (s_refuses < 0) {
@@ -217,7 +217,7 @@ void pass_vram_put_back() {
     gl_draw_into(nullptr);
     gl_rest();
     for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
-    s_count = 1; // the next pass may need the same
+    s_count = 1; // the next pass may use the first one again
     gl_end_pass();
 }
 

@@ -1,5 +1,5 @@
-// Render passes on the OpenGL renderer: VRAM is kept and put back, and what was drawn meanwhile becomes a picture that
-// is shown between two of the guest's.
+// Render passes on the OpenGL renderer: VRAM is saved and restored, and what was drawn in between becomes a picture that is
+// shown between two of the guest's.
 //
 // The pictures of one span of time are a set; three sets take turns. One is filled while the guest draws a frame, and
 // shown once the guest shows that frame.
@@ -10,7 +10,7 @@
 // --- Whether they can run: 0, or why not (RenderPassStatus in render_pass.h) ---
 int gl_renderer_pass_unavailable();
 int gl_renderer_pass_ready();
-int gl_renderer_pass_force_refuse(int on); // to try what happens then; PSX_RENDER_PASS_REFUSE=1 does it too
+int gl_renderer_pass_force_refuse(int on); // for testing; PSX_RENDER_PASS_REFUSE=1 does the same
 
 // --- One pass ---
 struct PassBeginDiag {
@@ -18,8 +18,9 @@ struct PassBeginDiag {
     int status;
     int capture_w, capture_h; // pixels
 };
-// Until the end, drawing stays within this rectangle of VRAM. `opens`: it begins a new set, for `period` guest frames.
-// `restored`: the guest hasn't run since the last pass ended. 0: refused.
+// Saves this rectangle of VRAM for the pass to draw into; other parts are saved before they are first written. Returns 0 if
+// refused. `opens`: the pass begins a new set, for `period` guest frames. `restored`: the guest hasn't run since the last pass
+// ended.
 int gl_renderer_pass_begin(int x, int y, int w, int h, int opens, u32 period, int restored);
 void gl_renderer_pass_end(u32 phase, int ok); // ok: the picture is good
 void gl_renderer_pass_begin_diag(PassBeginDiag* out);
@@ -34,13 +35,13 @@ void gl_renderer_pass_note_cost(u64 ns); // of a whole pass
 struct RenderPassPlanDiag {
     u64 plans, starved; // starved: there was no time for any picture
     double idle_ms, present_ms, pass_ms, present_cost_ms, slack_ms, span_ms, cost_ms,
-        budget_ms; // at the last one
+        budget_ms; // at the last plan
     int candidates, planned;
 };
 void gl_renderer_pass_plan_diag(RenderPassPlanDiag* out);
 
 // --- Showing ---
-void gl_renderer_pass_service_presents(); // those that became due during a pass
+void gl_renderer_pass_service_presents(); // shows pictures that became due during a pass
 struct PassCounts {
     u64 promotions, presents, blends, expired, unmatched, early, cost_us;
     u32 frames; // in the set that is shown
@@ -49,4 +50,4 @@ struct PassCounts {
 };
 void gl_renderer_pass_diag(PassCounts* out);
 u32 gl_renderer_pass_image_textures(u64* bytes);
-int gl_renderer_pass_dump_arm(const char* folder, int sets); // the next ones, as PNG files
+int gl_renderer_pass_dump_arm(const char* folder, int sets); // writes the next sets as PNG files

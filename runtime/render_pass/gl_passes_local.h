@@ -13,20 +13,20 @@ struct PassPicture {
 // Null, or why the pass's picture can't be kept.
 const char* pass_set_begin(const VramRect& rect, bool opens, u32 period);
 void pass_set_add(u32 phase);                                       // the picture that was just drawn
-void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh); // they are what BetweenPictures asks for
+void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh); // this and the next two implement BetweenPictures
 bool pass_sets_show(u64 due_ns);
 void pass_sets_close();
 u32 pass_frames_shown();         // in the set that is shown
-u32 pass_set_room(int w, int h); // for so many pictures between two frames, each of so many pixels
+u32 pass_set_room(int w, int h); // how many pictures of this size there is memory for between two frames
 
-// --- VRAM, for passes of every kind (gl_pass_vram.cpp). Null, or why there can't be one ---
+// --- VRAM, for passes of every kind (gl_pass_vram.cpp). Text results: null, or why the pass can't run ---
 const char* pass_vram_check(const PassRect& r, int status);
-const char* pass_vram_begin(const PassRect& r, bool restored); // keeps it; from now on it is guarded
-int pass_note_begin(int w, int h, const char* reason);         // for gl_renderer_pass_begin_diag; 1: there is none
-void pass_flush();                                             // all that was drawn is there
+const char* pass_vram_begin(const PassRect& r, bool restored); // saves the rectangle; writes outside it are then guarded
+int pass_note_begin(int w, int h, const char* reason);         // for gl_renderer_pass_begin_diag; returns 1 if `reason` is null
+void pass_flush();                                             // finishes all drawing that is still pending
 void pass_vram_put_back();
-void pass_vram_end();   // frees what it is kept in
-bool pass_is_refused(); // by choice
+void pass_vram_end();   // frees the memory for saved parts of VRAM
+bool pass_is_refused(); // by gl_renderer_pass_force_refuse() or the environment
 
 extern u32 g_pass_allocations; // textures made so far
 extern PassCounts g_pass_counts;

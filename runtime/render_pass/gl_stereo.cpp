@@ -63,7 +63,7 @@ static void forget() {
     for (StereoPair& pair : s_pairs) pair.captured = 0;
 }
 
-// --- Whether there can be eyes ---
+// --- Whether eyes can be drawn ---
 
 int gl_renderer_stereo_unavailable() {
     gl_enter("stereo_unavailable");

@@ -6,14 +6,14 @@
 
 int gl_renderer_stereo_unavailable(); // 0, or why not (RenderPassStatus in render_pass.h)
 
-// --- One eye: as gl_renderer_pass_begin and _end (gl_passes.h), on the pair that is being made ---
+// --- One eye: like gl_renderer_pass_begin and _end (gl_passes.h), for the pair that is being drawn ---
 void gl_renderer_stereo_stage_reset(); // a new pair begins
 int gl_renderer_stereo_begin(int x, int y, int w, int h, int restored);
 int gl_renderer_stereo_end(int eye, int ok); // 0: its picture couldn't be taken
 
-// --- Both are there ---
+// --- When both eyes have been drawn ---
 int gl_renderer_stereo_publish(u64 serial, u64 guest_cycle, const GteRenderView (&views)[2]);
-// The left one, and below it the right one, each `w` x `h` pixels of RGBA.
+// Reads the left picture, and below it the right one, each `w` x `h` pixels of RGBA.
 int gl_renderer_stereo_stage_readback_pair(u32 w, u32 h, void* to);
 
 enum StereoMode : u32 { STEREO_OFF, STEREO_SIDE_BY_SIDE };
@@ -24,7 +24,7 @@ void gl_renderer_stereo_reset();                   // a session begins
 struct StereoDiag { // of the pair that is shown
     u64 serial, guest_cycle, presents;
     int valid;
-    u32 staged; // of the next one: a bit for each eye
+    u32 staged; // eyes drawn so far for the next pair, a bit each
     u32 mode, width, height;
 };
 void gl_renderer_stereo_diag(StereoDiag* out);
@@ -33,5 +33,5 @@ struct StereoCapture {
     u32 width, height;
     GteRenderView views[2];
 };
-void gl_renderer_stereo_dump_arm(const char* folder, int pairs);     // the next ones, as PNG files; at most 100
-int gl_renderer_stereo_capture_records(StereoCapture* to, int room); // of those
+void gl_renderer_stereo_dump_arm(const char* folder, int pairs);     // writes the next pairs as PNG files; at most 100
+int gl_renderer_stereo_capture_records(StereoCapture* to, int room); // of the pairs written

@@ -15,21 +15,21 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
 // The same for one player's own view of a shared game.
 i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
 
-// When the next pictures are to be, as far as there is time for any: how many for the next `period` guest frames.
+// Chooses the phases of the next pictures, and returns how many there is time for in the next `period` guest frames.
 u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity);
-void render_pass_note_plan(u32 period, u32 phases, u32 candidates); // those are chosen: the next passes belong together
-// They are drawn into the display buffer that will be shown next, not into the one that is shown.
+void render_pass_note_plan(u32 period, u32 phases, u32 candidates); // call after choosing: the next passes belong together
+// `on`: passes draw into the display buffer that will be shown next, not into the one that is shown.
 void render_pass_set_flip_shown(bool on);
 
-// Guest code that wants to leave for another thread, or for good, ends the pass instead. From the run loop and the
-// threads; does nothing outside of one.
+// Ends the pass if the guest is about to switch to another thread or to leave for good. Called by the run loop and by threads;
+// does nothing outside a pass.
 void render_pass_before_escape();
 
 void render_pass_reset_session();
 
 // --- What happened ---
 struct RenderPassAttempt {
-    const char* reason; // why there was no picture; null: there was none of that kind yet
+    const char* reason; // why there was no picture; null: there was no failure yet
     int status;
     RenderPassRequest request;
     u64 cycle;
@@ -41,7 +41,7 @@ struct RenderPassStats { // numbers since the session began
     u64 verified, mismatches;
     u64 spans_run, spans_failed;
     RenderPassAttempt last_failure;
-    const char* last_abort; // what host code had been left with
+    const char* last_abort; // see checkpoint_describe_abort()
     u64 last_cycles;        // guest cycles that the last one took
     double last_ms, average_ms;
     double checkpoint_ms, run_ms, end_ms, restore_ms; // averages

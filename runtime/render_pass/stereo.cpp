@@ -19,7 +19,7 @@ static bool s_pair_busy;
 static double s_mod_budget_ms; // 0: none
 static u64 s_last_attempt_ns;
 
-// What pairs cost is only comparable among those of one kind.
+// Costs are only comparable between pairs with the same geometry.
 static struct Geometry {
     u32 period;
     u16 w, h;
@@ -96,7 +96,7 @@ static bool is_in_vram(int x, int y, int w, int h) { return w && h && x + w <= V
 
 namespace {
 
-// Both see the same moment: the guest mustn't have run between them.
+// Both eyes must see the same moment: the guest mustn't have run between them.
 struct Moment {
     u64 cycle = psx_get_cycle_count(), stores = g_guest_store_count;
     bool operator==(const Moment&) const = default;

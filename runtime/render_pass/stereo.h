@@ -1,5 +1,5 @@
-// Stereo pairs: the guest's frame is drawn once for each eye, in two render passes of the same moment. Pairs that take
-// too long are left out, so that the game goes on at its speed.
+// Stereo pairs: the guest's frame is drawn once for each eye, in two render passes of the same moment. If pairs take too long,
+// some are left out, so that the game keeps its speed.
 //
 // Mods use them through runtime/include/plugin_pictures.h.
 #pragma once
@@ -9,15 +9,15 @@
 
 // 1: the pair is shown.
 i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
-// Both pictures go to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. 1: they are there.
+// Writes both pictures to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. Returns 1 on success.
 i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                           void* right_user, void* to, u32 to_bytes);
 int render_stereo_status(); // RenderPassStatus
 // 1: the window shows pairs side by side, 0: the guest's pictures. Returns 0 for anything else.
 int render_stereo_set_presentation(u32 mode);
 
-void render_stereo_reset_budget();             // what pairs cost is found anew
-double render_stereo_set_budget_ms(double ms); // returns it, or 0: it follows from the period
+void render_stereo_reset_budget();             // forgets what pairs cost, and measures again
+double render_stereo_set_budget_ms(double ms); // returns it; 0: derived from the period
 void render_stereo_reset_session();
 
 // --- What happened ---
@@ -35,7 +35,7 @@ struct RenderStereoStats { // numbers since the session began
         i32 eye;
         const char* reason;
     } last_failure;
-    u32 streak, longest_streak, streak_ms; // left out in a row
+    u32 streak, longest_streak, streak_ms; // pairs left out in a row
     u64 undelivered, budget_resets;
     double budget_ms;
     StereoBudgetSource budget_source;

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 
-// `number` within its bounds; what isn't a number is the lowest.
+// Clamps `number`. NaN becomes the lowest.
 static double bounded(double number, double lowest, double highest) {
     return number >= lowest ? std::min(number, highest) : lowest;
 }

@@ -37,7 +37,7 @@ static struct {
     bool opens; // the next pass is its first
 } s_plan;
 
-// The machine as the last rollback left it: nothing has to be kept anew while it stands there.
+// Where the last rollback left the machine. While it is still there, saved state can be used again.
 static struct Restored {
     u64 plan, cycle, stores;
     bool operator==(const Restored&) const = default;
@@ -152,7 +152,7 @@ static i32 fail(u64& count, const char* reason, int status) {
 
 // --- One pass ---
 
-// Runs the callback with time standing still; false: there is no picture.
+// Runs the callback while guest time is stopped. False: there is no picture.
 static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user, EyePass* eye) {
     static PsxCycleWindowSave s_time;
     static bool s_good;

@@ -22,7 +22,7 @@ void psx_crash_trace_halt(const char* reason) {
     if (g_psx_post_mortem) g_psx_post_mortem(reason);
 }
 
-// --- The user asks for the end ---
+// --- Exit requests ---
 
 static volatile sig_atomic_t s_exit_asked, s_exit_begun;
 enum { PATIENCE_SECONDS = 2, DEVICES_SECONDS = 5 };
@@ -34,7 +34,7 @@ static void psx_soft_exit_handler(int number) {
     s_exit_asked = 1;
     if (s_exit_begun) return;
     alarm(PATIENCE_SECONDS);
-    if (s_exit_begun) alarm(0); // just now, on another thread
+    if (s_exit_begun) alarm(0); // it has just begun on another thread
 }
 
 static void end_without_reaction(int) {
@@ -76,7 +76,7 @@ static void psx_signal_handler(int number) {
     raise(number);
 }
 
-// An exception that nobody caught. Mostly the machine has run out of memory.
+// Handles uncaught exceptions. Usually the machine has run out of memory.
 static void report_exception() {
     try {
         if (const std::exception_ptr exception = std::current_exception()) std::rethrow_exception(exception);
@@ -96,7 +96,7 @@ static void report_exception() {
 }
 
 static void psx_atexit_handler() {
-    psx_exit_begins(); // files may still be on their way
+    psx_exit_begins(); // files may still have to be written
     if (!g_psx_fatal_reason) psx_crash_trace_dump("atexit");
 }
 
@@ -105,7 +105,7 @@ static void psx_atexit_handler() {
 static void handle(int number, void (*handler)(int)) {
     struct sigaction action = {};
     sigaction(number, nullptr, &action);
-    if (action.sa_handler == SIG_IGN) return; // whoever started us wants it so
+    if (action.sa_handler == SIG_IGN) return; // our parent process wants it ignored
     action = {};
     action.sa_handler = handler;
     action.sa_flags = SA_RESTART;

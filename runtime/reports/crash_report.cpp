@@ -76,7 +76,7 @@ static void add_header(JsonText& out, const char* reason) {
 static void add_processor(JsonText& out, const CPUState* cpu) {
     if (!cpu) return out.raw("  \"cpu\": null,\n");
     const u32* c = cpu->cop0;
-    const u32 pc = cpu->pc ? cpu->pc : g_debug_block_pc; // while code runs, only the latter is kept
+    const u32 pc = cpu->pc ? cpu->pc : g_debug_block_pc; // while code runs, only the latter is up to date
     out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n", pc, cpu->hi,
                cpu->lo);
     out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR], c[COP0_CAUSE],
@@ -103,7 +103,7 @@ static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
     return size;
 }
 
-// Where the call went that ra will return from; 0 when there is none.
+// The function whose call set `ra`; 0: unknown.
 static u32 called_function(u32 ra) {
     u8 bytes[4];
     if (crash_peek_guest(ra - 8, bytes, 4) != 4) return 0;
@@ -146,7 +146,7 @@ void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart) {
     add_memory(out, cpu, !scratchpad_apart);
 }
 
-// --- The way there ---
+// --- How the guest got there ---
 
 // "name": {"total", "count" and a list of the latest `count`}
 template <typename Entry>
@@ -190,7 +190,7 @@ static void add_segment_misses(JsonText& out) {
     out.raw("]\n  },\n");
 }
 
-// --- What ran it ---
+// --- The host's side ---
 
 static void add_stack_profile(JsonText& out) {
     Ring<StackDepth>& ring = g_stack_profile;
@@ -203,7 +203,7 @@ static void add_stack_profile(JsonText& out) {
     out.raw("]},\n");
 }
 
-// Readers look for these, too, though nothing is kept of single interpreted blocks, and dispatch_tail tells of functions.
+// Readers expect these members, too. They stay empty: interpreted blocks aren't recorded, and functions are in dispatch_tail.
 static void add_unrecorded(JsonText& out) {
     out.raw("  \"recursion_func\": \"0x00000000\",\n");
     out.raw("  \"recent_fn\": {\"total\":0,\"count\":0,\"addrs\":[]},\n");
@@ -218,7 +218,7 @@ static void add_overlays(JsonText& out) {
                ull(c.found));
 }
 
-// --- The whole ---
+// --- The whole report ---
 
 static void write_last_run(const JsonText& out) { write_report_file("psx_last_run_report.json", {{out.text(), out.length()}}); }
 
@@ -228,7 +228,7 @@ void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
     if (crash) report_fault(out, *crash);
     report_guest(out, debug_cpu_ptr, false);
 
-    // A broken stack may end the program while it is read: what is known by now is written first.
+    // Reading a broken stack may crash the program again, so what is known by now is written first.
     const size_t known = out.length();
     out.raw("  \"native_stack\": null\n}\n");
     write_last_run(out);

@@ -7,26 +7,26 @@
 struct CrashInfo;
 
 // --- Start-up ---
-// Host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported from now on. Once, on the main thread.
+// From then on, host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported. Call once, on the main thread.
 void psx_crash_trace_install_handlers();
 extern const char* g_psx_build; // which build of the program this is; stays valid
 
 // --- Ends ---
-// A guest that can't go on: what psx_fatal_halt reports (runtime/core/traps.h).
+// Reports a guest that can't go on; called by psx_fatal_halt (runtime/core/traps.h).
 void psx_crash_trace_halt(const char* reason);
-// Then, if set: answers questions about the halted machine.
+// Called after that report, if set: answers questions about the halted machine.
 extern void (*g_psx_post_mortem)(const char* reason);
-// Why the process is about to exit; a string that stays valid.
+// `origin` says why the process is about to exit, and must stay valid.
 void psx_crash_trace_set_exit_origin(const char* origin);
 
-// Ctrl-C or SIGTERM asks for an orderly end. The frame loop looks here; if it doesn't within two seconds, it hangs, and
-// the process ends with a report without it.
+// True after Ctrl-C or SIGTERM, which ask for an orderly exit. If the frame loop doesn't call this within two seconds, it
+// counts as hanging: the process writes a report and exits.
 bool psx_exit_requested();
-// The end has begun, whoever wished it: from now on nothing cuts it short.
+// Call when the program begins to exit, for whatever reason: from then on nothing cuts that short.
 void psx_exit_begins();
-// But this: all files are written, and a sound server or a display that doesn't answer is waited for no longer than five seconds.
+// Call when all files have been written. If a sound server or a display doesn't answer, the process exits after five seconds.
 void psx_exit_needs_only_devices();
 
 // --- The report alone ---
-// Allocates nothing and takes no locks: the program may be dying. `crash`: of a host fault, else null.
+// Allocates nothing and takes no locks: the program may be dying. `crash`: the host fault; else null.
 void psx_crash_trace_dump(const char* reason, const CrashInfo* crash = nullptr);

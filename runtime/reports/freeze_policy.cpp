@@ -53,6 +53,6 @@ void freeze_dump_policy_record_result(FreezeDumpPolicy& p, bool ok) {
     }
     p.failed++;
     tries.done = ++tries.failures >= TRIES;
-    p.episode = WEDGE_NONE; // what goes on is tried again
+    p.episode = WEDGE_NONE; // if the game still hangs, the next sample tries again
     p.quiet = 0;
 }

@@ -9,7 +9,7 @@ const char* wedge_kind_name(int kind);
 struct WedgeSample {
     u64 frame;
     u64 exceptions; // taken so far
-    u32 moves;      // outside of handlers: between places where the guest needed more than arithmetic and memory
+    u32 moves;      // GuestPlace::moves, outside of handlers
     u32 current_func, last_store_pc;
     u64 drawn; // commands that change the picture
 };
@@ -17,7 +17,7 @@ struct WedgeSample {
 // whether a movie was decoded within the last n frames; may be null.
 int freeze_wedge_classify(const WedgeSample* samples, int count, int functions, bool (*movie_plays)(u32 n));
 
-// At most one file for a hard freeze and one for all else in a run, however often it hangs.
+// Each run writes at most one file for a hard freeze and one for everything else, however often it hangs.
 struct FreezeDumpPolicy {
     u32 written, failed, suppressed;
     u32 quiet;     // healthy samples since the last bad one

@@ -38,12 +38,12 @@ namespace {
 
 struct Sample {
     WedgeSample wedge;
-    u64 frame; // the guest's own, as records name it
+    u64 frame; // the guest's own count, as in all records
     u64 cycle, interpreted, profile_total;
     u32 i_stat, i_mask;
     u16 port_status, port_control, timer1;
     bool in_exception;
-    u32 card_step; // the furthest that an exchange with a card came
+    u32 card_step; // the furthest step of any exchange with a card
     u64 timer1_fired;
     i64 wall;
 };
@@ -65,7 +65,7 @@ Sample look() {
     const u64 exceptions = psx_interrupt_stats().taken;
     const u64 drawn = g_gpu_counts.draws + g_gpu_counts.fills + g_gpu_counts.copies;
     WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function, g_debug_last_store_pc, drawn};
-    if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
+    if (psx_get_in_exception() && s_watch.seen) { // judge the interrupted code, not the handler
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
         wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc, wedge.drawn};
     }
@@ -91,8 +91,8 @@ Sample look() {
 int held() { return int(s_watch.seen < RING ? s_watch.seen : RING); }
 const Sample& sample(int ago) { return s_watch.ring[(s_watch.seen - 1 - u32(ago)) % RING]; }
 
-// Different functions in the profile since then: 9 for more than 8, -1 without a profile. Interpreted code has no known
-// functions, so places count there.
+// How many different functions the profile has since `from`: 9 for more than 8, -1 without a profile. Interpreted code has no
+// known functions, so blocks of 256 bytes count there.
 int function_diversity(u64 from) {
     constexpr int MOST = 8;
     Ring<CycleSample>& profile = guest_cycle_profile();
@@ -132,7 +132,7 @@ void add_sample(JsonText& out, const char* separator, const Sample& s) {
                s.timer1, s.timer1_fired);
 }
 
-// Tells a game that waits for its card or a timer from one that goes round.
+// Shows whether a game waits for its card or a timer, or just loops.
 void add_devices(JsonText& out) {
     const SioDebugState port = sio_debug_state();
     const SioStats& stats = sio_debug_stats();
@@ -205,7 +205,7 @@ void add_stack(JsonText& out) {
     out.raw("]");
 }
 
-// Of the thread that runs the guest. Several looks show where it goes round.
+// Adds stacks of the thread that runs the guest. Several samples show where it loops.
 void add_stacks(JsonText& out, int kind) {
     out.raw("  \"main_stack\":");
     kind == HARD_FREEZE ? add_stack(out) : out.raw("[]");
@@ -238,7 +238,7 @@ void write_heartbeat() {
     write_file_fast("psx_freeze_heartbeat.json", s_text, out.length());
 }
 
-// What recorders hold comes between its two halves: it may be long.
+// The contents of recorders may be long, so they are inserted between two halves of the text.
 bool write_dump(int kind, bool with_recorders) {
     if (s_dumping.exchange(true)) return false;
     static char s_text[1 << 20];
@@ -257,14 +257,14 @@ bool write_dump(int kind, bool with_recorders) {
     snprintf(name, sizeof name, "%s%s_%" PRId64 "_%u.json", DUMP_NAME, s_watch.backend, i64(time(nullptr)),
              s_watch.dumps_begun++);
     const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
-    // The other kind is told by whoever ends the run.
+    // Fatal ends are logged by the code that ends the run.
     const char* what = kind == SPIN_FREEZE ? "the game waits for the player or for ever" : "the game hangs or hardly gets on";
     if (written && kind != WEDGE_FATAL) log_warn("%s; %s tells where", what, name);
     s_dumping = false;
     return written;
 }
 
-// Runs that hang, or only were slow, may follow each other for years.
+// Otherwise dumps would pile up over the years, as slow runs leave some, too.
 void remove_old_dumps() {
     constexpr size_t KEPT = 6;
     std::error_code error;

@@ -15,7 +15,7 @@ using ull = unsigned long long;
 
 // --- The fault ---
 
-// Readers know faults by these numbers, whatever system they happened on.
+// Readers expect these numbers, on every operating system.
 static u32 exception_code(int signal_number) {
     switch (signal_number) {
     case SIGSEGV: return 0xC0000005;
@@ -36,7 +36,7 @@ static const char* file_part(const char* path) {
     return slash ? slash + 1 : path;
 }
 
-// Whatever near the stack pointer points into code, ours or a library's.
+// Lists words near the stack pointer that point into code, ours or a library's.
 static void add_stack_scan(JsonText& out, u64 stack_pointer) {
     enum { WORDS = 512, MOST = 24 };
     u64 words[WORDS];
@@ -75,7 +75,7 @@ void report_fault(JsonText& out, const CrashInfo& crash) {
 
 // --- The stack ---
 
-// Whether the instruction before `address`, which lies in our code, is a call.
+// Whether the instruction before `address`, which is in our code, is a call.
 #if defined(__aarch64__)
 static bool follows_call(u64 address) {
     u32 before;
@@ -94,7 +94,7 @@ static bool follows_call(u64 address) {
 
 namespace {
 
-// Return addresses from the innermost on: runs of equal ones as they come, and how often the first few kinds occur.
+// Return addresses, innermost first: runs of equal ones in order, and how often each of the first few kinds occurs.
 struct Frames {
     enum : u32 { MOST_RUNS = 256, MOST_KINDS = 24, MOST = 300000 };
     struct Entry {

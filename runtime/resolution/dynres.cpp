@@ -1,4 +1,4 @@
-// Measures how busy each frame was and hands that to the controller that suits the way of drawing.
+// Measures the load of each frame, and passes it to one of the two controllers, depending on whether a render thread draws.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
@@ -24,7 +24,7 @@
 
 namespace {
 
-struct Totals { // ever rising; times in nanoseconds
+struct Totals { // they only grow; times in nanoseconds
     u64 at;
     u64 beside; // waiting, and what isn't the game's
     HostLedger ledger;
@@ -41,13 +41,13 @@ struct {
     bool by_cost;          // the second one decides
     Totals last;           // of the last frame; at 0: none yet
     u64 waited_ns;         // by the frame loop, since it began
-    u64 steps_ns;          // what changing the level took, the same
+    u64 steps_ns;          // spent on changing the level, since then
     struct {
         int from, to; // to 0: none since the last frame
         double ms;
     } step;
     Totals traced;  // at the last decision
-    double pause_s; // asked for from outside
+    double pause_s; // requested by dynres_pause
     bool game_started;
     int window_w, window_h;
     const char* reason; // of the last pause; "" when there is none
@@ -140,8 +140,8 @@ Totals measure() {
     return now;
 }
 
-// What drawing on this thread took of a frame. In a late one a swap that waits means a card that can't keep up, not one
-// that has time.
+// Returns for how long of a frame this thread was busy. In a late frame, waiting for a swap counts as well: the card can't keep
+// up.
 double busy_seconds(const Totals& now, const Totals& last, double interval, double period) {
     const HostLedger &a = last.ledger, &b = now.ledger;
     double beside = seconds(now.beside - last.beside);
@@ -153,7 +153,7 @@ double busy_seconds(const Totals& now, const Totals& last, double interval, doub
     return std::max(interval - beside, 0.0);
 }
 
-// Costs become known some pictures later.
+// Uses the mean, because costs only become known some pictures later.
 double generating_seconds(const Totals& now, const Totals& last) {
     return now.measured ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated) : 0;
 }
@@ -173,7 +173,7 @@ bool window_has_changed() {
     return changed;
 }
 
-// Later rules go before earlier ones.
+// Later rules override earlier ones.
 Pause look_for_pause() {
     Pause pause = {nullptr, 0, false};
     const bool started = game_has_started();
@@ -300,7 +300,7 @@ int psx_dynres_force(int level) {
     return now;
 }
 
-// What the controller that decides goes by.
+// The active controller's inputs, as JSON members.
 static std::string measured_members() {
     if (const DynresController& c = g_dynres.load; !g_dynres.by_cost)
         return fmt::format(R"("late":{},"vblank_hz":{:.2f},"step_cost_ms":{:.2f})", c.late, c.vblank_hz, c.step_cost * 1e3);
@@ -311,7 +311,7 @@ static std::string measured_members() {
                        c.descent_armed);
 }
 
-// For how many seconds it doesn't go down, nor up to these levels.
+// How many more seconds steps down, and steps up to each level, are blocked; as JSON members.
 static std::string blocked_members(const ResolutionLevels& l) {
     const double now = now_s();
     std::string up;

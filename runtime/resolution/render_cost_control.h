@@ -1,22 +1,22 @@
-// Chooses the internal resolution while a render thread draws, from what a frame costs that thread. It also notices when
-// the guest itself is what takes long: then fewer pixels wouldn't help.
+// Chooses the internal resolution while a render thread draws, from what a frame costs that thread. It also detects when the
+// guest itself is slow, because fewer pixels wouldn't help then.
 #pragma once
 
 #include "runtime/resolution/resolution_levels.h"
 
 struct DynrtParams {
-    double window_s = 0.25;      // measured at a time
-    double budget_margin = 0.15; // of a frame period, to stay free
-    int over_windows = 2;        // over budget before a step down
-    double interval_load = 1;    // a load that doesn't wait for that
-    double bp_high = 0.05;       // share of the time that emulation waited for the thread: it is behind
-    double bp_low = 0.01;        // it isn't
+    double window_s = 0.25;      // length of a measurement
+    double budget_margin = 0.15; // share of a frame period to keep free
+    int over_windows = 2;        // this many over budget before a step down
+    double interval_load = 1;    // at this load a step down doesn't wait for that
+    double bp_high = 0.05;       // share of the time that emulation waited for the thread: it is behind from here on
+    double bp_low = 0.01;        // and isn't below this
     double guest_slow_factor = 1.03, guest_idle_factor = 0.9;
-    double up_load = 0.7; // predicted for the next level
+    double up_load = 0.7; // highest load predicted for the next level
     double up_credit_s = 3, up_spacing_s = 2;
     double strike_expiry_s = 2;
-    double min_frame_ratio = 0.5; // drawn frames a window needs, to those of the guest
-    double descent_s = 6;         // after a new scene, levels may be skipped on the way down for so long; 0: never
+    double min_frame_ratio = 0.5; // drawn frames that a window needs, per guest frame
+    double descent_s = 6;         // how long after a new scene steps down may skip levels; 0: never
     double descent_target_load = 0.78;
     LevelParams levels = {.unbound_block_s = 20, .unbound_block_max_s = 320, .scaled_share = 0.8};
 };
@@ -43,7 +43,7 @@ struct DynrtController {
     double load, load_without_frame_gen, bp_share, guest_hz; // of the last one
     bool guest_bound, over;
     int over_windows;
-    int strike_level; // before a step down that saved too little; 0: none
+    int strike_level; // the one before a step down that saved too little; 0: none
     double strike_at;
     bool descent_armed, descent_used;
     double descent_until; // 0: from the next window on
@@ -51,7 +51,7 @@ struct DynrtController {
 };
 
 void dynrt_init(DynrtController& c, const DynrtParams& params, int floor, int levels, int start);
-int dynrt_sample(DynrtController& c, double now, const DynrtSample& sample); // the level to use from now on
+int dynrt_sample(DynrtController& c, double now, const DynrtSample& sample); // returns the level to use from now on
 void dynrt_hold(DynrtController& c, double now, double seconds);
 int dynrt_force(DynrtController& c, int level); // 0: chooses again
 void dynrt_arm_descent(DynrtController& c);     // a new scene begins

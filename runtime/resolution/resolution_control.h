@@ -5,19 +5,19 @@
 #include "runtime/resolution/resolution_levels.h"
 
 struct DynresParams {
-    double window_s = 0.5;    // measured at a time
-    double late_factor = 1.1; // frame periods
-    double busy_load = 0.9;   // down, together with
-    int busy_late_frames = 2; // so many late frames in a window
-    double overload = 0.92;   // down after two windows
+    double window_s = 0.5;    // length of a measurement
+    double late_factor = 1.1; // in frame periods: longer frames are late
+    double busy_load = 0.9;   // step down at this load, together with
+    int busy_late_frames = 2; // this many late frames in a window
+    double overload = 0.92;   // step down after two windows at this load
     double down_target_load = 0.8;
     double down_spacing_s = 2;
-    int down_urgent_late = 6; // late frames that don't wait for that
+    int down_urgent_late = 6; // with this many late frames, a step down doesn't wait for that
     double undo_delay_s = 1;
-    double up_load = 0.75; // predicted for the next level
+    double up_load = 0.75; // highest load predicted for the next level
     double up_credit_s = 3;
     double up_spacing_after_up_s = 3, up_spacing_after_down_s = 5;
-    double step_cost_s = 0.004; // at first
+    double step_cost_s = 0.004; // initial estimate
     LevelParams levels;
 };
 
@@ -47,8 +47,8 @@ struct DynresController {
 };
 
 void dynres_init(DynresController& c, const DynresParams& params, int floor, int levels, int start);
-// Answers the level to use from now on.
+// Returns the level to use from now on.
 int dynres_sample(DynresController& c, double now, const DynresSample& sample);
-void dynres_hold(DynresController& c, double now, double seconds); // decides nothing for so long
+void dynres_hold(DynresController& c, double now, double seconds); // makes no decisions for that long
 int dynres_force(DynresController& c, int level);                  // 0: chooses again
 void dynres_note_step_cost(DynresController& c, double seconds);

@@ -9,18 +9,18 @@ constexpr int HIGHEST_LEVEL = 32;
 constexpr double LONG_AGO = -1e9;
 
 struct LevelParams {              // times in seconds
-    double relapse_window_s = 10; // going down from a level so soon after going up to it is a relapse:
-    double relapse_block_s = 10;  // no way up to it for so long, doubled each time
+    double relapse_window_s = 10; // a step down from a level this soon after the step up to it is a relapse:
+    double relapse_block_s = 10;  // steps up to it are then blocked for this long, doubled each time
     double relapse_block_max_s = 160;
     double relapse_forget_s = 60; // at a level without trouble
-    double bound_ratio = 0.3;     // of the load that a step down should save; less: pixels aren't the problem
-    double unbound_block_s = 30;  // then no steps down for so long, doubled each time
+    double bound_ratio = 0.3;     // of the predicted saving that a step down has to reach; else pixels aren't the problem
+    double unbound_block_s = 30;  // steps down are then blocked for this long, doubled each time
     double unbound_block_max_s = 480;
     double unbound_reset_s = 300;
-    double scaled_share = 0.6; // of a frame's cost that grows with its pixels, at first
+    double scaled_share = 0.6; // of a frame's cost that grows with its pixels; initial estimate
     double share_rate = 0.3;   // how fast that is learned
-    double window_most_s = 1;  // of the host's time, however little of the guest's has passed
-    double gap_factor = 4;     // frame periods: a single longer frame means nothing
+    double window_most_s = 1;  // longest window in the host's time
+    double gap_factor = 4;     // frame periods: a single longer frame is ignored
     double gap_hold_s = 1;
 };
 
@@ -56,8 +56,9 @@ double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
 
 void levels_hold(ResolutionLevels& l, double now, double seconds);
-// Whether a frame of so many periods says nothing about the load, and neither do those measured just before: during a hold, or
-// when it is a gap, far longer than the one before. Slow ones in a row are load, and end the hold that the first of them began.
+// Whether a frame that took `periods` frame periods, and those measured just before, say nothing about the load: during a hold,
+// or if the frame is a gap, far longer than the one before. Several slow frames in a row are load, and end the hold that the
+// first one began.
 bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable);
 
 // --- Steps ---
@@ -65,12 +66,12 @@ void levels_step_up(ResolutionLevels& l, double now, double load);
 void levels_step_down(ResolutionLevels& l, double now, double load, int to, double backpressure);
 bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: it is there already
 
-// Counts a window for the probe. True when it is judged now: it is closed and can be looked at.
+// Counts a window for the probe. Returns true once the probe is complete and can be judged.
 bool levels_probe_is_due(ResolutionLevels& l);
 bool levels_probe_failed(const ResolutionLevels& l, double load); // a step down that saved too little
 void levels_learn_share(ResolutionLevels& l, double load);
 void levels_block_down(ResolutionLevels& l, double now);
 
 void levels_forget_relapse(ResolutionLevels& l, double now);
-// Whether the window of so many seconds earned the last bit of credit for a step up.
+// Adds `seconds` of credit for a step up if the next level would have fitted, else resets the credit.
 void levels_earn_credit(ResolutionLevels& l, double load, double up_load, double seconds);

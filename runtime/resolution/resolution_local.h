@@ -1,8 +1,8 @@
-// Between resolution.cpp, which knows what is wanted, and dynres.cpp, which follows the load.
+// What resolution.cpp (the settings) and dynres.cpp (the load) share.
 #pragma once
 
 #include "runtime/resolution/resolution.h"
 
-// Begins to follow the load, between the scale for `min_lines` and the renderer's best.
+// Starts to follow the load, between the scale for `min_lines` and the renderer's highest.
 void dynres_setup(int min_lines, int reference_lines);
 void dynres_stop();

@@ -1,5 +1,4 @@
-// The last states of the machine, kept as differences: only what changed from one to the next takes room, packed on
-// another thread.
+// The latest states of the machine, stored as differences from one to the next, which another thread compresses.
 #pragma once
 
 #include "common/types.h"
@@ -16,12 +15,12 @@ public:
     size_t memory(); // bytes taken
     void clear();
 
-    // Adds a state: between the two calls its bytes come in pieces.
+    // Add a state: its bytes are passed in any number of pieces between begin() and end().
     void begin();
     void put(const void* data, size_t size);
     void end();
 
-    // The state that is so many steps older than the latest. Valid until the next call of anything here.
+    // Returns the state that is `steps` states older than the latest. Valid until the next call of any function here.
     std::span<const u8> look_back(size_t steps);
     void forget_newer_than(size_t steps);
 
@@ -29,7 +28,7 @@ private:
     static constexpr size_t BLOCK = 256;
     using Bytes = std::vector<u8>;
 
-    // Blocks that differ between a state and the next, combined by exclusive-or: that leads from either to the other.
+    // Blocks that differ between a state and the next, combined by exclusive-or, which turns either state into the other.
     struct Blocks {
         std::vector<u32> numbers;
         Bytes bytes;
@@ -40,7 +39,7 @@ private:
         Bytes packed;
         const Bytes& finished();
     };
-    struct Image { // whole blocks; what lies behind the state's end is left of others
+    struct Image { // whole blocks; bytes after the state's end are left over from others
         Bytes bytes;
         size_t size = 0;
         void combine(const Blocks& blocks);
@@ -55,7 +54,7 @@ private:
     bool has_latest_ = false;
     Image latest_;
     size_t position_ = 0;                // in the state that is being added
-    Blocks changed_;                     // by it so far; then it is packed, before the next state comes
+    Blocks changed_;                     // by it so far; packed before the next state begins
     std::deque<Difference> differences_; // the last leads from the latest state to the one before
 
     Image view_; // what look_back gave last

@@ -29,7 +29,7 @@ static bool has_form(const std::string& name, const char* form) {
     return sscanf(name.c_str(), form, &entry, &slot, &end) == 2 && end == int(name.size());
 }
 
-// Those whose names have this between the entry and the mods: the disc, or nothing.
+// Finds the states with `disc` in their names, between the entry address and the mods; "" for none.
 static std::vector<fs::path> states_with(const std::string& disc, const std::string& folder) {
     const std::string plain_form = "state_%8x" + disc + "_slot%2u.pst%n",
                       modified_form = "state_%8x" + disc + "_mods_%*64[0-9a-f]_slot%2u.pst%n";

@@ -1,5 +1,5 @@
-// Saving and loading at the guest's next block end. A save copies the machine's memory there; the rest, packing it and
-// writing the file, goes on beside the guest.
+// Saving and loading at the guest's next block end. A save only copies the machine's memory there; compressing it and writing
+// the file is done in the background.
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -60,12 +60,12 @@ public:
         if (thread_.joinable()) thread_.join();
         active_ = false;
     }
-    bool active() const { return active_; } // until somebody has waited for it
+    bool active() const { return active_; } // until wait() has been called
     bool done() const { return done_; }
 
     StateBytes raw; // what to write, filled by the emulation thread; keeps its memory
     StateThumbnail thumbnail;
-    std::vector<u8> textures; // which of the pack's textures lie where; may be empty
+    std::vector<u8> textures; // which textures of the pack are in use, and where; may be empty
     int slot() const { return slot_; }
     u32 pc() const { return pc_; }
     const std::string& error() const { return error_; }
@@ -85,7 +85,7 @@ private:
         const StateBytes state = boot_state_compress(raw);
         const std::filesystem::path folder = std::filesystem::path(state_path_).parent_path();
         std::error_code problem, ignored;
-        if (!std::filesystem::exists(folder, ignored)) { // made anew, but not where nobody would look for the state
+        if (!std::filesystem::exists(folder, ignored)) { // created again, unless its drive or the parent folder is gone
             const bool has_drive = drive_of(folder) == drive_;
             if (!has_drive || folder_id(home_.path) != home_.id) {
                 error_ = folder.string() + (has_drive ? ": its folder is gone" : ": its drive is gone");
@@ -99,7 +99,7 @@ private:
         }
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-        // Nothing may stay that belongs to the state before.
+        // Nothing of the previous state may remain.
         if (!write_file_atomic(thumbnail_path_, picture.data(), picture.size()))
             std::filesystem::remove(thumbnail_path_, ignored);
         if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
@@ -129,7 +129,7 @@ void finish(bool is_load, int slot, const char* failure) {
     if (g_state_hooks) g_state_hooks->notify(is_load, slot, failure);
 }
 
-// Errors end with it, behind a path that no screen is wide enough for.
+// Returns the reason at the end of the message, without the path, which is too long for any screen.
 const char* reason_in(const std::string& error) {
     const size_t colon = error.rfind(": ");
     return error.c_str() + (colon == error.npos ? 0 : colon + 2);
@@ -160,7 +160,7 @@ void save(const CPUState& cpu, u32 pc) {
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
 
-// Why the slot holds no state that this machine can go on from; "": it does. `state` needs `file` as long as it lives.
+// Returns why the slot's state can't be loaded, or "". `state` refers to `file`, which therefore has to outlive it.
 std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     constexpr char EMPTY[] = "it is empty", DAMAGED[] = "the file is damaged";
     const StateIdentity identity = state_identity();
@@ -190,7 +190,7 @@ void load_textures(int slot) {
                        slot);
 }
 
-// Whether the machine is now another, whose guest goes on at cpu->pc.
+// True: another state is in the machine, and the guest continues at cpu->pc.
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
     const int slot = s_requests.load;
@@ -215,7 +215,7 @@ bool load(CPUState& cpu) {
     return true;
 }
 
-// The guest is nearly always where it can be resumed. If it isn't for two seconds, a save has failed.
+// The guest can be resumed nearly everywhere. If it can't for two seconds, the request fails.
 bool can_go_on(u32 pc) {
     constexpr u64 PATIENCE_NS = 2000000000;
     if (state_can_resume_at(pc)) {
@@ -242,7 +242,7 @@ bool can_go_on(u32 pc) {
     return false;
 }
 
-// A load may want the very file that is being written.
+// A load waits for the writer, because it may need the file that is being written.
 bool serve_requests(CPUState* cpu, u32 pc) {
     if (s_writer.active() && s_writer.done()) finish_save();
     if (s_requests.saves.empty() && s_requests.load == NONE) return false;
@@ -264,10 +264,10 @@ bool refuse(bool is_load, int slot, const char* message) {
 
 bool is_asked_for(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
 
-// Whoever asks twice for a state that may work gets it.
+// Asking a second time for a state that may work loads it.
 const SlotFault* find_fault(int slot) {
     static int s_asked_for = NONE;
-    // What is being written there comes from this very machine.
+    // A state that is still being written comes from this machine.
     if (savestate_is_coming(slot)) return nullptr;
     const SlotFault* fault = savestate_slot_fault(slot);
     const bool insists = s_asked_for == slot;
@@ -292,7 +292,7 @@ bool is_allowed(bool is_load, int slot) {
 
 bool ask(bool is_load, int slot) {
     if (!is_allowed(is_load, slot)) return false;
-    if (psx_netplay_active()) // the same on every machine, and so the session's business
+    if (psx_netplay_active()) // it has to happen on every machine, so the session does it
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)
@@ -321,7 +321,7 @@ bool take(bool& flag) {
 } // namespace
 
 void savestate_poll(CPUState* cpu, u32 pc) {
-    if (serve_requests(cpu, pc)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
+    if (serve_requests(cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
 bool savestate_request_save(int slot) { return ask(false, slot); }

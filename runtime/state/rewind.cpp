@@ -22,18 +22,18 @@ bool g_rewind_enabled;
 
 namespace {
 
-// A film's frame in the browser.
+// A picture in the browser's film strip.
 struct Thumbnail {
     static constexpr int WIDTH = 64, HEIGHT = 48;
     std::array<u32, WIDTH * HEIGHT> pixels;
-    u64 played; // when it was taken: there is none while the guest saves
+    u64 played; // when it was taken: the intervals vary, because the guest may be saving
 };
 
 struct {
     u32 bios_checksum, entry_pc;
     int interval = 15;
     int frames; // since the last state
-    u64 played; // in cycles; savestates set the guest's own clock
+    u64 played; // in cycles; the guest's own clock is changed by savestates
     StateHistory states;
     std::deque<Thumbnail> film; // of the same states
     bool blocked;
@@ -154,7 +154,7 @@ void psx_rewind_poll(CPUState* cpu, u32 pc) {
     if (state_has_to_wait(s_browser.continue_there)) return;
     if (s_browser.continue_there) {
         s_browser.continue_there = false;
-        if (restore(*cpu)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
+        if (restore(*cpu)) psx_scheduler_resume_at(cpu->pc); // doesn't return
     }
     if (g_rewind_enabled && !s_recorder.blocked && s_recorder.frames >= s_recorder.interval && state_can_resume_at(pc))
         record(*cpu, pc);

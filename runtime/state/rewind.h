@@ -1,5 +1,5 @@
-// Going back in time: while a game runs, a state is kept every few frames; the player opens a browser over the standing
-// game, goes back and forth in it and continues from where he likes.
+// Rewinding: while a game runs, a state is kept every few frames. The player opens a browser over the paused game, goes back
+// and forth between these states, and continues from any of them.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +9,7 @@ extern bool g_rewind_enabled;
 void psx_rewind_set_enabled(bool on);
 void psx_rewind_set_depth(int states);    // 50 to 200; 50 unless set
 void psx_rewind_set_interval(int frames); // between two states: 1 to 30; 15 unless set
-// Whose states they are: the BIOS by the sum of its words, the program by its entry address.
+// What the states belong to: the BIOS, by the sum of its words, and the program, by its entry address.
 void psx_rewind_configure(u32 bios_checksum, u32 entry_pc);
 void psx_rewind_shutdown();
 
@@ -18,15 +18,15 @@ void psx_rewind_note_frame();
 void psx_rewind_present_tick(u64 ms); // moves the browser in and out
 
 // --- The browser ---
-// While it is open the host holds the guest and passes on what the player holds down.
+// While it is open, the host pauses the guest and passes on what the player holds down.
 bool psx_rewind_is_open();
 void psx_rewind_toggle();
 void psx_rewind_nav_held(bool left, bool right, bool accept, bool cancel, u64 ms);
 
-// A title may close it for a while.
+// A title may disable rewinding for a while.
 void psx_rewind_set_title_blocked(bool blocked);
 bool psx_rewind_title_blocked();
-int psx_rewind_discard_history(); // after a change of discs, say; returns how many states that were
+int psx_rewind_discard_history(); // after a change of discs, for example; returns how many states there were
 
 // --- What the player sees ---
 float psx_rewind_slide(); // 0 out of sight, 1 fully there

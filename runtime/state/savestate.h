@@ -10,18 +10,18 @@
 constexpr int STATE_SLOTS = 12;
 
 // --- Start-up ---
-// `root` is the player's folder for states; each BIOS (`bios_token`, may be "") has a folder of its own in it, and there each
-// `game` but the one that the program is for (""): their entry addresses are mostly the same. The sums
-// are those of the images' words, the second that of the built-in BIOS: it tells to whom old states belong.
+// `root`: the player's folder for states. In it each BIOS has a folder (`bios_token`, may be ""), and in that each `game`,
+// because most have the same entry address; "" for the title that comes with the program. The sums are those of the images'
+// words; the built-in BIOS's shows which BIOS old states belong to.
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
                          u32 openbios_wordsum, const std::string& game = "");
 // With several discs each has slots of its own; 0 for a title with one.
 void savestate_set_disc_scope(int disc);
 int savestate_disc_scope();
-// A checksum of the program that runs and its disc: what is saved in another version of a game would mostly crash in this one.
+// A checksum of the running program and its disc: a state from another version of a game would usually crash this one.
 void savestate_set_program(u64 checksum);
-// So does each set of mods that keeps its states apart, by its digest of 64 hex digits; "" without any. Anything else closes
-// the slots: false.
+// Each set of mods that needs separate states has slots of its own, too: `digest` has 64 hex digits, or is "" without such
+// mods. Anything else disables the slots and returns false.
 bool savestate_set_content_scope(const std::string& digest);
 
 // --- Requests ---
@@ -30,14 +30,14 @@ bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 bool savestate_pending();
 bool savestate_is_coming(int slot); // a save was asked for, and isn't there yet
-// A title may close the slots for a while. That also drops what was asked for.
+// A title may disable the slots for a while. That also drops pending requests.
 void savestate_set_title_blocked(bool blocked);
 bool savestate_title_blocked();
-// Waits for a file that is still being written. Before the program ends.
+// Waits for a file that is still being written. Call before the program ends.
 void savestate_finish();
 
 struct SavestateStatus {
-    u32 generation; // rises with every save and load that is over
+    u32 generation; // incremented after every save and load
     bool pending;
     bool last_ok;
     bool last_was_load;
@@ -45,11 +45,11 @@ struct SavestateStatus {
 };
 SavestateStatus savestate_get_status();
 std::string savestate_status_json(); // members of an object, without its braces
-// Whether that happened since the last question.
+// Whether that has happened since the last call.
 bool savestate_take_load_completed();
 bool savestate_take_load_failed();
 bool savestate_take_save_failed();
-u32 savestate_last_save_pc(); // where the last saved guest goes on; 0 after a failure
+u32 savestate_last_save_pc(); // where the last saved state resumes; 0 after a failure
 
 // --- Slots ---
 std::string savestate_slot_path(int slot); // "": there is no such slot now
@@ -61,10 +61,10 @@ bool savestate_slot_compatible(int slot, std::string* reason);
 // The same for players: a few letters for the menu, and a sentence. Null: all is well.
 struct SlotFault {
     const char *mark, *sentence;
-    bool may_work; // whoever insists may try
+    bool may_work; // asking a second time loads it
 };
 const SlotFault* savestate_slot_fault(int slot);
-// Where states of an empty slot's number are: "ON DISC 1", "DISC UNKNOWN", "OTHER MODS"; "" where there is none.
+// Where else there is a state for an empty slot's number: "ON DISC 1", "DISC UNKNOWN", "OTHER MODS"; "" if nowhere.
 std::string savestate_slot_elsewhere(int slot);
 
 struct StateThumbnail {
@@ -75,12 +75,12 @@ void savestate_capture_thumb(StateThumbnail& out); // of the displayed picture
 bool savestate_read_thumb(int slot, StateThumbnail& out);
 
 // --- For the player's side ---
-// What it does when a state was saved, refused, or put into the machine.
+// Called when a state has been saved, refused or loaded.
 struct StateHooks {
-    void (*notify)(bool is_load, int slot, const char* failure); // null: it went well; "": nobody knows why not
+    void (*notify)(bool is_load, int slot, const char* failure); // `failure`: null for success, "" if the reason is unknown
     void (*refused)(bool is_load, int slot, const char* message);
     void (*loaded)();              // before the guest goes on
-    void (*rb_snap_loaded)();      // the same for a step back in time
-    void (*waits)(bool) = nullptr; // what the player asked for, until the guest has saved on a memory card; false: no longer
+    void (*rb_snap_loaded)();      // the same after rewinding
+    void (*waits)(bool) = nullptr; // true: a request is waiting while the guest saves on a memory card; false: no longer
 };
 extern const StateHooks* g_state_hooks; // null: there is no player

@@ -50,7 +50,7 @@ void read_cpu(CPUState& cpu, const u8* data, u32 size) {
     gte_canonicalize_cpu_state(&cpu);
 }
 
-// --- What still takes time in it: multiplier, geometry engine, the shadow of the last load ---
+// --- Operations that take time: multiplier, geometry engine, the shadow of the last load ---
 
 template <typename Io, typename Cpu> void load_fields(Io& io, Cpu& cpu) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
@@ -63,7 +63,7 @@ void write_timing(const CPUState& cpu, u8* out) {
     ByteWriter writer(out, TIMING_BYTES);
     writer.put_u32(wait(cpu.gte_ready_cycle));
     writer.put_u32(wait(cpu.muldiv_ready_cycle));
-    CPUState plain = cpu; // each engine leaves something else where the next instruction doesn't look
+    CPUState plain = cpu; // where the next instruction doesn't look, interpreter and translated code leave different values
     plain.load_last = NO_LOAD;
     if (plain.load_pending == NO_LOAD) plain.load_latency = 0;
     load_fields(writer, plain);
@@ -155,7 +155,7 @@ void read_scale(CPUState&, const u8* data, u32) {
     psx_guest_cycle_scale_restore({load_le32(data), load_le32(data + 4), load_le32(data + 8)});
 }
 
-// Saved at the console's own speed, which leaves no parts of cycles.
+// For states saved at the console's own speed, which leaves no fractions of cycles.
 void forget_fraction() {
     CycleScaleSnapshot scale = psx_guest_cycle_scale_snapshot();
     scale.fraction = 0;
@@ -193,7 +193,7 @@ void write_game_started(const CPUState&, u8* out) { store_le32(out, game_has_sta
 bool game_started_is_sound(const u8* data, u32 size) { return size == 4 && load_le32(data) <= 1; }
 void read_game_started(CPUState&, const u8* data, u32) { game_start_restore(load_le32(data) != 0); }
 
-// --- Memory control: only if it isn't as every kernel sets it ---
+// --- Memory control: only saved if it differs from what every kernel sets ---
 
 constexpr MemoryControl USUAL_CONTROL = {
     {0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F, 0x200931E1, 0x00020843, 0x00070777, 0x00031125},
@@ -219,7 +219,7 @@ void read_control(CPUState&, const u8* data, u32 size) {
 
 // --- Memory cards ---
 
-// A session over the net goes back a few frames and plays them again, with all that they write to the cards.
+// Not during netplay: a session goes back a few frames and repeats them, with everything that they write to the cards.
 void read_known_cards(CPUState&, const u8* data, u32 size) {
     if (!psx_netplay_active()) memcard_snapshot_read(data, size);
 }
@@ -229,14 +229,14 @@ void forget_known_cards() {
 
 // --- The program ---
 
-// Only whoever asks for a load looks at it (boot_state_program).
+// Not put into the machine: boot_state_program reads it before a load.
 void write_program(const CPUState&, u8* out) { store_le64(out, g_state_program); }
 void read_program(CPUState&, const u8*, u32) {}
 
 // --- Rows of sections that need less than the full set ---
 
 template <u32 SIZE> u32 always() { return SIZE; }
-// For content that takes any value.
+// For content of which any value is valid.
 template <u32 SIZE> bool has_size(const u8*, u32 size) { return size == SIZE; }
 template <auto bytes> bool has_current_size(const u8*, u32 size) { return size == bytes(); }
 
@@ -322,7 +322,7 @@ constexpr StateSection SECTIONS[] = {
     optional(device_section<changed_program_snapshot_bytes, changed_program_snapshot_write, changed_program_snapshot_validate,
                             changed_program_snapshot_read>(26, "what mods have changed", CHANGED_PROGRAM_BYTES),
              changed_program_forget),
-    // What grows stands last: rewinding keeps only what differs from the state before.
+    // Last, because it grows: rewinding keeps only what differs from the previous state, and this would shift all that follows.
     optional(device_section<text_memory_snapshot_bytes, text_memory_snapshot_write, text_memory_snapshot_validate,
                             text_memory_snapshot_read>(25, "texts", TEXT_MEMORY_BYTES),
              text_memory_clear),

@@ -112,7 +112,7 @@ void compare(void* context, const void* data, size_t size) {
     c.at += size;
 }
 
-// Names the section in which a byte of a state lies.
+// Finds the section that contains a byte of a state.
 void locate(std::span<const u8> state, size_t byte, SelfCheckResult& result) {
     constexpr size_t HEADER = 36;
     ByteReader in(state.data(), state.size());
@@ -236,7 +236,7 @@ void psx_selfcheck_finish_frame() {
 void psx_selfcheck_poll(CPUState* cpu, u32 pc) {
     if (!s_check.frame_ended || !state_can_resume_at(pc)) return;
     s_check.frame_ended = false;
-    if (end_frame(*cpu, pc)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
+    if (end_frame(*cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
 // Another set of buttons every few frames.

@@ -13,9 +13,9 @@ bool psx_selfcheck_enabled();
 // --- Once per guest frame ---
 // Call when this frame's input is in the serial port.
 void psx_selfcheck_finish_frame();
-// The frame was seen and heard already: it isn't to be shown, mixed for the speakers or waited for.
+// The player has already seen and heard this frame: it isn't shown, played or waited for.
 bool psx_selfcheck_resim_active();
-// The recorded input is used; the host's stays out. Locked: the host may not change it later in the frame either.
+// Whether recorded input replaces the host's. Locked: the host mustn't change the input later in the frame, either.
 inline bool psx_selfcheck_replay_input() { return psx_selfcheck_resim_active(); }
 inline bool psx_selfcheck_input_locked() { return psx_selfcheck_enabled(); }
 // Buttons for the first port, when some are to be pressed.

@@ -8,7 +8,7 @@ constexpr int SLOT_COLUMNS = 4;
 
 void psx_savestate_menu_set_state(bool open, int slot);
 void psx_savestate_menu_note_slots_changed();
-void psx_savestate_menu_show_title(bool on); // off while a message stands in its place
+void psx_savestate_menu_show_title(bool on); // off while a message is in its place
 
 bool psx_savestate_menu_needs_present();
 // 0xAARRGGBB, to be stretched over the whole window; false, null and zeros while the menu is closed.

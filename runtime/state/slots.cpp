@@ -1,4 +1,4 @@
-// Which file is which slot, and what lies in it.
+// Which file belongs to which slot, and what is in it.
 #include "common/bytes.h"
 #include "common/log.h"
 #include "platform/drives.h"
@@ -39,7 +39,7 @@ std::string file_of(int slot, const char* extension) {
 
 } // namespace
 
-// --- Where ---
+// --- Paths ---
 
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
                          u32 openbios_wordsum, const std::string& game) {
@@ -89,9 +89,9 @@ std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
 std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
-// --- What ---
+// --- Contents ---
 
-// The game goes on while their drive doesn't answer, or only with errors: then nobody knows what is there.
+// False while their drive doesn't answer, or only with errors. The game goes on, but what is in the slots isn't known.
 bool savestates_can_be_read() {
     const std::string path = savestate_slot_path(0);
     std::error_code ignored;

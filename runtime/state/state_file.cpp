@@ -67,7 +67,7 @@ void append(void* to, const void* data, size_t size) {
     static_cast<StateBytes*>(to)->insert(static_cast<StateBytes*>(to)->end(), bytes, bytes + size);
 }
 
-// Everything that guest time owes is done first.
+// Brings all devices up to the present first.
 void settle() {
     psx_devices_service_to_now();
     spu_catch_up();
@@ -241,7 +241,7 @@ bool CheckedState::Sections::unpack(const u8* stored, u32 stored_size, u32 most,
     return true;
 }
 
-// The next section. Those that a later version may have are passed over.
+// Reads the next section. Unknown ones, which later versions may have, are skipped.
 bool CheckedState::Sections::take(ByteReader& in) {
     const SectionHeader header = get_section_header(in);
     const u8* stored = header.stored <= MOST_BYTES ? in.take(header.stored) : nullptr;
@@ -253,7 +253,7 @@ bool CheckedState::Sections::take(ByteReader& in) {
 
     const StateSection& row = rows[i];
     Section& section = found[i];
-    constexpr u32 SMALL = 4096; // what has nothing to save now may have had something then
+    constexpr u32 SMALL = 4096; // for a section that has nothing to save now, but may have had then
     const u32 now = row.bytes(), most = row.most_bytes ? row.most_bytes : now ? now : SMALL, size = u32(header.stored);
     if (section.data || (header.packing == PLAIN && size > most)) return false;
     section = {stored, size};

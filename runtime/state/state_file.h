@@ -12,18 +12,18 @@
 #include <vector>
 
 // --- Files ---
-// The old file stays until the new one is whole.
+// The old file is kept until the new one is complete.
 bool boot_state_save(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, const char* path);
-// A state that can't be loaded changes nothing. After one that can, the guest goes on at cpu->pc.
+// A state that can't be loaded changes nothing. After a successful load, the guest continues at cpu->pc.
 bool boot_state_load(const char* path, u32 bios_checksum, u32 entry_pc, CPUState* cpu);
 
 // --- Memory ---
 using StateBytes = std::vector<u8>;
 StateBytes boot_state_save_buffer(const CPUState* cpu, u32 bios_checksum, u32 entry_pc);
 bool boot_state_load_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, CPUState* cpu);
-// The entry address of the program that a state belongs to; 0 when that can't be told.
+// Returns the entry address of the program that a state belongs to, or 0 if it is unknown.
 u32 boot_state_entry_pc(const void* data, size_t size);
-// The checksum of the program that it was saved in; 0 when that can't be told. The file's first kilobytes are enough.
+// Returns the checksum of the program that the state was saved in, or 0 if unknown. The file's first kilobytes are enough.
 u64 boot_state_program(const void* data, size_t size);
 // Whether the header fits this machine; otherwise `reason` names every mismatch, separated by commas.
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
@@ -37,14 +37,14 @@ using StatePut = void (*)(void* to, const void* data, size_t size);
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to);
 
 // --- Loading in two steps ---
-// A state that was read and found sound: putting it into the machine can't fail.
+// A state that has been read and checked: applying it can't fail.
 class CheckedState {
 public:
     CheckedState();
     ~CheckedState();
-    // False: refused, and the log says why. `data` has to stay as long as this does.
+    // False: refused, and the log says why. `data` has to outlive this object.
     bool read(const void* data, size_t size, u32 bios_checksum, u32 entry_pc);
-    u32 pc() const; // where its guest goes on
+    u32 pc() const; // where its guest resumes
     void apply(CPUState* cpu) const;
 
 private:

@@ -3,15 +3,16 @@
 
 #include "runtime/include/cpu_state.h"
 
-// From the first start of anything here on. More calls do nothing.
+// Registers the functions below. Call when any of them is first needed; further calls do nothing.
 void state_polls_start();
 
 void savestate_poll(CPUState* cpu, u32 pc);
 void psx_rewind_poll(CPUState* cpu, u32 pc);
 void psx_selfcheck_poll(CPUState* cpu, u32 pc);
 
-// Before a state is made or loaded: whether the guest saves first. If the player has asked for it, he hears why nothing happens yet.
+// Call before making or loading a state. True: it has to wait, usually because the guest is saving on a memory card. If the
+// player has asked for it, they are told about the delay.
 bool state_has_to_wait(bool is_asked_for);
 
-// Exception vectors and the like are entered by the processor alone.
+// False for exception vectors and the like, which only the processor enters.
 bool state_can_resume_at(u32 pc);

@@ -1,4 +1,4 @@
-// Texts that have a fixed place: changed whenever the game, or a loaded state, has put there what the tables expect.
+// Texts at fixed addresses: replaced whenever the game, or a loaded state, has put the expected original there.
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
@@ -13,14 +13,14 @@ static bool holds(u32 address, std::span<const u8> expected) {
     return true;
 }
 
-// Text beside code isn't code that changed.
+// Code beside a text doesn't count as changed.
 static void put(u32 address, const std::vector<u8>& bytes) {
     for (size_t i = 0; i < bytes.size(); i++)
         if (is_text_address(address + u32(i))) psx_host_write_byte(address + u32(i), bytes[i]);
     dirty_ram_text_bless(physical_address(address), bytes.data(), u32(bytes.size()));
 }
 
-// A word alone may not tell, all of them together do.
+// The byte order of a single text may be unclear, but not that of all together.
 static bool is_low_first(std::span<const u8> source, const TextTables& tables) {
     const int order = sj_byte_order(source);
     return (order ? order : tables.byte_order) < 0;
@@ -32,7 +32,7 @@ static void patch_message(MsgInplace& message, const TextTables& tables) {
     const size_t room = message.source.size();
     const bool low_first = is_low_first(message.source, tables);
     std::vector<u8> bytes;
-    const bool has_lines = low_first || message.term == Term::ffff; // else the code for them would be shown
+    const bool has_lines = low_first || message.term == Term::ffff; // otherwise the code for a new line would be shown
     for (const u16 code : sj_encode(message.text))
         if (bytes.size() + 2 <= room && (has_lines || code != CODE_LINE)) sj_append(bytes, code, low_first);
     if (bytes.empty()) return;

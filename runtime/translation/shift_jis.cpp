@@ -1,4 +1,4 @@
-// Shift-JIS as the game has it, and what translations become in it.
+// Reads the game's Shift-JIS texts, and encodes translations in the same way.
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
@@ -74,7 +74,7 @@ bool sj_capture_worthy(std::span<const u8> bytes) {
 }
 
 int sj_byte_order(std::span<const u8> bytes) {
-    int words = 0; // letters with their low byte first aren't read byte by byte
+    int words = 0; // letters with the low byte first, which only begin at even positions
     for (size_t i = 0; i + 1 < bytes.size(); i += 2) words += is_common(bytes[i + 1]) && is_trail(bytes[i]);
     return wide_letters(bytes).common - words;
 }
@@ -111,7 +111,7 @@ static u16 sj_code(u32 c) {
     return SJ_SPACE;
 }
 
-// What plain letters and signs make of the others that European languages have: the console's font has no accents.
+// Spells accented letters and other European characters with plain ones, because the console's font has no accents.
 static std::string_view plain_spelling(u32 c) {
     static constexpr struct {
         char32_t character;

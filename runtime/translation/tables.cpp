@@ -1,4 +1,4 @@
-// The translation tables. Rows and files that are wrong are left out.
+// Reads the translation tables, leaving out rows and files that are invalid.
 #include "common/log.h"
 #include "common/toml_text.h"
 #include "platform/files.h"
@@ -26,7 +26,7 @@ static i64 number_of(const Row& row, const char* key, i64 otherwise = 0) {
     return row.contains(key) && row.at(key).is_integer() ? row.at(key).as_integer() : otherwise;
 }
 
-// Who forgets the 0x in front names a place far from all memory.
+// An address without its 0x is read as decimal, which is far outside memory.
 static bool is_address(const Row& value) { return value.is_integer() && is_text_address(u32(value.as_integer())); }
 
 static u32 address_of(const Row& row, const char* key) { // 0: there is none
@@ -110,7 +110,7 @@ static bool read_separator(const Row& row, const std::string&, TextTables& table
 
 // --- Files ---
 
-// What a row goes on without, though its author meant something by it.
+// Values that a row can do without if they are invalid, but of which its author should be told.
 static constexpr struct Doubtful {
     const char* key;
     bool (*is_good)(const Row&);
@@ -164,7 +164,7 @@ static bool read_tables(const std::string& path, const std::string& language, bo
             log_warn("%s: %s means nothing here; is it misspelt?", path.c_str(), key.c_str());
         else if (!value.is_array())
             log_warn("%s: %s isn't what it should be: [[%s]]", path.c_str(), key.c_str(), key.c_str());
-    for (const Kind& kind : KINDS) // which texts there are is known in any language
+    for (const Kind& kind : KINDS) // entries are always read, because captured texts are looked up in them
         if (applies || kind.read == read_entry) read_rows(document, kind, language, tables);
     return true;
 }

@@ -65,7 +65,7 @@ static bool is_plain(const TextRecord& record) {
     return true;
 }
 
-// Nothing: it is too long.
+// Returns nothing if the translation is too long.
 static std::vector<u8> translated(const XlateEntry& entry, Term term) {
     static const bool always_low_first = env_is_1("PSX_XLATE_LE");
     std::vector<u8> text;

@@ -17,16 +17,16 @@ struct TextRecord {
     Term term;
     std::span<const u8> span() const { return {bytes, length}; }
 };
-// Reads what stands there if it looks like a text.
+// Reads what is at that address if it looks like a text.
 bool sj_read_record(u32 address, TextRecord& record);
-// Whether it is Japanese rather than some other bytes.
+// Whether the bytes are Japanese text rather than other data.
 bool sj_capture_worthy(std::span<const u8> bytes);
 bool sj_is_lead(u8 c); // the first byte of a wide letter
-// Games keep the two bytes of a letter either way round. Above 0: the high one comes first; 0: it could be either.
+// Games store the two bytes of a letter in either order. Above 0: high byte first; below 0: low byte first; 0: unclear.
 int sj_byte_order(std::span<const u8> bytes);
 u64 text_hash(std::span<const u8> bytes);
 
-// Codes of the game's own for what UTF-8 has as control characters.
+// The game's own codes for control characters.
 enum TextCode : u16 { SJ_SPACE = 0x8140, CODE_LINE = 0xFFFE, CODE_FORM_FEED = 0xFC30, CODE_RETURN = 0xFC10 };
 std::vector<u16> sj_encode(const std::string& utf8);
 void sj_append(std::vector<u8>& bytes, u16 code, bool low_first);
@@ -65,7 +65,7 @@ struct TextTables {
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;
     std::vector<VramPatch> vram;
-    int byte_order; // of all texts with a fixed place, as sj_byte_order tells it
+    int byte_order; // the sum of sj_byte_order for all texts with a fixed place
     bool has_wide_letters;
     int files;
     bool applies; // for this language, and there is something to apply
@@ -73,7 +73,7 @@ struct TextTables {
 TextTables load_text_tables(const std::string& folder, const std::string& language);
 
 // --- Texts with a fixed place (patches.cpp) ---
-void patch_fixed_texts(TextTables& tables); // those that lie there by now
+void patch_fixed_texts(TextTables& tables); // those that are there by now
 int patch_vram(TextTables& tables, int x, int y, int w, int h);
 
 // --- Guest memory: the low 8 MiB of any segment ---

@@ -1,4 +1,4 @@
-// The Vulkan renderer's table. What it leaves to the software renderer is there for the guest to read.
+// The Vulkan renderer's table. What the guest reads comes from the software renderer.
 #include "runtime/vulkan/vk_backend.h"
 
 #include "runtime/render/software.h"
@@ -13,7 +13,7 @@ static void vkb_init(u16* vram) {
     vk_up_add(ALL_VRAM);
 }
 
-// Counts when the renderer starts.
+// Only has an effect before the renderer starts.
 static void vkb_set_scale(int scale) {
     if (!g_vk.ready && scale >= 1 && scale <= int(MAX_SCALE_VK)) g_vk.scale = scale;
 }

@@ -49,7 +49,7 @@ static bool create_instance() {
     return true;
 }
 
-// The first family that draws and shows; -1: none.
+// Returns the first queue family that can draw and present; -1: none.
 static int queue_family_of(VkPhysicalDevice device) {
     VkQueueFamilyProperties families[16];
     u32 count = 16;
@@ -206,7 +206,7 @@ static bool make_swapchain() {
     g_vk.extent = can.currentExtent;
     SDL_GetWindowSizeInPixels(g_vk.window, &g_vk.window_w, &g_vk.window_h);
     if (can.currentExtent.width == 0xFFFFFFFF) g_vk.extent = {u32(g_vk.window_w), u32(g_vk.window_h)};
-    if (!g_vk.extent.width || !g_vk.extent.height) return true; // minimised: nothing to show on until it comes back
+    if (!g_vk.extent.width || !g_vk.extent.height) return true; // minimized: nothing to show on until it comes back
     auto info = vk_info<VkSwapchainCreateInfoKHR>(VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR);
     info.surface = g_vk.surface;
     info.minImageCount = can.minImageCount + 1;
@@ -320,7 +320,7 @@ void vk_submit_and_wait() {
 }
 
 void img_to(VulkanImage& image, VkImageLayout layout) {
-    const VkCommandBuffer commands = vk_commands(); // draws that waited until now leave the image in another layout
+    const VkCommandBuffer commands = vk_commands(); // first, because pending draws may change the image's layout
     if (image.layout == layout) return;
     auto barrier = vk_info<VkImageMemoryBarrier>(VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER);
     barrier.srcAccessMask = VK_ACCESS_MEMORY_WRITE_BIT;

@@ -1,5 +1,5 @@
-// The Vulkan renderer: primitives become triangles in two batches, one with textures and one without. The software renderer
-// draws each of them too, after the card had its turn.
+// The Vulkan renderer: collects primitives as triangles in two batches, one textured and one untextured. The software renderer
+// draws each primitive as well, after the card.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
@@ -33,7 +33,7 @@ struct Draw {
     Key key;
     VramRect box; // around them
 };
-std::vector<std::pair<WideTarget, Draw>> s_waiting; // going back and forth between surfaces is slow
+std::vector<std::pair<WideTarget, Draw>> s_waiting; // switching between surfaces is slow
 
 template <typename Vertex> struct Batch : Draw { TwoPassTriangles order; };
 Batch<VulkanFlatVertex> s_flat = {{DRAW_FLAT, 0, 0, {}, {}}, {}};
@@ -97,7 +97,7 @@ template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* v
     batch.count += count;
 }
 
-// Adds triangles that belong together.
+// Adds one primitive's triangles.
 template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const Vertex* vertices, u32 count) {
     const VramRect box = box_around(vertices, count), drawn = box.clipped(g_vkdraw.area);
     g_vk_uploads.before_drawing_over(vk_wide_drawn_over(box));

@@ -30,7 +30,7 @@ void destroy_image(VulkanImage& image);
 int create_buffer_mapped(VkDeviceSize size, VkBufferUsageFlags usage, VulkanBuffer* out);
 void destroy_buffer(VulkanBuffer& buffer);
 
-// Room for copies to and from the card, until the frame that is being recorded is done. `map` null: none left.
+// Memory for copies to and from the card, valid until the current frame is done. `map` is null if there is none left.
 struct Staging {
     VkBuffer buffer;
     VkDeviceSize offset;
@@ -58,7 +58,7 @@ struct SwapchainImage {
     VkSemaphore rendered; // the display may wait for it longer than a frame's slot is in use
 };
 
-// One frame's figures, as vk_perf_json tells them.
+// One frame's figures, as in vk_perf_json.
 struct VkPerfRecord {
     u32 f, reserved;
     u64 qpc;
@@ -82,23 +82,23 @@ struct Vulkan {
     VkSwapchainKHR swapchain;
     VkFormat format;
     VkExtent2D extent;
-    int window_w, window_h; // when it was made
+    int window_w, window_h; // when the swapchain was created
     std::vector<SwapchainImage> images;
     VkRenderPass present_pass;
     VkPipeline present_pipelines[2]; // pictures, and what is drawn over them
 
-    int present_mode = 1; // as asked for: 0 doesn't wait
+    int present_mode = 1; // as requested; 0: without vsync
     int aspect_num = 4, aspect_den = 3;
     int scale = 1;
-    bool ready; // everything below exists too
+    bool ready; // everything was created
     VkPerfRecord perf;
 };
 extern Vulkan g_vk;
 
-bool vk_failed(const char* what); // says so; false
+bool vk_failed(const char* what); // logs it and returns false
 FrameSlot& vk_frame();
-void vk_open();                // this frame's commands, vertices and staging can be written
-VkCommandBuffer vk_commands(); // for all but drawing into surfaces, which ends here
+void vk_open();                // starts this frame, if necessary: its commands, vertices and staging can be written
+VkCommandBuffer vk_commands(); // for everything except drawing into surfaces, which this ends
 void vk_submit_and_wait();     // when something has run out in the middle of a frame
 void img_to(VulkanImage& image, VkImageLayout layout);
 bool create_swapchain();
@@ -115,11 +115,11 @@ struct VulkanTexturedVertex {
     u8 color[4];
     u16 source[4]; // page and palette
     i16 limits[4]; // lowest and highest texel
-    u8 kind[4];    // colours of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+    u8 kind[4];    // colors of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
     u32 window;    // texture window, as the console's command has it
     float weight;  // 0: no perspective
 };
-constexpr u32 VERTICES = 65536; // of each kind, a frame has room for
+constexpr u32 VERTICES = 65536; // of each kind, per frame
 
 // --- What is drawn into (vk_targets.cpp) ---
 
@@ -139,7 +139,7 @@ struct Surface { // VRAM at the internal scale, or a wide one
     VulkanImage color, stencil;
     VkFramebuffer framebuffer;
     int columns;          // native pixels
-    VramRect mask_behind; // the stencil doesn't know all mask bits there
+    VramRect mask_behind; // the stencil lacks mask bits there
 };
 
 struct Targets {
@@ -164,38 +164,39 @@ VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler);
 void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler);
 bool create_present_pipelines(); // for the swapchain's format
 
-// All that is drawn goes into this surface, within `area` in its own native pixels, until vk_commands() are asked for.
+// Draws go to this surface from now on, within `area` in its native pixels, until vk_commands() is called.
 void draw_into(Surface& surface, const VramRect& area);
 void end_surface();
-// What is drawn next. With `check` it stops at mask bits; `set`: it leaves some. no_color: it leaves nothing else.
+// Selects how to draw what follows. `check`: skips pixels that have the mask bit; `set`: sets it; no_color: changes nothing
+// else.
 void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool set, bool no_color = false);
 DrawPush push_for(const Surface& surface);
 void push_draw(const DrawPush& push, u32 first, u32 count);
 void clear_surface(Surface& surface, const VramRect& rect, u16 color); // mask bits as well
-float color_step();                                                    // of 5-bit colours in surfaces
+float color_step();                                                    // of 5-bit colors in surfaces
 
 // --- VRAM (vk_vram.cpp) ---
 
 void vk_vram_init(u16* vram);
-void vk_up_add(const VramRect& rect); // the guest's memory changed without drawing
+void vk_up_add(const VramRect& rect); // VRAM has changed there other than by drawing
 void vk_flush_cpu_upload();
 extern CardUploads g_vk_uploads;
-void note_drawn(const VramRect& rect);                                         // by both renderers: raw words are behind
-TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // brings them up to date there
+void note_drawn(const VramRect& rect);                                         // by both renderers: raw words are outdated
+TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // updates the raw words there
 void refresh_mask_stencil(Surface& surface);
-void vk_make_copies(); // that wait
+void vk_make_copies(); // all that are pending
 
 // --- Drawing (vk_draw.cpp) ---
 
 void flush_triangles();
 void flush_batches(); // copies as well
 bool textured_batch_waits();
-u32 add_rects(const std::vector<VramRect>& rects); // six flat vertices each, while no batch is pending; the first one
-bool draw_what_waits();                            // for wide surfaces, until VRAM's is left; true: there was something
+u32 add_rects(const std::vector<VramRect>& rects); // adds six flat vertices each while no batch is pending; returns the first
+bool draw_what_waits();                            // draws the batches that wait for wide surfaces; false: there were none
 void forget_vertices();                            // a new frame's buffers are empty
 struct DrawState {
     bool filter;
-    bool accurate = true;     // colours blend in the console's steps of 5 bits
+    bool accurate = true;     // colors blend in the console's steps of 5 bits
     VramRect area = ALL_VRAM; // of all that is pending
 };
 extern DrawState g_vkdraw;
@@ -206,13 +207,13 @@ struct WideTarget {
     Surface* surface;    // null: none is current
     int shift;           // from VRAM's columns to the surface's
     VramRect area;       // visible, in the surface's columns
-    float widen, center; // for backdrops: how much farther from the middle, which is a column of VRAM
+    float widen, center; // for backdrops: how much they are stretched, and around which column of VRAM
 };
 WideTarget wide_target();
 bool vk_wide_covered_by(int x, int w); // reaches across the whole console picture of the current one
 Surface* wide_surface_of(int base_x);
 Surface* wide_picture(int base_x, int y, int h);        // the same, with its middle
-void vk_wide_bring(const std::vector<VramRect>& rects); // what VRAM's surface shows there now, though it wasn't drawn
+void vk_wide_bring(const std::vector<VramRect>& rects); // copies VRAM's surface to wide ones after uploads, fills and copies
 VramRect vk_wide_drawn_over(const VramRect& box);       // where uploads have to be shown before that is drawn
 int wide_width();
 int wide_margin();

@@ -138,14 +138,14 @@ void renew_swapchain() {
     create_swapchain();
 }
 
-// Not every driver says so itself.
+// Not every driver reports this itself.
 bool window_has_changed() {
     int w = 0, h = 0;
     SDL_GetWindowSizeInPixels(g_vk.window, &w, &h);
     return w != g_vk.window_w || h != g_vk.window_h;
 }
 
-// -1: nothing to show on for now.
+// Returns the index of the image to draw into; -1: there is none for now.
 int acquire() {
     if (g_vk.swapchain && window_has_changed()) renew_swapchain();
     if (!g_vk.swapchain && (!create_swapchain() || !g_vk.swapchain)) return -1;
@@ -233,7 +233,7 @@ void show(const Shown& s) {
     Surface* surface = s.kind == Shown::VRAM ? &g_vktargets.vram : nullptr;
     if (s.kind == Shown::WIDE) surface = wide_picture(s.x, s.y, s.h);
     const int index = acquire();
-    if (index < 0) return vk_submit_and_wait(); // or what was recorded would pile up
+    if (index < 0) return vk_submit_and_wait(); // or the recorded commands would pile up
     VulkanImage* picture = surface ? &surface->color : s.kind == Shown::MEMORY ? &s_movie.image : nullptr;
     VkDescriptorSet& scene = s_scene[g_vk.frame % FRAMES_IN_FLIGHT];
     if (!scene) scene = make_image_set(nullptr, nullptr);

@@ -1,4 +1,4 @@
-// The Vulkan renderer: its pictures back in memory, as large as they are drawn. For whoever looks; the guest never does.
+// The Vulkan renderer: reads its pictures back at full resolution, for the host. The guest never needs them.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
@@ -20,7 +20,7 @@ static u32 read_surface(Surface& surface, const VramRect& area, u32* out, size_t
     p_vkCmdCopyImageToBuffer(vk_commands(), surface.color.image, surface.color.layout, copy.buffer, 1, &region);
     vk_submit_and_wait();
     const u32* from = static_cast<const u32*>(copy.map); // red lowest
-    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0; // full colours have their lower bits empty then
+    const u32 spread = g_vkdraw.accurate ? 0x070707 : 0; // full colors have their lower bits empty then
     for (u32 y = 0; y < h; y++, out += stride)
         for (u32 x = 0; x < w; x++, from++) {
             const u32 pixel = (*from & 0xFF) << 16 | (*from & 0xFF00) | (*from >> 16 & 0xFF);

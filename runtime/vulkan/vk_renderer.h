@@ -5,14 +5,14 @@
 #include "runtime/render/features.h"
 
 struct SDL_Window;
-int vk_renderer_init_context(SDL_Window* window); // 0: not here; one line says why
+int vk_renderer_init_context(SDL_Window* window); // 0: failed, see the log
 void vk_renderer_shutdown();
 const GpuBackend* vk_backend_get();
 extern const GpuFeatures VK_FEATURES;
 
 void vk_renderer_set_present_mode(int interval); // 0: never waits for the display
 void vk_renderer_set_display_aspect(int num, int den);
-void vk_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
+void vk_renderer_set_accurate_blending(int on); // colors in steps of the console's 5 bits
 
 // Show a picture with the menus over it. 0: there is none to show.
 int vk_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, int smooth, int force_4_3);

@@ -1,4 +1,4 @@
-// The Vulkan renderer: what is drawn into, and the pipelines that draw.
+// The Vulkan renderer: the surfaces that it draws into, and its pipelines.
 #include "runtime/vulkan/vk_local.h"
 
 // clang-format off
@@ -362,7 +362,7 @@ static VkPipelineColorBlendAttachmentState blend_of(BatchBlending blending, bool
     b.blendEnable = VK_TRUE;
     b.srcAlphaBlendFactor = b.srcColorBlendFactor = VK_BLEND_FACTOR_ONE;
     b.dstAlphaBlendFactor = VK_BLEND_FACTOR_ZERO;
-    // Mixed: the second colour that pixels put out is the share of what lies beneath.
+    // BLEND_MIXED has two sources: the shader's second output is the factor for what lies beneath.
     b.dstColorBlendFactor = blending == BLEND_MIXED ? VK_BLEND_FACTOR_SRC1_ALPHA : VK_BLEND_FACTOR_ONE;
     b.colorBlendOp = blending == BLEND_MIXED ? VK_BLEND_OP_ADD : VK_BLEND_OP_REVERSE_SUBTRACT;
     return b;
@@ -452,7 +452,7 @@ bool create_present_pipelines() {
 
 // --- Drawing into a surface ---
 
-// A pass stays open over many draws: beginning one costs as much as some of these.
+// A render pass stays open for many draws, because beginning one costs as much as several draws.
 void draw_into(Surface& surface, const VramRect& area) {
     const i32 s = g_vk.scale;
     const u32 w = u32(surface.columns * s), h = u32(VRAM_H * s);
@@ -493,8 +493,8 @@ void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool se
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_vktargets.draw_layout, 0, 1, &source, 0, nullptr);
 }
 
-// Surfaces sample a pixel in its middle. Moved by the bias, the first of those that make up one of the console's pixels shows
-// what the console finds at that pixel's corner.
+// Surfaces sample a pixel at its center, the console at its corner. With the bias, the first of the surface's pixels within
+// each console pixel shows what the console finds at that corner.
 DrawPush push_for(const Surface& surface) {
     DrawPush push = {};
     push.bias_x = 0.5f / float(g_vk.scale) - CORNER_X;

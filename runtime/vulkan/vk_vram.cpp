@@ -1,5 +1,5 @@
-// The Vulkan renderer: how the console's video memory reaches the card. The software renderer's copy is the truth; the card
-// holds its words for textures, and the picture at the internal resolution.
+// The Vulkan renderer: sends the console's video memory to the card. The software renderer's copy is authoritative; the card
+// has its words, for textures, and the picture at the internal resolution.
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
@@ -11,14 +11,14 @@ static PendingCopies s_copies;
 
 void vk_vram_init(u16* vram) { s_vram = vram; }
 
-// --- Words go up ---
+// --- Uploading words ---
 
 static void finish_batches() {
     constexpr size_t MOST_STAGING = 64;
     const std::vector<StagingBlock>& staged = vk_frame().staging;
     flush_batches();
     if (staged.size() >= MOST_STAGING && staged.back().used)
-        vk_submit_and_wait(); // a guest may go on for long and show nothing
+        vk_submit_and_wait(); // a guest may draw for a long time without showing anything
 }
 
 static bool send_words(const std::vector<VramRect>& rects, const u16* words, int down) {
@@ -47,7 +47,7 @@ static bool send_words(const std::vector<VramRect>& rects, const u16* words, int
     return true;
 }
 
-// --- Pictures into surfaces ---
+// --- Updating surfaces ---
 
 static void show_uploads(const std::vector<VramRect>& rects) {
     flush_batches();
@@ -62,7 +62,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
     vk_wide_bring(rects);
 }
 
-// From the scratch, where the source's part for it lies `x`, `y` native pixels from the corner.
+// Draws from the scratch image, where the source of `to` begins `x`, `y` native pixels from the corner.
 static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, DrawPush push, PipelineKind kind,
                          bool only_mask = false) {
     draw_into(surface, to);

@@ -14,7 +14,7 @@ static struct : WideLayout {
         bool used;
     } slots[4];
     int current = -1;
-    bool showed_vram; // up to the last choice of a target
+    bool showed_vram; // at the last call of vkb_wide_set_target
 } s_wide;
 
 int wide_width() { return s_wide.width; }
@@ -32,7 +32,7 @@ void wide_free_all() {
 
 // --- The middle ---
 
-// VRAM's picture there goes into a wide one.
+// Copies that part of VRAM's picture into a wide one.
 static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
     VulkanImage &from = g_vktargets.vram.color, &to = surface.color;
     const i32 s = g_vk.scale;
@@ -51,7 +51,7 @@ static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& r
     img_to(from, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     img_to(to, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
     p_vkCmdCopyImage(vk_commands(), from.image, from.layout, to.image, to.layout, u32(regions.size()), regions.data());
-    surface.mask_behind.add(brought); // not before: what had waited to be drawn there looks at it
+    surface.mask_behind.add(brought); // only now: the pending draws, which came first, use it
 }
 
 void vk_wide_bring(const std::vector<VramRect>& rects) {
@@ -133,7 +133,7 @@ void* vkb_wide_set_target(int base_x) {
     if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram && g_vk.ready) {
         vk_flush_cpu_upload();
         flush_batches();
-        vk_wide_bring({ALL_VRAM}); // the middle goes on from there
+        vk_wide_bring({ALL_VRAM}); // the middle starts with VRAM's picture
     }
     if (s_wide.current < 0 || s_wide.slots[s_wide.current].base != base_x) {
         flush_batches();

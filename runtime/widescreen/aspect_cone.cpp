@@ -1,4 +1,4 @@
-// Games that leave out what lies beyond a cone around the camera's direction: the cone is made as wide as the picture.
+// For games that leave out what is outside a cone around the camera's direction: widens the cone to fit the picture.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/memory/memory.h"
@@ -52,7 +52,7 @@ WidescreenConeTrack& track(u32 pc, u32 object) {
     return *oldest;
 }
 
-// One evaluation: counts what came of it, for its site and for all.
+// Counts the result of one evaluation, for its site and in total.
 struct Verdict {
     WidescreenConeSiteEntry& site;
     WidescreenConeTrack& object;

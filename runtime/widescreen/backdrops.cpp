@@ -49,7 +49,7 @@ static i32 moved_bound(i32 value, bool is_upper, i32 extent) {
     return std::clamp(is_upper ? value + more : value - more, 0, LAST);
 }
 
-// A place on a backdrop that is as wide as the picture.
+// Moves a position on the backdrop away from the picture's middle with WS_NATIVE_WIDE, and toward it in a squeezed picture.
 i32 psx_ws_backdrop_x(i32 v) {
     const i64 x = i16(v), width = ws_disp_w(), center = ws_disp_x() + width / 2, from_center = x - center;
     const i64 side = from_center < 0 ? -1 : 1;
@@ -59,7 +59,7 @@ i32 psx_ws_backdrop_x(i32 v) {
     return i32(center + (g_ws.xnum * from_center + side * (g_ws.xden / 2)) / g_ws.xden);
 }
 
-// --- What became of them ---
+// --- A record of moved bounds ---
 
 namespace {
 
@@ -176,7 +176,7 @@ int ask_gate() {
     return 1;
 }
 
-// Some skies are two triangles from edge to edge, with colours that run into each other.
+// Some skies are two shaded triangles from edge to edge.
 bool is_shaded_sky() {
     const i32 width = ws_disp_w(), slack = width / 64;
     return !(opcode() & 4) && !ws_polygon_is_projected() && ws_shape_of(g_gpu.gp0_cmd_buf).width >= width - slack;
@@ -189,7 +189,7 @@ bool ws_looks_for_scene() { return s_by_phase || g_ws.gte_game_mode_cfg; }
 void ws_note_phase() {
     auto& phase = g_ws_seen.phase;
     if (phase.frame != ws_frame()) phase = {ws_frame(), false};
-    // Games without shades have scenes, too.
+    // In games without shaded polygons, the first projected one begins the scene.
     if (!phase.is_over && s_by_phase) phase.is_over = opcode() >> 5 == 1 && ws_polygon_is_projected();
     if (opcode() >> 4 != 3 || (s_by_phase && !phase.is_over && is_shaded_sky())) return;
     phase.is_over = true;
@@ -223,7 +223,7 @@ int psx_ws_dbg_gate_frame_snapshot() {
 
 constexpr int CELL = BackdropColumns::CELL, MARGIN = BackdropColumns::MARGIN;
 
-// A sprite of this frame. Only whole cells count.
+// Adds a sprite of this frame. Only cells that it covers completely count.
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
     BackdropColumns& c = g_ws_seen.columns;
     if (c.frame != ws_frame()) {

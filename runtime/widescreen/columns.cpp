@@ -1,4 +1,4 @@
-// Rings of background columns: the game is told to need more of them, and the host fills those that it wouldn't.
+// Rings of background columns: makes the game draw more of them, and fills those that it wouldn't fill itself.
 #include "runtime/widescreen/columns.h"
 
 #include "runtime/memory/memory.h"
@@ -14,7 +14,7 @@ namespace {
 bool s_freshfix = true, s_clears_reveal;
 i32 s_refill_cols;
 
-// --- How many columns more ---
+// --- How many extra columns ---
 
 bool streams() { return !g_bg2d.host_size && ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT; }
 
@@ -111,7 +111,7 @@ void refill() {
     }
 }
 
-// Before the game asks for its first column of a frame.
+// Runs once per frame, before the game asks for its first column.
 void refill_once() {
     if (g_ws_seen.refill_frame == ws_frame()) return;
     g_ws_seen.refill_frame = ws_frame();
@@ -153,7 +153,7 @@ void psx_ws_qorv_bg_refill_all() {
     if (s_freshfix && streams() && ws_nw_offset() > 0) refill();
 }
 
-// A new stage begins: the margins still show the old one.
+// Clears the margins when a new stage begins: they still show the old one.
 void gpu_ws_set_clear_reveal(int on) { s_clears_reveal = on != 0; }
 static void clear_margins() {
     for (int i = 0; i < g_ws_seen.fb_count; i++) gr_wide_clear_margins(g_ws_seen.fb_base[i], 0, 512, 0, 3);
@@ -167,7 +167,7 @@ void ws_display_goes_off() {
     if (s_clears_reveal && g_ws.mode == WS_NATIVE_WIDE) clear_margins();
 }
 
-// --- Looking at it ---
+// --- Diagnostics ---
 
 int gpu_ws_qorv_set_freshfix(int on) { return s_freshfix = on != 0; }
 int gpu_ws_qorv_freshfix_get() { return s_freshfix; }

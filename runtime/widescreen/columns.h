@@ -1,5 +1,5 @@
 // The widescreen engine: backgrounds that a game keeps as a ring of columns 16 pixels wide, and fills as its camera moves.
-// These stand where it computes which columns it needs; each answers what to use in place of its first argument.
+// Called where the game computes which columns it needs; each function returns what replaces its first argument.
 #pragma once
 
 #include "common/types.h"
@@ -27,8 +27,8 @@ int gpu_ws_qorv_freshfix_get();
 int gpu_ws_qorv_refill_cols();        // in the last pass
 int gpu_ws_qorv_validate(i32* wrong); // cells that were compared with the game's map
 
-// Where the title computes them, as its description says; 0: nowhere. What the instruction would leave in its register is what
-// the functions above get; at `cap` it is what the instruction compares. The last one is where a stage's function begins.
+// Addresses of the instructions that compute these values, from the title's description; 0: none. The functions above get the
+// instruction's result; at `cap`, the value that it compares. `init_function` is the function that begins a stage.
 struct Bg2dSites {
     u32 count, startcol, startx, stream_left, stream_right, bufbase, cap, init_function;
 };

@@ -1,7 +1,7 @@
-// The widescreen engine: where a game decides that something is off its screen. Its title's description names the
-// instructions, the sites; what they answer is computed for the wider picture. Without a margin it is what the console answers.
+// The widescreen engine: instructions with which a game decides that something is off the screen. The title's description
+// lists them as sites; their results are computed for the wider picture. Without a margin, results are the console's.
 //
-// Addresses may name any segment. Lists keep 256 sites at most, unless said otherwise.
+// Addresses may be in any segment. Lists hold 256 sites at most, unless stated otherwise.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -10,42 +10,43 @@
 
 // --- Sites ---
 enum WidescreenSiteKind : u32 {
-    // Known by their address
-    WS_SITE_SCREEN_X,         // looks whether x, often in the upper half, is on the screen
-    WS_SITE_BIAS,             // adds what lies left of the screen, for a check by WS_SITE_RANGE
-    WS_SITE_BIAS_LOWER,       // the same, subtracted
-    WS_SITE_RANGE,            // the check: less than the width, and all that was added
-    WS_SITE_SLTI,             // left of the right edge
-    WS_SITE_SLTI_LOWER,       // left of the left edge
+    // Identified by address
+    WS_SITE_SCREEN_X,         // tests whether x, often in a word's upper half, is on the screen
+    WS_SITE_BIAS,             // adds the distance allowed left of the screen, before WS_SITE_RANGE
+    WS_SITE_BIAS_LOWER,       // the same, where the game subtracts it
+    WS_SITE_RANGE,            // then tests whether the sum is less than the width plus all that was added
+    WS_SITE_SLTI,             // compares with the right edge
+    WS_SITE_SLTI_LOWER,       // compares with the left edge
     WS_SITE_NEGSUB,           // negates a half extent, to compare with the left edge
-    WS_SITE_VXRANGE,          // 16 bits that are less than the width
-    WS_SITE_DEPTH,            // a distance, in a view that is wider
+    WS_SITE_VXRANGE,          // tests whether 16 bits are less than the width
+    WS_SITE_DEPTH,            // compares with a distance, which grows with the width
     WS_SITE_PLANE_NX,         // loads x of a clipping plane's normal
-    WS_SITE_XCLIP_LOAD,       // loads the farthest x
+    WS_SITE_XCLIP_LOAD,       // loads the farthest x that isn't clipped
     WS_SITE_CLIP_EDGE_X_LOAD, // loads the left or the right edge
-    WS_SITE_BLTZ,             // branches for what is left of the screen
-    WS_SITE_BGEZ,             // and for what isn't
-    WS_SITE_BRANCH_KEEP,      // branches to where things are left out
-    // Known by their address and the instruction there
+    WS_SITE_BLTZ,             // branches if something is left of the screen
+    WS_SITE_BGEZ,             // branches if it isn't
+    WS_SITE_BRANCH_KEEP,      // branches to skip an object; never taken in a wide picture
+    // Identified by address and instruction
     WS_SITE_WITH_WORD,
-    WS_SITE_PACKED_X = WS_SITE_WITH_WORD, // compares x and y, in one word
-    WS_SITE_ANGLE,                        // half the angle that the camera sees
-    WS_SITE_SIGNED_X_BOUND,               // an edge, counted from the middle; 64 at most
-    WS_SITE_MASKED_REJECT,                // tests flags of what is left out; a: those that count
-    WS_SITE_KEEP,                         // a: its result
-    WS_SITE_SCALE,                        // compares with an extent; a: 0 scales rs, 1 rt; b: half the extent
-    WS_SITE_NCLIP_ZERO,                   // branches for faces that are seen from the side
-    WS_SITE_NCLIP,                        // and from behind; a: 1 means the face before
+    WS_SITE_PACKED_X = WS_SITE_WITH_WORD, // compares x and y, packed into one word
+    WS_SITE_ANGLE,                        // loads half of the camera's field of view
+    WS_SITE_SIGNED_X_BOUND,               // loads an edge, measured from the middle; 64 sites at most
+    WS_SITE_MASKED_REJECT,                // branches if flags reject an object; a: the flags that still count
+    WS_SITE_KEEP,                         // a comparison; a: its result in a wide picture
+    WS_SITE_SCALE,                        // compares with an extent; a: 0 scales rs, 1 scales rt; b: half the console's extent
+    WS_SITE_NCLIP_ZERO,                   // branches if a face is seen edge-on
+    WS_SITE_NCLIP,                        // branches if a face is seen from behind; a: 1 for the previous face
     WS_SITE_KINDS
 };
 struct WidescreenSite {
     u32 address, word = 0, a = 0, b = 0;
 };
-// In place of those there were. It returns how many are kept; -1: the list is too long, and refused.
+// Replaces the kind's list, and returns how many sites it now has. Lists that are too long are cut, except for
+// WS_SITE_MASKED_REJECT: they are refused, and -1 is returned.
 int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites);
 const WidescreenSite* ws_find_site(WidescreenSiteKind kind, u32 pc, u32 word = 0);
 
-// --- The same by name. Setters take a parallel array for each member ---
+// --- The same, with a function for each kind. Setters take parallel arrays ---
 int gpu_ws_set_cull_screen_x_sites(const u32* sites, int count);
 int gpu_ws_set_explicit_cull_sites(const u32* bias, int bias_count, const u32* slti, int slti_count, const u32* range,
                                    int range_count);
@@ -83,21 +84,21 @@ void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // 64 at most
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word);
 u64 gpu_ws_native_wide_nclip_rescues();
-// The positions of a face's corners are ANDed together; four places an entry in the first three arrays.
+// For games that AND the positions of a face's corners. `folds`, `fold_words` and `registers` have four elements per site.
 void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fold_words, const u32* registers,
                                const u32* consumers, const u32* consumer_words, int count);
 u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)); // 0: no such site
 
-// --- Found without a description: functions that compare with the screen's width and its height ---
-void gpu_ws_set_cull_imms(const u32* widths, int width_count, const u32* heights, int height_count); // null: as before
+// --- Found without a description: functions that compare with both the screen's width and its height ---
+void gpu_ws_set_cull_imms(const u32* widths, int width_count, const u32* heights, int height_count); // null: unchanged
 int psx_ws_is_cull_w_imm(u32 value);
 void gpu_ws_set_auto_hooks(int cull, int backdrop);
 int psx_ws_auto_cull_on();
 int psx_ws_func_has_screen_cull(const u32* words, int count);
 int psx_ws_cull_bltz_at(const u32* words, int count, int index);
-void ws_find_culls(); // once per frame: in a part of memory each time
+void ws_find_culls(); // call once per frame; searches another part of memory each time
 
-// --- What instructions answer on a wider screen. Branches: 1 is taken ---
+// --- Results of instructions on a wider screen. Branches: 1 means taken ---
 int psx_ws_cull_bltz(i32 v);
 int psx_ws_cull_bgez(i32 v);
 int psx_ws_cull_bltz_hi(i32 v); // x in the upper half
@@ -122,14 +123,14 @@ i32 psx_ws_angle_widen(i32 angle); // 4096 a turn
 i32 psx_ws_widen_angle_q12(i32 angle, i32 margin);
 int psx_ws_nclip_branch(u32 pc, u32 word, i32 tested, int taken);
 
-// These look their site up and answer 0 when there is none; then the instruction goes its usual way.
-int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken); // but this one answers `taken`
+// These look up the site. They return 0 if there is none; the instruction then runs unchanged.
+int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken); // returns `taken` instead of 0
 int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out);
 int psx_ws_cull_keep_site(u32 pc, u32 word, i32 vanilla, i32* out);
 int psx_ws_cull_scale_site(u32 pc, u32 word, u32 rs, u32 rt, i32* out);
 int psx_ws_angle_site(u32 pc, u32 word, u32* out);
 
-// --- Things beyond a cone around the camera's direction are left out: the cone is made wider ---
+// --- For games that leave out what is outside a cone around the camera's direction: the cone is widened ---
 struct AspectConeSites { // parallel arrays; the last six may be null
     const u32 *sites, *words, *cosines, *object_regs, *x_regs, *z_regs, *y_regs, *queue_guards;
     int count; // 256 at most
@@ -139,7 +140,7 @@ struct AspectConeRules {
     i32 forward_offsets[3]; // of x, z and y
     i32 object_type_offset;
     i32 hysteresis_pixels;
-    // What the wider cone lets through must leave room in the queues for drawing.
+    // Objects just outside the wide picture are only kept if more than `queue_reserve` places are free in their drawing queue.
     u32 queue_reserve, queue_count_addrs[3], queue_capacities[3], queue_type_masks[3];
 };
 void gpu_ws_set_aspect_cone(const AspectConeSites& sites, const AspectConeRules& rules);

@@ -1,5 +1,5 @@
-// Finds the usual way of leaving out what is off the screen without a description of the title: a function that compares
-// with the screen's width and with its height. Memory is searched in parts, one a frame, so that overlays are found soon, too.
+// Finds the usual kind of culling without a description of the title: a function that compares with both the screen's width
+// and its height. Memory is searched in parts, one per frame, so that overlays are found soon, too.
 #include "runtime/widescreen/cull_local.h"
 
 #include "common/log.h"
@@ -82,7 +82,7 @@ u32 s_found_count, s_part;
 
 void at_found_site(CPUState* cpu, SiteStep& step, void* site) {
     const Instruction in = {step.instruction};
-    if (in.word != static_cast<const FoundSite*>(site)->word) return; // other code stands there now
+    if (in.word != static_cast<const FoundSite*>(site)->word) return; // other code is there now
     const u32 rs = cpu->gpr[in.rs()], imm = in.signed_immediate();
     if (in.opcode() == OP_REGIMM) {
         step.done |= i32(rs) < 0 && !psx_ws_cull_bltz(i32(rs));

@@ -34,7 +34,7 @@ struct AngleCounts {
 };
 extern AngleCounts g_ws_angles;
 
-// Tells the address of every site in all tables, some more than once.
+// These call `tell` with the address of each site; some addresses more than once.
 void ws_each_cull_site(void (*tell)(u32 address));
 void ws_each_cone_site(void (*tell)(u32 address));
 void ws_each_backdrop_site(void (*tell)(u32 address));

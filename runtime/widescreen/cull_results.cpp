@@ -1,4 +1,5 @@
-// What the guest's comparisons answer on a wider screen. Each asks for the margin when it runs: 0 in scenes shown as 4:3.
+// Results of the guest's comparisons on a wider screen. Each reads the margin when it runs: in scenes shown as 4:3 it is 0 with
+// WS_RATIO, but not with WS_NATIVE_WIDE. There the extra objects are clipped, and help to recognize 3D scenes.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/gte/enhancements.h"
@@ -53,7 +54,7 @@ i32 psx_ws_clip_edge_x(i32 v, i32 width) {
     return v == 0 ? -margin : v == width ? width + margin : v;
 }
 
-// --- Decisions that come from elsewhere ---
+// --- Flags, extents, distances and planes ---
 
 int psx_ws_cull_keep_result(int vanilla, int keep) { return psx_ws_x_margin() > 0 ? keep != 0 : vanilla; }
 int psx_ws_masked_reject(u32 v, u32 mask) { return (psx_ws_x_margin() > 0 ? v & mask : v) != 0; }
@@ -76,7 +77,7 @@ i32 psx_ws_plane_nx(i32 v) {
     return i32(ws_divide(i64(v) * 4 * w.cfg_den, 3 * i64(w.cfg_num)));
 }
 
-// --- Angles: 4096 a turn. A half angle's tangent grows like the half width of the picture ---
+// --- Half the field of view; 4096 is a full turn. Its tangent grows with the picture's width ---
 
 constexpr i32 HALF_WIDTH = 160, STEEPEST = 1023;
 
@@ -115,7 +116,7 @@ int psx_ws_masked_reject_site(u32 pc, u32 word, u32 tested, int taken) {
     return site ? psx_ws_masked_reject(tested, site->a) : taken;
 }
 
-// Both x and y of a position in one word: one compare tells whether it is on the screen.
+// For games that keep x and y in one word, and check both with one comparison.
 int psx_ws_cull_packed_x_site(u32 pc, u32 word, u32 a, u32 b, i32* out) {
     constexpr u32 MOST_WIDTH = 0x0400FFFF;
     if (!ws_find_site(WS_SITE_PACKED_X, pc, word)) return 0;
@@ -142,7 +143,7 @@ int psx_ws_cull_scale_site(u32 pc, u32 word, u32 rs, u32 rt, i32* out) {
     return 1;
 }
 
-// --- Faces that seem to look away because their corners were moved to the screen's limits ---
+// --- Faces that seem to look away because their corners were clamped to the screen's limits ---
 
 static bool branches(Instruction in, i32 sign) {
     switch (in.opcode()) {

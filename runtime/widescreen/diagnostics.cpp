@@ -65,7 +65,7 @@ namespace {
 struct CensusRecord {
     u32 frame, source;
     i16 camera_x, camera_y;
-    i16 x, y, x_min, x_max; // the first corner, and how far it reaches
+    i16 x, y, x_min, x_max; // the first corner; the left and right edge
     i16 base_x;             // of the drawing area
     u8 opcode, tagged;
 };

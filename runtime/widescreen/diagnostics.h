@@ -1,11 +1,11 @@
-// The widescreen engine: what it does, for those who look at it.
+// The widescreen engine's state and decisions, for debugging.
 #pragma once
 
 #include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/views.h"
 
 struct WidescreenDebug {
-    u32 ratio_active, active; // the picture is squeezed; and this frame shows it
+    u32 ratio_active, active; // the picture is squeezed in general; in this frame
     u32 game_mode;            // there are signs of a 3D scene
     u32 present_native_43;
     i32 x_margin, activation_margin, xnum, xden, mode;
@@ -15,7 +15,7 @@ struct WidescreenDebug {
     u64 cur_frame;
     u32 host_generation;
     i32 last_tag_frame, last_3d_frame;
-    i32 gte_verts, sust_world3d_frame; // of the last frame
+    i32 gte_verts, sust_world3d_frame; // vertices in the last frame; the latest frame of lasting 3D
     i32 ovh_prims, sust_ovh_frame;
     i32 auto_ui_squash, auto_ui_in_place, auto_ui_dense, hud_rank;
     u64 auto_ui_hits, auto_ui_transforms;
@@ -29,7 +29,7 @@ struct WidescreenDebug {
 };
 void gpu_ws_get_debug(WidescreenDebug* out);
 
-// --- A census of all primitives, in a ring of two million records that exists from the first time it is switched on ---
+// --- A census of all primitives: a ring of two million records, allocated when it is first switched on ---
 int gpu_ws_census_set(int on);
 u64 gpu_ws_census_seq();                                       // records written
-int gpu_ws_census_dump(u32 first, u32 last, const char* path); // frames; records written, -1: no such file
+int gpu_ws_census_dump(u32 first, u32 last, const char* path); // frames; returns how many records, -1: can't write the file

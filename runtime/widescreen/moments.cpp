@@ -1,4 +1,4 @@
-// The widescreen engine and time: frames end, another state is loaded, the game goes back to an earlier moment.
+// What the widescreen engine does when a frame ends, a state is loaded, or the game goes back to an earlier moment.
 #include "runtime/gpu/gpu.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/cull.h"
@@ -8,11 +8,10 @@
 
 #include <cstring>
 
-// Since another state was loaded.
 static struct {
-    u64 frame = ~0ull - 1000; // in which that was
-    u32 display;              // where the picture lies that is shown
-    u32 flips;                // to another one
+    u64 frame = ~0ull - 1000; // in which the last state was loaded
+    u32 display;              // where the shown picture begins in VRAM
+    u32 flips;                // to another picture, since the state was loaded
 } s_loaded;
 
 static u32 display_place() { return g_gpu.display_area_y << 10 | g_gpu.display_area_x; }
@@ -42,7 +41,7 @@ void ws_reset() {
 
 // --- Another state ---
 
-// What kind of scene it is stays true until there are signs of another, or the picture would jump with every step back in time.
+// The kind of scene is kept until there are signs of another. Otherwise the picture would jump with every step of a rewind.
 void ws_state_was_loaded() {
     ws_forget_tags();
     ws_forget_ui_groups();
@@ -50,10 +49,11 @@ void ws_state_was_loaded() {
     ws_display_starts_at(i32(g_gpu.display_area_x));
     if (g_ws_on) ws_nw_sync_target();
     if (!ws_picture_is_stale())
-        s_loaded = {g_frame_count, display_place(), 0}; // else nothing would be shown while states follow states
+        s_loaded = {g_frame_count, display_place(), 0}; // restarting the wait each time would show nothing while rewinding
 }
 
-// The next picture was being drawn then, and the one after it written down: the third is whole. Some games draw only one.
+// When the state was saved, one picture was being drawn, and the drawing list of the next was being written: only the third is
+// complete. Games with a single buffer never flip, so the wait also ends after PATIENCE.
 bool ws_picture_is_stale() {
     constexpr u32 PATIENCE = 10; // frames
     return s_loaded.flips < 3 && g_frame_count - s_loaded.frame < PATIENCE;

@@ -1,5 +1,5 @@
-// Scenes before a picture that is painted for the console's screen, as the rooms of adventures are. The figures have to fit it, so
-// both are shown as on the console. A sky is painted as well, but there is a ground before it.
+// 3D scenes in front of a painted picture, such as the rooms of adventure games. The picture is made for the console's screen,
+// and the figures have to fit it, so both are shown as 4:3. A sky is painted, too, but has ground in front of it.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
@@ -16,7 +16,7 @@ bool overlap(const Box& a, const Box& b) {
     return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 }
 
-// Mostly: pages may lie a few lines apart, or change their size.
+// Approximately: pages may be a few lines apart, or change their size.
 bool is_same_place(const Box& a, const Box& b) {
     const auto holds_middle = [](const Box& box, const Box& of) {
         const i32 x = (of.left + of.right) / 2, y = (of.top + of.bottom) / 2;
@@ -25,7 +25,7 @@ bool is_same_place(const Box& a, const Box& b) {
     return holds_middle(a, b) || holds_middle(b, a);
 }
 
-// --- What lies on a page ---
+// --- What is on a page ---
 
 i32 columns(const WidescreenPage& page) { return std::clamp((page.at.right - page.at.left) / CELL, 1, COLUMNS); }
 
@@ -35,7 +35,7 @@ template <typename Mark> void each_column(const WidescreenPage& page, const Box&
     const i32 top = cell(box.top - page.at.top, ROWS), bottom = cell(box.bottom - page.at.top, ROWS);
     if (top >= bottom) return;
     const u64 rows = (~0ull >> (ROWS - (bottom - top))) << top;
-    const i32 end = cell(box.right - page.at.left, columns(page)); // films of 24 bits are wider in VRAM than on the screen
+    const i32 end = cell(box.right - page.at.left, columns(page)); // 24-bit movies are wider in VRAM than on the screen
     for (i32 i = cell(box.left - page.at.left, COLUMNS); i < end; i++) mark(i, rows);
 }
 
@@ -91,7 +91,7 @@ void paint(const Box& box, bool is_picture, u32 textures = 0) {
     });
 }
 
-// Some games send the last scene again while they are paused, and the geometry engine rests.
+// Some games send the last scene again while they are paused, without using the geometry engine.
 bool is_seen_in_3d() {
     constexpr i32 RECENT = 10; // frames
     return i32(ws_frame()) - g_ws_seen.gte_frame < RECENT || ws_polygon_is_projected();
@@ -112,7 +112,7 @@ void add_scene(const Box& box) {
     });
 }
 
-// --- Games show their last picture again, to pause or to fade. One that was squeezed needs to be stretched still ---
+// --- Games show their last picture again, to pause or to fade. If it was squeezed, it still has to be stretched ---
 
 bool is_squeezed_picture(i32 x, i32 y) {
     const auto is_in = [&](const Box& box) { return overlap(box, {x, y, x + 1, y + 1}); };
@@ -150,7 +150,7 @@ bool shows_squeezed_picture(u32 texels, u32 texpage) {
     return opcode() & TEXTURED && has_15_bits(texpage) && is_squeezed_picture(x, y);
 }
 
-// Upright, and no part of the scene.
+// Adds an upright shape that isn't part of the scene.
 void add_flat(const Box& box, u32 texels, u32 texpage) {
     if (opcode() & SEE_THROUGH) return;
     const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
@@ -217,7 +217,7 @@ static WidescreenPage& page_that_is_shown() {
         if (has_size(page.at)) return page; // some games shake the screen
         page = {};
     }
-    // What was sent there before isn't known: most likely the same as to the page before.
+    // What was drawn there before isn't known: most likely the same as on the latest page.
     const WidescreenPage& latest = pages[g_ws_seen.next_page++ % std::size(pages)];
     WidescreenPage& page = pages[g_ws_seen.next_page % std::size(pages)];
     page = latest;
@@ -227,7 +227,7 @@ static WidescreenPage& page_that_is_shown() {
     return page;
 }
 
-// A flat picture goes on when something turns before it.
+// Whether this is still the last flat picture, maybe with something moving in front of it.
 static bool goes_on(const WidescreenPage& page) {
     const auto& flat = g_ws_seen.flat_picture;
     i32 before = 0, same = 0;
@@ -245,7 +245,7 @@ PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& l
     if (shown.is_covered && last.skies < SURE) verdict.skies = shown.has_ground ? last.skies + 1 : 0;
     if (shown.is_covered && shown.has_ground) verdict.sky_textures = shown.textures | (last.skies ? last.sky_textures : 0);
 
-    // Who looks up sees the sky alone.
+    // A picture without ground isn't always a room: the player may be looking up at the sky.
     const bool is_other = shown.textures && last.sky_textures && !(shown.textures & last.sky_textures);
     const bool may_be_room = !shown.has_ground && (last.skies < SURE || is_other);
     const bool is_still_flat = shown.has_scene ? may_be_room && shown.goes_on : last.is_room && !shown.is_projected;
@@ -258,7 +258,7 @@ void ws_judge_painting() {
     auto& painting = g_ws_seen.painting;
     painting.is_decided = false;
     painting.shows_scene = page.shows_scene;
-    // Another place has to be loaded first, which takes longer than what is loaded on the way.
+    // Only loading a new location takes this long. What was known of the sky no longer holds there.
     constexpr u32 LOADING = 46; // frames
     if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.verdict.skies = 0;
     if (std::exchange(page.was_shown, true)) return;
@@ -277,7 +277,7 @@ void ws_judge_painting() {
     for (i32 i = 0; i < COLUMNS; i++) g_ws_seen.flat_picture[i] = is_flat ? page.painted[i] : 0;
 }
 
-// The wide surface lacks what was drawn before. VRAM always has the console's picture.
+// A picture begun as 4:3 stays so, because the wide surface lacks its first part. VRAM always has the console's picture.
 bool ws_picture_is_43() {
     if (gpu_ws_present_native_43()) return true;
     if (LocalViewport half; !g_ws_on || ws_picture_is_stale() || ws_local_viewport_layout(&half)) return false;

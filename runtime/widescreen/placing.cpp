@@ -1,4 +1,4 @@
-// The widescreen engine and the picture chip: everything that happens to a drawing command on its way.
+// What the widescreen engine does to each drawing command before the picture chip executes it.
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
@@ -44,7 +44,7 @@ void note_columns() {
 
 // --- The view ---
 
-// The margins still show the last picture where nothing is drawn into them.
+// Where nothing is drawn into the margins, they would still show the last picture.
 void clear_margins_once() {
     const GpuState& g = g_gpu;
     if (g.draw_area_top >= VRAM_H || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
@@ -89,7 +89,7 @@ void ws_command_begins() {
     ws_note_phase();
     if (g_ws_on) ws_note_painting();
     choose_view();
-    // Concerns uploads and copies as well.
+    // Uploads and copies need this, too.
     const bool shows_vram = !gpu_ws_background_requires_full_composite() && !ws_nw_has_own_middle();
     if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;

@@ -1,4 +1,4 @@
-// Where the geometry engine puts vertices. A shape with all of its corners there belongs to the scene, however flat it is.
+// Remembers where the geometry engine put vertices. A shape with all its corners there belongs to the scene, even a flat one.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 
@@ -8,7 +8,7 @@
 
 namespace {
 
-// A bit for each place of a picture as large as there are; what lies beyond shares them.
+// A bit for each position in the largest possible picture. Positions outside it wrap around.
 constexpr u32 COLUMNS = 1024, ROWS = 512;
 struct Places {
     u64 words[COLUMNS * ROWS / 64];
@@ -16,7 +16,7 @@ struct Places {
     void add(u32 xy) { words[index(xy) / 64] |= 1ull << index(xy) % 64; }
     bool has(u32 xy) const { return words[index(xy) / 64] >> index(xy) % 64 & 1; }
 };
-// Those since the last drawing list was sent, and those of the list before: a game may be working on the next one already.
+// Positions since the last drawing list was sent, and those before: the game may already be working on the next list.
 struct {
     Places lists[2];
     u32 latest;

@@ -24,7 +24,7 @@ bool ws_shows_signs_of_3d() {
     if (is_world_scene() || split_is_shown_whole()) return true;
     if (w.gameplay.is_set()) return w.gameplay.matches();
     if (is_forced() || w.full_2d) return true;
-    // A flash or a curtain may hide the scene for a moment. What stands still stays as it is.
+    // A flash or a curtain may hide the scene for a moment. A scene that stands still counts, too.
     constexpr u32 PATIENCE = 46, FLAT_PATIENCE = 10, FLATS = 3;
     const auto& painting = g_ws_seen.painting;
     const u32 patience = painting.verdict.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
@@ -54,7 +54,7 @@ bool is_surely_3d() {
     return latch.is_3d && (ws_is_alive(u32(g_ws_seen.last_world3d_stamp)) || now - latch.sure <= RECENT);
 }
 
-// Some scenes look flat for a moment and go on: the title says so, and they stay as they were.
+// Some scenes look flat for a moment. If the title says so, they are shown as before.
 int keep_or_settle(bool is_43) {
     const WidescreenModel& w = g_ws;
     if (w.mode != WS_NATIVE_WIDE || !w.retained_scene) return is_43;
@@ -90,7 +90,7 @@ int gpu_ws_present_native_43() {
     const WidescreenModel& w = g_ws;
     if (w.mode == WS_OFF) return 0;
     if (w.native_scene && w.native_scene()) return 1;
-    // What either player sees ends in the middle of the picture: there is nothing to show beside it.
+    // In a split screen, each player's view ends in the middle of the picture, so there is nothing to show beside it.
     if (w.mode == WS_NATIVE_WIDE && !w.local_viewport_cfg && ws_split_is_live()) return 1;
     const bool is_3d = ws_shows_signs_of_3d() && is_surely_3d();
     if (!is_3d) g_ws_seen.latch.is_3d = false;

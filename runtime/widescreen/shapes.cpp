@@ -1,4 +1,4 @@
-// Where drawing commands have their shapes, as the guest gave them.
+// Reads the shapes of drawing commands, as the guest gave them.
 #include "runtime/widescreen/surface.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// The widescreen engine at its sites: which rule holds for which instruction. While the picture is no wider than the console's
-// the guest's code knows nothing of them.
+// Hooks for the widescreen engine's sites: each applies the rule for its instruction. They are only installed while the
+// engine is on, or a margin is forced.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/hooks/sites.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-using Answer = std::optional<u32>; // none: the instruction goes its usual way
+using Answer = std::optional<u32>; // none: the instruction runs unchanged
 
 // --- Branches ---
 
@@ -147,7 +147,7 @@ Answer compute(CPUState* cpu, u32 pc, Instruction in) {
 // --- Loads and stores ---
 
 Answer load(u32 pc, Instruction in, u32 address) {
-    if (address % (in.opcode() == OP_LW ? 4 : 2)) return {}; // the guest's own fault
+    if (address % (in.opcode() == OP_LW ? 4 : 2)) return {}; // the instruction itself will fault
     u32 value;
     switch (in.opcode()) {
     case OP_LW: value = psx_guest_read_word(address); break;
@@ -233,7 +233,7 @@ void at_site(CPUState* cpu, SiteStep& step, void*) {
     step.done = true;
 }
 
-// Sites that the guest's code knows.
+// Installs `hook` at the `wanted` addresses, and removes it from the others.
 struct Sites {
     SiteHook hook;
     std::vector<u32> known, wanted;

@@ -85,13 +85,13 @@ void draw_area_host_x_bounds(i32* left, i32* right) {
     *right = std::max(*right, base + ws_disp_w() + extra - 1 - std::min(shift, 0));
 }
 
-// Games copy their picture or read it back, so VRAM has everything where the console would. Only the wide surface moves it.
+// Games copy their picture or read it back, so VRAM has everything where the console would. Only the wide surface moves things.
 bool ws_nw_has_own_middle() {
     const bool has_display = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
     return g_ws.is_native_wide() && (has_display || s_backdrop || g_ws_tags.moved_used);
 }
 
-// --- The display moves to the new edges ---
+// --- The HUD moves to the new edges ---
 
 // A polyline's corners come one by one, and all have to go to the same edge.
 static i32 side_of_left_hud(i32 x, i32 width) {
@@ -152,8 +152,8 @@ static bool is_even_along_rows(const i32 y[], int corners) {
     return true;
 }
 
-// Games also shake the screen by their drawing offset. What covers it then leaves some columns open, which a television hides;
-// but in a wide picture they are far from the edge.
+// Some games shake the screen by their drawing offset. What covers the screen then misses a few columns. A television hides
+// those, but in a wide picture they are far from the edge.
 bool ws_covers_screen(i32* left, i32* right) {
     constexpr i32 FARTHEST = 16;
     const i32 screen = ws_disp_x(), end = screen + ws_disp_w();
@@ -165,7 +165,7 @@ bool ws_covers_screen(i32* left, i32* right) {
     return true;
 }
 
-// A sky, a panel or a curtain, in one piece or in two halves. Renderers do so with rectangles.
+// Widens a sky, a panel or a curtain that is drawn as a quad or two triangles. For rectangles, the renderers do it.
 void ws_nw_fill_margins(i32 x[], const i32 y[], int corners) {
     const bool textured = g_gpu.gp0_cmd_buf[0] >> 26 & 1;
     i32 anchor;
@@ -198,7 +198,7 @@ bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
     return true;
 }
 
-// --- Sprites that go on in the margins ---
+// --- Sprites that continue in the margins ---
 
 static void draw_part(GpuShape rect, i32 x, i32 from, i32 to) {
     GpuCorner &first = rect.corner[0], &beyond = rect.corner[1];
@@ -251,7 +251,7 @@ void ws_rect_was_drawn(const GpuShape& rect) {
     if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), y, rect.corner[1].y - y, 0, 3);
 }
 
-// A strip that repeats is laid out anew: as many tiles as the squeezed screen has room for.
+// Draws a repeating strip again, with as many tiles as fit on the squeezed screen.
 bool ws_rect_is_drawn_in_parts(const GpuShape& rect) {
     constexpr i32 MOST_TILES = 128;
     const WidescreenPrimTag* tag = ws_screen_tag();

@@ -1,4 +1,4 @@
-// The widescreen engine's files among themselves: the wide surface and what is drawn on it.
+// Shared by the widescreen engine's files: the wide surface and what is drawn on it.
 #pragma once
 
 #include "runtime/widescreen/widescreen_local.h"
@@ -13,16 +13,16 @@ struct WidescreenShape {
 WidescreenShape ws_shape_of(const u32* words); // of a polyline, its first part
 bool ws_is_polyline(const u32* words);
 void ws_add_polyline(WidescreenShape& shape, const u32* words, int length);
-int ws_command_length(const u32* words, u32 count); // polylines have an end of their own; 0: it isn't there
+int ws_command_length(const u32* words, u32 count); // 0: a polyline whose end isn't among them
 
 // --- surface.cpp ---
-bool ws_is_left_hud();                 // from the title's range of packets
-bool ws_nw_has_own_middle();           // the wide surface shows some of it elsewhere than VRAM
+bool ws_is_left_hud();                 // the packet is in the range that the title gave
+bool ws_nw_has_own_middle();           // the wide surface's middle differs from VRAM
 i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surface only
 i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
-void ws_nw_fill_margins(i32 x[], const i32 y[], int corners); // what is as wide as the screen and has no texture
-bool ws_covers_screen(i32* left, i32* right);                 // and moves them to its true edges while a game shakes it
+void ws_nw_fill_margins(i32 x[], const i32 y[], int corners); // widens untextured shapes that are as wide as the screen
+bool ws_covers_screen(i32* left, i32* right);                 // if so, moves them to its true edges while a game shakes it
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
@@ -34,8 +34,8 @@ void ws_auto_ui_transform_part(i32 x[3], i32 y[3]);
 void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]);
 i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0: nothing applies
 void ws_screen_transform_quad(i32 x[4]);
-i32 ws_squeeze_piece(i32 x, i32 anchor); // as ws_squeeze(), and remembers where it truly lies
-// Both edges, so that tiles have no gaps between them.
+i32 ws_squeeze_piece(i32 x, i32 anchor); // like ws_squeeze(); also sets g_ws_squeeze, for the exact position
+// Squeezes both edges, so that tiles have no gaps between them.
 void ws_squeeze_piece(i32* x, i32* w, i32 anchor);
 bool ws_is_upright(const i32 x[], const i32 y[], int corners); // a quad with upright sides, or half of one
 extern u64 g_ws_ui_transforms;
@@ -43,6 +43,6 @@ extern int g_ws_ui_copy; // which player's; -1: there is one for all
 
 // --- backdrops.cpp ---
 void ws_note_phase();
-bool ws_looks_for_scene(); // behind which the backdrop ends
+bool ws_looks_for_scene(); // projected shapes have to be known, to tell the scene from the backdrop
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
 void ws_bdx_evaluate();

@@ -1,4 +1,4 @@
-// What mods, plugins and translated code say of single packets.
+// Tags that mods, plugins and translated code set on single packets.
 #include "runtime/widescreen/tags.h"
 
 #include "runtime/core/events.h"
@@ -47,7 +47,7 @@ int ws_hud_command_words(u32 address, u32 out[12]) {
     return count;
 }
 
-// --- Saying ---
+// --- Setting tags ---
 
 namespace {
 
@@ -56,7 +56,7 @@ struct Packet {
     int count = 0; // 0: there is none
     TagKey tag;
 
-    // By the address of its first word, or of its node.
+    // `by_node`: the key is the address of the node instead of its first word.
     explicit Packet(u32 node, bool by_node = false) {
         if (node % 4 || node == 0xFFFFFFFC) return;
         count = ws_hud_command_words(node + 4, words);
@@ -68,7 +68,7 @@ struct Packet {
     bool is_sprite() const { return count && (opcode() & ~1u) == SPRITE; } // opaque
 };
 
-// The row for a packet, with everything but what the table knows of its own.
+// Returns a new row for a packet. The caller sets the members that only this table has.
 template <typename Table> auto& note(Table& table, const TagKey& tag) {
     g_ws_tags.used = true;
     auto& row = table.claim(tag.key);
@@ -135,7 +135,7 @@ void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale) {
     const Packet packet(node);
     const u32 opcode = packet.count ? packet.opcode() & ~u32(SEE_THROUGH) : 0;
     if (!g_ws.is_native_wide() || (opcode != FLAT_QUAD && opcode != SHADED_QUAD)) return;
-    if (scale >= 1 && scale <= 64) note(g_ws_tags.radial_masks, packet.tag).scale = scale; // not with NaN
+    if (scale >= 1 && scale <= 64) note(g_ws_tags.radial_masks, packet.tag).scale = scale; // false for NaN
 }
 
 static WidescreenPrimTag* ws_tag_screen_packet(u32 node, i32 anchor, i32 period, i32 tile_width) {
@@ -188,7 +188,7 @@ void gpu_ws_tag_world_primitive(u32 node, i32 world) {
     if (WidescreenPrimRole* role = role_of(node)) role->world = world != 0;
 }
 
-// --- Looking up ---
+// --- Looking up tags ---
 
 u32 ws_node_key() { return ws_has_source() ? psx_gpu_packet_key(g_gpu.gp0_cmd_source_addr - 4) : 0; }
 u32 ws_packet_key() { return ws_has_source() ? psx_gpu_packet_key(g_gpu.gp0_cmd_source_addr) : 0; }
@@ -234,7 +234,7 @@ bool ws_explicit_hud_anchor(i32* anchor) {
     return true;
 }
 
-// Its frames as other records name them.
+// Converts frames to the numbers that other records use.
 static WidescreenTagStats told(WidescreenTagStats stats) {
     const u32 ahead = u32(interrupts_vblank_count()) - ws_frame();
     for (auto* frame : {&stats.last_tag_frame, &stats.last_hit_frame})

@@ -1,4 +1,4 @@
-// What was said of packets, as the widescreen engine's files look it up.
+// Tags on packets, as the widescreen engine's files look them up.
 #pragma once
 
 #include "runtime/gpu/state.h"
@@ -7,17 +7,17 @@
 
 // --- A packet's words ---
 u64 ws_fingerprint(const u32* words, u32 count);
-int ws_hud_command_words(u32 address, u32 out[12]); // of a drawing command; 0: none
-u64 ws_packet_fingerprint();                        // of the packet that is drawn
+int ws_hud_command_words(u32 address, u32 out[12]); // returns the length of the drawing command; 0: there is none
+u64 ws_packet_fingerprint();                        // of the packet being drawn
 
-// What a table knows of one packet. Most also hold its words, so that the address can be used again.
+// Identifies a packet. Most tags also have a fingerprint of its words, because games reuse addresses.
 struct TagKey {
     u32 key, stamp; // key 0: free
     u32 word_count;
     u64 fingerprint;
     bool fits_packet() const { return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint(); }
 };
-// An open-addressed table: home and some places behind it.
+// A hash table with open addressing: a key is in one of PROBES rows.
 template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
     Row rows[SIZE];
 
@@ -40,7 +40,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
         Row* row = find(key);
         return row && ws_is_alive(row->tag.stamp) ? row : nullptr;
     }
-    // Of the packet that is drawn, and as it was then.
+    // For the packet being drawn. Null if its words have changed since it was tagged.
     Row* of_packet(u32 key) {
         Row* row = find_alive(key);
         return row && row->tag.fits_packet() ? row : nullptr;
@@ -50,7 +50,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
 struct WidescreenPrimTag {
     TagKey tag;
     i32 anchor, period, tile_width;
-    bool is_screen; // holds its words; else it is a sprite
+    bool is_screen; // has a fingerprint; false: a sprite from psx_ws_sprite_tag()
     i32 x0, x1, anchor_left, anchor_right;
 };
 struct AnchorTag {
@@ -70,7 +70,7 @@ struct WidthTag {
 };
 struct WidescreenPrimRole {
     TagKey tag;
-    i8 hud; // the display's edge
+    i8 hud; // -1 left, 1 right; 0: neither
     bool world;
 };
 struct TagTables {
@@ -81,16 +81,16 @@ struct TagTables {
     TagTable<WidthTag, 256, 8> repeat_rects;
     TagTable<PlainTag, 256, 8> feedback_rects;
     TagTable<WidescreenPrimRole, 4096, 4> roles;
-    bool used, background_used, moved_used; // anything; a background; what wide pictures show elsewhere
+    bool used, background_used, moved_used; // any tag; one on a background; one that moves its packet in wide pictures
     u32 background_frame;
     WidescreenTagStats hud_stats, background_stats;
 };
 extern TagTables g_ws_tags;
 
-// --- The packet that is drawn ---
+// --- The packet being drawn ---
 inline bool ws_has_source() { return g_gpu.gp0_cmd_source_addr != NO_SOURCE; }
-u32 ws_node_key(); // of its node, of its first word; 0: none
-u32 ws_packet_key();
+u32 ws_node_key();   // by the address of its node; 0: none
+u32 ws_packet_key(); // by the address of its first word; 0: none
 const WidescreenPrimRole* ws_role();
 int psx_ws_prim_is_tagged();
 bool ws_tagged_anchor(i32* anchor);

@@ -1,4 +1,4 @@
-// Looks through a drawing list before it is sent, and finds the display in it without any help from the game.
+// Reads a drawing list before it is sent, and finds the HUD in it without any help from the title.
 #include "runtime/widescreen/ui_groups.h"
 
 #include "common/json.h"
@@ -20,13 +20,13 @@ struct Node {
     u32 key, header, words;
     u64 fingerprint;
 };
-// The list that is being drawn. Without items nobody asks for its nodes.
+// The list that is being drawn. Its nodes only matter if there are items.
 struct {
     u32 node_count, item_count;
     u32 sent; // the latest node
     Node nodes[MOST_NODES];
     WidescreenUiItem items[MOST_ITEMS];
-    u32 kept_count, kept[MOST_ITEMS]; // where the last list with a display had it; in order
+    u32 kept_count, kept[MOST_ITEMS]; // positions in the last list that had a HUD; sorted
 } s_list;
 
 enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
@@ -85,7 +85,7 @@ bool read_box(const u32* words, u32 count, WidescreenUiItem& item) {
     return shape.corners || (shape.width > 0 && shape.height > 0);
 }
 
-// Pieces with the same texture and palette on about the same lines.
+// Equal for pieces with the same texture and palette on about the same lines.
 u32 group_key(const u32* words, const WidescreenUiItem& item) {
     const u32 opcode = words[0] >> 24, family = opcode >> 5 == 3 ? 2 : 1;
     const i32 middle = item.y + item.height / 2;
@@ -108,7 +108,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const bool is_there = has_box && read_box(words, count, item);
     const i32 width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= slack && item.x + item.width >= width - slack;
-    // The game fades, and what is behind that is still its display.
+    // The game fades. The HUD is behind the curtain, which doesn't count as the front layer.
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
     if (has_box && !is_curtain) walk.highest = walk.rank;
 
@@ -128,7 +128,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     r.slanted += item.is_slanted;
     item.group_key = group_key(words, item);
     item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
-    const u32 known = ws_is_polyline(words) ? 1 : count; // when it is drawn
+    const u32 known = ws_is_polyline(words) ? 1 : count; // words that have arrived when it is drawn
     item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
     item.rank = u16(walk.rank);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
@@ -203,7 +203,7 @@ void report(const WidescreenUiItem* items, u32 kept, u32 count) {
 
 } // namespace
 
-// --- The list, as the DMA controller tells of it ---
+// --- Called by the DMA controller ---
 
 static bool is_wanted() { return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active()); }
 
@@ -289,7 +289,7 @@ void ws_return_to_ui_groups(const std::vector<u8>& moment) {
     memcpy(&g_ws_ui, moment.data() + sizeof s_list, sizeof g_ws_ui);
 }
 
-// --- For those who look at it ---
+// --- Diagnostics ---
 
 size_t psx_ws_ui_groups_json(char* text, size_t size) {
     constexpr size_t LONGEST = 220;

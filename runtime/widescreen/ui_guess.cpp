@@ -1,4 +1,4 @@
-// The display is drawn last, from the front layers of a drawing list, in small upright pieces or on panels.
+// The HUD is drawn last, from the front layers of a drawing list, in small upright pieces or on panels.
 #include "runtime/widescreen/ui_guess.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ struct Bounds {
 
 bool is_line(const WidescreenUiItem& item) { return item.opcode >> 5 == 2; }
 
-// --- Which of them are the display ---
+// --- Which pieces are the HUD ---
 
 bool overlap(const WidescreenUiItem& a, const WidescreenUiItem& b) {
     return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
@@ -38,7 +38,7 @@ bool is_on(const WidescreenUiItem& piece, const WidescreenUiItem& panel) {
     return box.holds(piece);
 }
 
-// What lies behind a kept piece, or right above or below it.
+// Whether the item is behind a kept piece, or right above or below it.
 bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, const WidescreenUiScreen& screen) {
     if (ws_ui_is_plain(item.opcode) && is_on(kept, item)) return true;
     if (item.width > screen.width / 4 || item.height > screen.height / 4) return false;
@@ -46,7 +46,7 @@ bool is_backing(const WidescreenUiItem& item, const WidescreenUiItem& kept, cons
     return above && gap(item.y, item.height, kept.y, kept.height) < 5;
 }
 
-// What kept pieces together surround: a gauge, however long, behind the frame that is drawn over it.
+// Whether kept pieces together surround the item, as a frame surrounds the gauge behind it, however long that is.
 bool is_framed(const WidescreenUiItem& item, const WidescreenUiItem* items, u32 count) {
     Bounds around;
     for (u32 i = 0; i < count; i++)
@@ -59,7 +59,7 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     for (u32 i = 0; i < count; i++)
         if (items[i].rank < screen.front && !items[i].is_slanted && !items[i].is_large)
             previous = std::max(previous, i32(items[i].rank));
-    // What the scene covers belongs to it: a sky of tiles, or a map.
+    // What the scene covers is part of it: a tiled sky, or a map.
     const auto covers = [&](const auto& i) {
         return i.is_slanted && !is_line(i) && i.rank > previous && i.rank < screen.front;
     };
@@ -77,7 +77,8 @@ void mark_backings(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// Nothing of the scene comes after a panel, and the scene has slanted pieces: needles are, too, but not projected.
+// Returns the index after the scene's last piece. The scene is what was projected; if nothing was, it is what is slanted, even
+// though needles are slanted, too.
 u32 first_after_scene(const WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
     const auto is_projected = [&](const auto& i) { return i.is_projected && i.rank < screen.front; };
     const bool is_known = std::any_of(items, items + count, is_projected);
@@ -94,7 +95,7 @@ bool is_beside(const WidescreenUiItem& a, const WidescreenUiItem& b) {
     return are_letters && a.y == b.y && a.height == b.height && gap(a.x, a.width, b.x, b.width) <= 2 * a.height;
 }
 
-// Also in layers farther back, as long as nothing of the scene comes after: when the game is paused, its menu is in front.
+// `items` come after the scene, and may be in layers farther back: when the game is paused, its menu is in front of the HUD.
 void mark_neighbours(std::span<WidescreenUiItem> items) {
     for (bool changed = true; changed;) {
         changed = false;
@@ -108,7 +109,7 @@ void mark_neighbours(std::span<WidescreenUiItem> items) {
     }
 }
 
-// A panel with a piece of the display on it goes where that goes, and takes along whatever else is on it.
+// A panel with a piece of the HUD on it belongs to the HUD, and so does everything else on the panel.
 void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
     for (u32 i = first_after_scene(items, count, screen); i < count; i++) {
         const WidescreenUiItem& panel = items[i];
@@ -121,7 +122,8 @@ void mark_panels(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& s
 }
 
 void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen) {
-    // Needles and arrows, unless the scene has come to the front: some of its polygons are cut where they are too near.
+    // Slanted pieces are needles and arrows, unless the front layer has projected ones: then they may be polygons of the scene,
+    // cut off because they are too near.
     const auto in_front = [&](const auto& i) { return i.rank == screen.front; };
     const bool is_flat = std::any_of(items, items + count, [&](const auto& i) { return in_front(i) && i.part; }) &&
                          std::none_of(items, items + count, [&](const auto& i) { return in_front(i) && i.is_projected; });
@@ -138,9 +140,10 @@ void mark_enclosed(WidescreenUiItem* items, u32 count, const WidescreenUiScreen&
     }
 }
 
-// Dials and maps are drawn with lines around such pieces, and needles and dots move in them. Rain is not.
+// Dials and maps have lines around pieces of the HUD, with needles and dots inside. Rain consists of lines, too, but surrounds
+// nothing.
 void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
-    constexpr u32 FREE = 1, USED = 2; // nobody has a group yet
+    constexpr u32 FREE = 1, USED = 2; // kept in `group`, which isn't needed yet
     for (WidescreenUiItem& item : items) item.group = is_line(item) && !item.is_projected ? FREE : USED;
     for (const WidescreenUiItem& first : items) {
         if (first.group != FREE) continue;
@@ -164,7 +167,7 @@ void mark_outlines(std::span<WidescreenUiItem> items, const WidescreenUiScreen& 
     }
 }
 
-// Pictures side by side, from edge to edge. Gauges and digits fill places that are painted on them.
+// Finds panels: pictures side by side, from edge to edge. Gauges and digits fill places that are painted on them.
 void mark_painted(std::span<WidescreenUiItem> items, const WidescreenUiScreen& screen) {
     const i32 slack = screen.width / 64;
     std::bitset<512> lines; // with such pictures
@@ -225,7 +228,7 @@ i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
     return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
 }
 
-// Neighbours in the list belong together more easily than others.
+// `neighbours`: they follow each other in the list, which makes it more likely.
 static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbours) {
     const bool same = a.group_key == b.group_key;
     const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);

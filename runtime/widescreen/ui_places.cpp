@@ -1,4 +1,4 @@
-// The display in a squeezed picture: its pieces are squeezed towards an edge or the middle, so that they look natural when the
+// The HUD in a squeezed picture: its pieces are squeezed toward an edge or the middle, so that they look natural when the
 // picture is stretched.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
@@ -20,7 +20,7 @@ void gpu_ws_set_auto_ui_squash(int on) {
 void gpu_ws_set_auto_ui_in_place(int on) { g_ws_ui.in_place = on != 0; }
 void gpu_ws_set_auto_ui_proportional(int on) { s_proportional = on != 0; }
 
-// Plugins may name any place; the drawing offset is still to come.
+// Clamped, because plugins may pass any position, and the drawing offset has yet to be added.
 static i32 fixed_point(double at) { return i32(lround(std::clamp(at, -16384.0, 16384.0) * 65536)); }
 i32 WideSqueeze::x16(i32 x) const { return fixed_point(to_x + (x - from_x) * width); }
 i32 WideSqueeze::y16(i32 y) const { return fixed_point(from_y + (y - from_y) * height); }
@@ -56,7 +56,7 @@ namespace {
 struct Place {
     enum Kind { STAYS, TO_ANCHOR, TO_ITEM } kind = STAYS;
     i32 x = 0, y = 0;
-    double shrink = 1; // both ways, for pictures wider than 16:9
+    double shrink = 1; // in both directions, for pictures wider than 16:9
     i32 aside = 0;     // into one player's half
 
     i32 move_x(i32 at) const {

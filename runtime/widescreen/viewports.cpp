@@ -1,5 +1,5 @@
-// The widescreen engine: where the console's picture lies, and pictures split between two players side by side. With netplay
-// each of them sees only his half, which then is as wide as the whole picture.
+// The widescreen engine: where the console's picture is, and pictures split between two players side by side. With netplay
+// each player sees only their own half, which then is as wide as the whole picture.
 #include "runtime/widescreen/widescreen_local.h"
 
 #include "runtime/gpu/state.h"
@@ -21,7 +21,7 @@ bool is_usable(const GpuDisplayInfo& d) { return !d.is_24bit && !d.disabled && d
 
 } // namespace
 
-// --- Who is drawing where ---
+// --- Which halves are being drawn ---
 
 void split_trace_note_draw_area() {
     const GpuState& g = g_gpu;
@@ -65,7 +65,7 @@ void gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
     if (right_age) *right_age = g_ws_seen.right_age;
 }
 
-// --- Some games shake the screen: they show their picture from some columns beside it ---
+// --- Some games shake the screen by moving the displayed area some columns away from their picture ---
 
 void ws_note_drawn_picture() {
     auto& [latest, other] = g_ws_seen.drawn_base;
@@ -95,7 +95,7 @@ bool ws_local_viewport_layout(LocalViewport* out) {
     return more > 1;
 }
 
-// Some games count from the picture's middle. When they shake the screen, that origin moves a little.
+// Some games have their origin in the picture's middle. When they shake the screen, it moves a little.
 static bool is_middle(i32 origin, i32 size) { return std::abs(2 * origin - size) <= size / 4; }
 
 int ws_disp_x(i32 origin) {
@@ -145,7 +145,7 @@ void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int co
     g_ws.split_gate.set(address, values, count);
 }
 
-// --- The half's width, where the game loads it ---
+// --- Sites where the game loads the half's width ---
 
 void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count) {
     s_width_site_count = sites ? std::clamp(count, 0, 16) : 0;

@@ -96,7 +96,7 @@ WidescreenView ws_view_current() {
     return ws_view_enabled() && is_recent(g_ws_seen.view_frame) ? g_ws_seen.view : default_view();
 }
 
-// --- Packets that bring their own ---
+// --- Packets with a view of their own ---
 
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
     g_bg2d.host_base = physical_address(base);
@@ -184,7 +184,7 @@ WidescreenView ws_bg2d_layer_view(u32 layer) {
     if (!(l.parent & HAS_OWN_CAMERA)) return view;
     const i32 lo = i32(l.first * PAGE), hi = i32((l.last + 1) * PAGE), width = ws_disp_w();
     const i32 offset = ws_nw_configured_offset(), all = width + 2 * offset;
-    if (all > hi - lo) { // it can't fill the picture
+    if (all > hi - lo) { // the layer can't fill the picture
         if (!g_bg2d.host_size || l.first > l.last) return view;
         const i32 slack = all - (hi - lo);
         view.pad_left = slack / 2;

@@ -1,5 +1,5 @@
-// The widescreen engine: scrolling flat backgrounds in a picture with extra columns. Where the camera comes to the end of its
-// way there is nothing to show on one side, and the other gets the columns.
+// The widescreen engine: scrolling 2D backgrounds in a picture with extra columns. Where the camera reaches the end of its
+// range, there is nothing to show on one side, and the other side gets those columns.
 #pragma once
 
 #include "common/types.h"
@@ -12,13 +12,13 @@ struct WidescreenView {
 };
 
 // --- Where the view comes from ---
-// Addresses of half-words with the camera's x and its bounds, and of a byte that isn't 0 while they count.
+// Addresses of half-words with the camera's x and its bounds, and of a byte that is nonzero while they are valid.
 void gpu_ws_set_view_anchor(u32 camera, u32 min, u32 max, u32 active);
 int gpu_ws_set_view_bounds_override(int on, int min, int max);
-void gpu_ws_set_manual_view_anchor(int on, int anchor); // in its place, for this frame and the next
+void gpu_ws_set_manual_view_anchor(int on, int anchor); // overrides the camera for this frame and the next
 
 // --- Backgrounds in layers ---
-// How the guest keeps them. Addresses, but for counts and strides.
+// Their layout in guest memory: addresses, except for counts and strides.
 struct Bg2dLayout {
     u32 layer_base = 0x800971F8, ring_base = 0x800A21B8;
     u32 map_size_addr = 0x800CD338, layer_stride_addr = 0x8008EC10;
@@ -28,9 +28,9 @@ struct Bg2dLayout {
 };
 void gpu_ws_bg2d_configure(const Bg2dLayout& layout);
 int gpu_ws_bg2d_set_parent_links(int on);
-// Packets of 32 bytes in this part of memory each bring their own view, and maybe a mirrored sprite or a mod's texture.
+// Packets in this part of memory have 32 bytes. Each has its own view, and maybe a mirrored sprite or a mod's texture.
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size);
-// What is drawn from packets between the two addresses belongs to a layer. The mask says which have a camera of their own.
+// Packets between the two addresses belong to the layer. The mask has a bit for each layer with a camera of its own.
 void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask);
 void gpu_ws_bg2d_end_view_layer(u32 layer, u32 address);
-int gpu_ws_bg2d_get_view(u32 layer, WidescreenView* out); // the console's width; 0: it has none
+int gpu_ws_bg2d_get_view(u32 layer, WidescreenView* out); // returns the console's width; 0: there is no view

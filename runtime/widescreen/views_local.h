@@ -8,11 +8,11 @@ constexpr int WIDEST_LAYOUT = 384; // pictures in higher resolutions have no suc
 bool ws_view_leans(); // a view is configured
 int ws_view_enabled();
 WidescreenView ws_view_current();
-WidescreenView ws_view_packet(); // of the packet that is drawn
+WidescreenView ws_view_packet(); // of the packet being drawn
 void ws_view_sample();
-void ws_view_refresh(); // samples the camera, unless something else says where the view is
+void ws_view_refresh(); // samples the camera, unless the view was set manually
 WidescreenView ws_bg2d_layer_view(u32 layer);
-u32 ws_bg2d_host_packet(); // address of its node; 0: the packet that is drawn is none
+u32 ws_bg2d_host_packet(); // node of the packet being drawn; 0: not from the host's arena
 
 struct Bg2dState {
     Bg2dLayout layout;

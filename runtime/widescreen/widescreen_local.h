@@ -6,7 +6,7 @@
 #include "runtime/widescreen/views.h"
 #include "runtime/widescreen/widescreen.h"
 
-// A word of the guest and the values that mean something; without an address it says nothing.
+// A guest word, and the values for which a condition holds.
 struct StateGate {
     u32 address = 0, values[16] = {};
     int count = 0;
@@ -18,8 +18,8 @@ struct StateGate {
 struct WidescreenModel {
     int mode = WS_OFF;
     int cfg_num = 4, cfg_den = 3; // the display's aspect
-    int xnum = 1, xden = 1;       // what the guest's x is multiplied by; 1 : 1 but with WS_RATIO
-    u32 anchor_addr = 0;          // of the HUD's sprites
+    int xnum = 1, xden = 1;       // factor for the guest's x; 1 : 1 except with WS_RATIO
+    u32 anchor_addr = 0;          // of a word with the anchor of the HUD's sprites
     bool hud_sprt = false;
     int margin_override = -1;
     int cull_guard_pixels = 0, activation_guard_pixels = 0;
@@ -44,7 +44,7 @@ struct WidescreenModel {
 };
 extern WidescreenModel g_ws;
 
-// --- What was seen of the game's pictures. The next ones are judged by it: when the game goes back in time, so does this ---
+// --- What has been seen of the game's pictures, to judge the next ones. When the game goes back in time, so does this ---
 
 constexpr u32 NO_FRAME = ~0u;
 
@@ -53,7 +53,7 @@ struct SplitTrace {
     bool left = false, right = false;
     i32 width = 0, height = 0;
 };
-// Sprites of one frame: the cells of 8 x 8 pixels that they cover. For each column a bit for each row.
+// The cells of 8 x 8 pixels that one frame's sprites cover: a word per column, a bit per row.
 struct BackdropColumns {
     static constexpr int CELL = 8, MARGIN = 8, COUNT = 2 * MARGIN + 640 / CELL; // the margins, and the screen between them
     u32 frame = NO_FRAME;
@@ -69,30 +69,30 @@ struct WidescreenBackdropDebug {
 struct WidescreenBox {
     i32 left, top, right, bottom; // in VRAM
 };
-// A place in VRAM that is shown at times, and what lies there: for each column of cells a bit for each row.
+// A display buffer in VRAM, and what was drawn there: a word per column of cells, a bit per row.
 struct WidescreenPage {
     static constexpr int CELL = 8, COLUMNS = 640 / CELL;
     WidescreenBox at = {};
     bool was_shown = false, has_scene = false;
     bool is_plain = false;    // little is painted behind the scene
-    bool shows_scene = false; // it stands there still, whatever small things were drawn over it since
+    bool shows_scene = false; // the scene is still there, even if small things were drawn over it since
     enum Shape : u8 { UNKNOWN, CONSOLE, WIDE };
-    Shape shape = UNKNOWN;     // that the picture was begun for
-    i32 covered = 0;           // pixels, by flat things before the scene
-    u32 textures = 0;          // large ones of these: a bit for each of VRAM's texture pages
-    u64 painted[COLUMNS] = {}; // with pictures, before the scene
+    Shape shape = UNKNOWN;     // for which the picture was begun
+    i32 covered = 0;           // pixels that flat shapes covered before the scene was drawn
+    u32 textures = 0;          // texture pages of the large ones among these shapes, a bit each
+    u64 painted[COLUMNS] = {}; // textured, before the scene was drawn
     u64 scene[COLUMNS] = {};
     bool is_used() const { return at.right > at.left; }
 };
-// What tells painted rooms from skies, of a picture that is shown for the first time.
+// What is known of a newly shown picture, to tell painted rooms from skies.
 struct PaintedPicture {
-    bool is_covered = false;   // was mostly painted before the scene
+    bool is_covered = false;   // was mostly painted before the scene was drawn
     bool has_scene = false;    // something in 3D
-    bool has_ground = false;   // which reaches from edge to edge
-    bool is_new = false;       // was drawn all over
-    bool goes_on = false;      // is the last flat one still, but for what is before it
+    bool has_ground = false;   // the scene reaches from edge to edge
+    bool is_new = false;       // was redrawn completely
+    bool goes_on = false;      // still the last flat picture, except for what is in front of it
     bool is_projected = false; // the geometry engine worked for it
-    u32 textures = 0;          // as a page's
+    u32 textures = 0;          // as in WidescreenPage
 };
 struct PaintingVerdict {
     bool is_room = false;
@@ -108,7 +108,7 @@ struct WidescreenViewLayer {
 struct WidescreenSeen {
     u32 behind = 0; // the program's clock minus the engine's, in frames
 
-    // Where displayed pictures begin in VRAM, the latest ones
+    // First columns in VRAM of the latest displayed pictures
     int fb_base[4] = {}, fb_count = 0;
     bool is_display_base(int x) const;
     int drawn_base[2] = {-1, -1}; // where pictures as wide as the display are drawn, the latest first
@@ -116,18 +116,18 @@ struct WidescreenSeen {
     // Frames in which something was seen
     i32 gte_frame = -1, gte_count = 0, gte_prev_verts = 0;
     i32 last_gte_stamp = -1000, last_world3d_stamp = -1000, sust_world3d_stamp = -1000;
-    i32 last_tag_stamp = -1000;                         // a sprite of the display was tagged
+    i32 last_tag_stamp = -1000;                         // a sprite of the HUD was tagged
     i32 last_3d_stamp = -1000;                          // a shaded polygon was drawn
     i32 last_ovh_stamp = -1000, sust_ovh_stamp = -1000; // polygons reached beyond the console's picture
     u32 ovh_frame = NO_FRAME;
     int ovh_count = 0, prev_ovh_count = 0;
 
-    // 3D that was sure once is believed for a moment without new signs.
+    // Once a scene is surely 3D, it stays so for a moment without new signs.
     struct {
         u32 asked = 0, sure = 0; // frames
         bool is_3d = false;
     } latch;
-    // What a scene that is to be retained looked like before.
+    // How the scene was shown before the title asked to retain it.
     struct {
         bool is_valid = false, is_43 = true, is_retained = false;
         u32 display = 0;
@@ -149,52 +149,52 @@ struct WidescreenSeen {
     u32 next_page = 0, next_copy = 0;
     struct {
         PaintingVerdict verdict;
-        bool is_decided = false;   // what is still drawn there changes nothing
-        bool shows_scene = false;  // the picture that is shown, even when it stands still
+        bool is_decided = false;   // further shapes can't change the verdict
+        bool shows_scene = false;  // the displayed picture has a scene, even if it stands still
         bool is_projected = false; // the geometry engine worked for the next one
-        bool has_loaded = false;   // textures, while the geometry engine rested
+        bool has_loaded = false;   // textures were uploaded while the geometry engine was idle
     } painting;
-    u64 flat_picture[WidescreenPage::COLUMNS] = {}; // what was painted on the last one that was no scene
+    u64 flat_picture[WidescreenPage::COLUMNS] = {}; // what was painted on the last picture; 0: it wasn't flat
 
-    // The screen's halves: frames since each was drawn by itself, and the picture that they belong to
+    // The screen's halves: frames since each was drawn by itself, and the size of the whole picture
     static constexpr u8 NEVER = 255;
     SplitTrace split;
     u8 left_age = NEVER, right_age = NEVER;
     i32 split_width = 0, split_height = 0;
 
-    // Where scrolling backgrounds stand
+    // Views of scrolling backgrounds
     WidescreenView view;
     u32 view_frame = NO_FRAME; // in which that was computed
     WidescreenViewLayer layers[8] = {};
     u32 independent_layers = 0; // a bit for each that has a camera of its own
-    i32 layer = -1;             // that is being drawn
-    i32 native_cols = 21;       // that the game itself wants
+    i32 layer = -1;             // being drawn; -1: none
+    i32 native_cols = 21;       // columns that the game itself wants
     u32 host_generation = 0;    // rises when the first layer begins
     u32 refill_frame = NO_FRAME, stage_frame = NO_FRAME;
-    u32 cleared[VRAM_H] = {}; // for drawing areas by their first line: when their margins were cleared
+    u32 cleared[VRAM_H] = {}; // by a drawing area's first line: when its margins were cleared
 };
 extern WidescreenSeen g_ws_seen;
 
 inline u32 ws_frame() { return u32(g_frame_count) - g_ws_seen.behind; }
-// What is said of a primitive holds for the frame in which it was said and the next two.
+// A tag holds for the frame in which it was set and the next two.
 inline bool ws_is_alive(u32 stamp) { return ws_frame() - stamp <= 2; }
-// Quotients are rounded to the nearest number, halves away from zero.
+// Rounds to the nearest integer, halves away from zero.
 inline i64 ws_divide(i64 value, i64 by) { return (value < 0 ? value - by / 2 : value + by / 2) / by; }
 inline bool ws_ratio_active() { return g_ws.is_squeezed() && !gpu_ws_present_native_43(); }
-int ws_squeeze(int x, int anchor); // towards a point, by the ratio
+int ws_squeeze(int x, int anchor); // moves x toward the anchor, by the ratio
 
 // --- Layout of the console's picture (viewports.cpp) ---
 int ws_disp_w();
 int ws_disp_h();
-int ws_disp_x(); // its left and upper edge, as the drawing commands count
+int ws_disp_x(); // its left and upper edge, in the coordinates of drawing commands
 int ws_disp_y();
-int ws_disp_x(i32 origin); // where they count from, seen from the drawing area's edge
+int ws_disp_x(i32 origin); // `origin`: the drawing offset, relative to the drawing area
 int ws_disp_y(i32 origin);
 struct LocalViewport {
     int x, half, width, extra;
 };
 void ws_note_drawn_picture();
-bool ws_split_is_live(); // both halves were drawn lately, and the game says that it plays so
+bool ws_split_is_live(); // both halves were drawn lately, and the title's gate, if any, matches
 bool ws_local_viewport_layout(LocalViewport* out);
 bool ws_local_viewport_draw_target(int* x);
 bool ws_display_viewport_draw_target(int* x);
@@ -202,13 +202,13 @@ bool ws_display_viewport_draw_target(int* x);
 bool ws_movie_plays(); // scenes.cpp
 bool ws_shows_signs_of_3d();
 void ws_note_painting();       // painted.cpp: the command that is about to be executed
-bool ws_is_squeezed_already(); // the packet that is drawn shows a part of a squeezed picture
+bool ws_is_squeezed_already(); // the texture of the packet being drawn is part of a squeezed picture
 void ws_judge_painting();      // the picture that is shown now
-PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last); // changes nothing
-bool ws_backdrop_ends_at_edges(); // backdrops.cpp: lately, pictures that are made for the console's screen alone
+PaintingVerdict ws_verdict(const PaintedPicture& shown, const PaintingVerdict& last); // no side effects
+bool ws_backdrop_ends_at_edges(); // backdrops.cpp: recent pictures are made for the console's screen alone
 void ws_split_vblank();           // viewports.cpp
-void ws_sites_changed();          // site_hooks.cpp: tables, or whether they are needed
+void ws_sites_changed();          // site_hooks.cpp: call after changing a table, the mode or the margin override
 void ws_census_note();            // diagnostics.cpp: the primitive that is about to be drawn
 
-// --- Another console, or another state ---
+// --- After a reset, or when another state was loaded ---
 void ws_forget_tags();

@@ -11,7 +11,7 @@ static const TempFolder& folder() {
     return folder;
 }
 
-// Little but structure, so that most damage hits some.
+// A disc of almost nothing but structure, so that most damage matters.
 static Disc tiny_disc() {
     const std::string settings = "BOOT = cdrom:\\SLUS_123.45;1\r\n";
     std::vector<u8> program(2048);
@@ -22,11 +22,11 @@ static Disc tiny_disc() {
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("SLUS_123.45", std::move(program)));
     files.push_back(memory_file("DATA/NOISE.BIN", noise(100, 1)));
-    for (int i = 10; i < 45; i++) files.push_back(memory_file("DATA/" + std::to_string(i), {})); // a sector full of names
+    for (int i = 10; i < 45; i++) files.push_back(memory_file("DATA/" + std::to_string(i), {})); // fills a sector with names
     files.push_back(memory_file("DATA/Z/", {}));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TINY", std::move(files), warnings);
-    constexpr u32 USED = 28; // sectors; only zeros follow
+    constexpr u32 USED = 28; // sectors; the rest is zeros
     Disc disc;
     disc.tracks = {{false, 0, USED}, {true, 2, 4}};
     disc.read = [data](u32 lba, u8* sector) {
@@ -58,7 +58,7 @@ static void take_cue(std::span<const u8> input) {
 }
 
 // --- File systems ---
-// The input lies over what an image says of itself: volume descriptor, directories, settings and program header.
+// The input replaces an image's structure: volume descriptor, directories, settings and program header.
 
 struct Range {
     size_t begin, size;
@@ -105,7 +105,7 @@ static std::vector<std::string> chd_seeds() {
     return seeds;
 }
 
-// The map's checksum would keep most damage out, but not who means it.
+// The map's checksum stops random damage but not an attacker, so the fuzzer recomputes it.
 static void mend_checksum(std::string& image) {
     u8* bytes = reinterpret_cast<u8*>(image.data());
     if (image.size() < CHD_HEADER_SIZE) return;

@@ -43,7 +43,7 @@ static void take_card(std::span<const u8> input) {
     u8 frame[CARD_FRAME_BYTES];
     memcard_read_sector(0, CARD_FRAMES - 1, frame);
     memcard_reload_bound();
-    if (read_all(path) != file) abort(); // nobody wrote to it
+    if (read_all(path) != file) abort(); // nothing was written to the card
 }
 
 // --- Settings ---

@@ -1,10 +1,10 @@
-// Fuzz targets: one program that lets libFuzzer damage what comes from outside. In build/asan:
+// Fuzz targets: one program that lets libFuzzer damage untrusted input. In build/asan:
 //
 //   bin/fuzz --seeds FOLDER               writes good inputs for each target, made by our own writers
 //   FUZZ=cue bin/fuzz FOLDER/cue ...      tries one target; libFuzzer's options follow
 //   FUZZ=cue bin/fuzz FILE                the same input once more
 //
-// ctest does this for every target. One more needs a row in one of the files, and its name in tests/CMakeLists.txt.
+// ctest does this for every target. To add one, add its row in one of the files, and its name in tests/CMakeLists.txt.
 #pragma once
 
 #include "common/types.h"

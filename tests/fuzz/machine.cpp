@@ -1,4 +1,4 @@
-// What reaches the running machine from outside: savestates, and the requests of debuggers.
+// External input to the running machine: savestates and debugger requests.
 #include "runtime/debug_server/commands.h"
 #include "runtime/state/sections.h"
 #include "tests/fuzz/fuzz.h"
@@ -32,7 +32,7 @@ template <typename Take> static void for_each_section(Take take) {
 }
 
 static std::vector<std::string> state_seeds() {
-    constexpr size_t TOO_LONG = 0x10000; // memories, in which nothing can be wrong
+    constexpr size_t TOO_LONG = 0x10000; // skips large memories, where any content is valid
     std::vector<std::string> seeds;
     for_each_section([&](u32 tag, std::span<const u8>, std::span<const u8> content) {
         if (content.size() < TOO_LONG) seeds.push_back(char(tag) + as_string(content));
@@ -77,7 +77,7 @@ static std::vector<std::string> request_seeds() {
 static void take_request(std::span<const u8> input) {
     const std::string line = as_string(input);
     char name[64];
-    const bool names_file = line.find("\"path\"") != line.npos; // some commands write one, anywhere
+    const bool names_file = line.find("\"path\"") != line.npos; // some commands write to any path
     if (names_file || !json_get_str(line.c_str(), "cmd", name, sizeof name)) return;
     const DebugCommand* command = find_debug_command(name);
     if (!command) return;

@@ -1,11 +1,11 @@
-// Mod packages: a manifest with what follows from it, and archives to install.
+// Mod packages: manifests and the settings they define, and archives to install.
 #include "tests/fuzz/fuzz.h"
 #include "tests/mod_rig.h"
 
 // --- Manifests ---
 
 static std::vector<std::string> manifest_seeds() {
-    std::string deep[2] = {"x = ", "x = "}; // closing brackets that close nothing
+    std::string deep[2] = {"x = ", "x = "}; // 1000 levels: all closing brackets are in strings or comments
     for (int i = 0; i < 1000; i++) deep[0] += "[\"]\",", deep[1] += "[ #]\n";
     return {full_manifest(), deep[0], deep[1],
             manifest_head("old") + "[[option]]\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n"};
@@ -25,7 +25,7 @@ static void take_manifest(std::span<const u8> input) {
     const std::string disc = package.targets[0].disc_sha256;
     const ModResolution plan = manager.resolve(package.targets[0].game_id, package.targets[0].exe_sha256, disc, true);
     if (plan.ok != plan.errors.empty()) abort();
-    if (!manager.save_state(nullptr) || !manager.load_state(nullptr)) abort(); // what we write we can read
+    if (!manager.save_state(nullptr) || !manager.load_state(nullptr)) abort(); // our own output must be readable
 }
 
 // --- Archives ---
@@ -37,7 +37,7 @@ static std::vector<std::string> archive_seeds() {
     return {zip(files), zip(stored)};
 }
 
-// Checksums would keep most damage out, but not who means it.
+// Checksums stop random damage but not an attacker, so the fuzzer recomputes them.
 static void mend_checksums(std::string& archive) {
     for (size_t at = 0; (at = archive.find("PK\1\2", at)) != std::string::npos && archive.size() - at >= 46; at += 4) {
         const u64 local = load_le32(&archive[at + 42]), size = load_le32(&archive[at + 24]);
@@ -59,7 +59,7 @@ static void take_archive(std::span<const u8> input) {
         const std::string name = entry.path().lexically_relative(folder.path).string() + "/";
         const std::string home = "mods/installed/" + id + "/" + version + "/";
         if (name == "a.zip/" || name == "mods/" || name == "mods/.staging/") continue;
-        if (!installed || !(name.starts_with(home) || home.starts_with(name))) abort(); // where it doesn't belong
+        if (!installed || !(name.starts_with(home) || home.starts_with(name))) abort(); // written outside of the mod's folder
     }
 }
 

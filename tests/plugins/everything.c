@@ -1,4 +1,4 @@
-/* A title's plugin in C. It calls each function of the interface once, and the console goes on. */
+/* A title's plugin in C. It calls each function of the interface once, without disturbing the console. */
 #include "runtime/include/plugin_api.h"
 
 #include <stdio.h>

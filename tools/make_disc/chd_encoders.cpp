@@ -68,7 +68,7 @@ FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLA
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }
 
-// The format wants a hunk in equal blocks of at most 2352 samples.
+// The format divides a hunk into equal blocks of at most 2352 samples.
 u32 flac_block_size(u32 samples) {
     while (samples > 2352) samples /= 2;
     return samples;
@@ -93,7 +93,7 @@ Bytes pack_flac(const Bytes& data) {
     return done ? packed : Bytes();
 }
 
-// A hunk's sectors in a row, and their subcode in a row.
+// Separates a hunk's sectors from their subcode.
 struct Split {
     Bytes sectors, subcode;
     Split(const u8* hunk, size_t frames) : sectors(frames * RAW_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
@@ -104,7 +104,7 @@ struct Split {
     }
 };
 
-// Clears what a reader can make again: sync and parity. Only when it gets exactly these bytes.
+// Clears sync and parity, if a reader would restore exactly these bytes. Returns whether it did.
 bool clear_derived_bytes(u8* sector) {
     u8 derived[RAW_SECTOR_SIZE];
     std::memcpy(derived, CD_SYNC, sizeof CD_SYNC);

@@ -31,7 +31,7 @@ public:
     }
     u32 count() const { return count_; }
 
-    // The next frame of 2448 bytes; zeros behind the last one.
+    // The next frame of 2448 bytes; zeros after the last one.
     void next(u8* frame) {
         std::memset(frame, 0, CHD_FRAME_SIZE);
         if (track_ == disc_.tracks.size()) return;
@@ -208,7 +208,7 @@ struct Writer {
         }
     }
 
-    // The map stands first and points to the hunks in units of their size; 0 is a hunk of zeros.
+    // The map comes first. It gives the place of each hunk in units of the hunk size; 0 is a hunk of zeros.
     void write_plain_hunks() {
         const u64 map_offset = file.size();
         Bytes map(size_t(hunk_count) * 4);

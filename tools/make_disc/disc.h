@@ -10,14 +10,14 @@
 
 struct DiscTrack {
     bool audio;
-    u32 pregap; // silent sectors in front, part of the count
+    u32 pregap; // silent sectors at the start, included in `count`
     u32 count;
 };
 
-// Tracks lie one behind the other; sectors are made when a writer asks for them, from the first to the last.
+// Tracks follow each other without gaps. Sectors are made on demand: writers ask for them in order.
 struct Disc {
     std::vector<DiscTrack> tracks;
-    // Fills 2352 bytes, as a raw dump holds them.
+    // Fills 2352 bytes, as in a raw dump.
     std::function<void(u32 lba, u8* sector)> read;
 
     u32 sector_count() const;
@@ -25,7 +25,7 @@ struct Disc {
 
 // All writers throw std::runtime_error with a message for the user, and leave no half-written file behind.
 
-// The sheet, and one .bin beside it: for the whole disc, or one for each track.
+// Writes the sheet and, beside it, one .bin for the whole disc or for each track.
 void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per_track = false);
 
 // The data track's user data, 2048 bytes a sector. Returns false when the track has sectors that don't fit into
@@ -43,7 +43,7 @@ struct Subheader {
     u8 file, channel, submode, coding;
 };
 constexpr u32 FORM1_SIZE = 2048, FORM2_SIZE = 2324;
-// 2336 bytes each, everything behind the sector's header. They can stand anywhere on the disc.
+// Sector bodies of 2336 bytes: everything after the header. They can be used anywhere on the disc.
 constexpr u32 SECTOR_BODY_SIZE = 2336;
 void make_form1_body(u8* body, Subheader subheader, const u8* data);
 void make_form2_body(u8* body, Subheader subheader, const u8* data);

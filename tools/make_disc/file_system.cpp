@@ -16,12 +16,12 @@ namespace {
 
 constexpr u32 BLOCK = FORM1_SIZE;
 constexpr u32 DESCRIPTOR = 16, TERMINATOR = 17, PATH_TABLES = 18;
-// The drive reads ahead; behind the last file there has to be something to read.
+// The drive reads ahead, so there must be something to read after the last file.
 constexpr u32 PADDING = 150;
 constexpr u8 PLAIN = 0x08, LAST_SECTOR = 0x89, DESCRIPTOR_SECTOR = 0x09; // submodes
 constexpr size_t LONGEST_NAME = 31;
-constexpr int DEEPEST = 8; // directories, the root among them
-// The same folder always gives the same disc, so all dates are one: 1 January 2000.
+constexpr int DEEPEST = 8; // levels of directories, including the root
+// All dates are 1 January 2000, so that the same folder always gives the same disc.
 constexpr u8 RECORD_DATE[7] = {100, 1, 1, 0, 0, 0, 0};
 constexpr char VOLUME_DATE[17] = "2000010100000000", NO_DATE[17] = "0000000000000000";
 
@@ -80,7 +80,7 @@ std::vector<u8> make_record(const Record& r, bool with_xa) {
 
 std::string path_table_name(const std::string& name) { return name.empty() ? std::string(1, '\0') : name; }
 
-// The console's kernel opens names of eight letters and three more.
+// The console's kernel can only open names of up to eight letters, with an extension of up to three.
 bool is_short_name(const std::string& name) {
     const size_t dot = std::min(name.find('.'), name.size());
     return dot <= 8 && name.size() <= dot + 4;

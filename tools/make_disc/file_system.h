@@ -1,4 +1,4 @@
-// The data track: a file system with everything where the layout wants it.
+// The data track: a file system with each file where the layout wants it.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// One file. It has its content in a file of the host, in `bytes`, or in ready sector bodies.
+// One file. Its content is in a file of the host, in `bytes`, or in finished sector bodies.
 struct DiscFile {
     std::string path; // "DATA/LEVEL1.BIN"; "DATA/" only makes the directory
     std::filesystem::path host;
@@ -24,8 +24,8 @@ struct DiscFile {
 
 class FileSystem {
 public:
-    // Files without a place of their own follow each other in the given order. Throws std::runtime_error when that
-    // can't be done. What only the console's own kernel wouldn't like is added to `warnings`.
+    // Files without a sector of their own follow each other in the given order. Throws std::runtime_error if that is
+    // impossible. `warnings` gets what only the console's own kernel can't handle.
     FileSystem(const std::string& volume, std::vector<DiscFile> files, std::vector<std::string>& warnings);
 
     u32 sector_count() const { return sector_count_; }
@@ -60,5 +60,5 @@ private:
     std::ifstream stream_;
 };
 
-// The name under which a file of the host stands on the disc: capital letters, and '_' for what isn't allowed.
+// Converts a host file's name to the one on the disc: capital letters, and '_' for characters that aren't allowed.
 std::string disc_name(const std::string& host_name);

@@ -78,7 +78,7 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
     file.commit();
 }
 
-// Gives up when only user data are wanted and a sector has more.
+// Returns false if only user data is wanted, and a sector has more.
 static bool write_data_track(const Disc& disc, const std::filesystem::path& path, bool whole_sectors) {
     OutputFile file(path);
     for (u32 lba = 0; lba < disc.tracks[0].count; lba++) {

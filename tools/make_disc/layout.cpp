@@ -5,7 +5,7 @@
 
 namespace {
 
-// Words lie between blanks; double quotes keep blanks inside a word. '#' begins a comment.
+// Splits a line at blanks, except within double quotes. '#' starts a comment.
 std::vector<std::string> split(const std::string& line) {
     std::vector<std::string> words;
     bool quoted = false, in_word = false;

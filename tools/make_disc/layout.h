@@ -1,4 +1,4 @@
-// The lines of a "disc.layout": a word that says what it is about, more words, and settings as name=value.
+// The lines of a "disc.layout": a keyword, more words, and settings as name=value.
 #pragma once
 
 #include <filesystem>
@@ -9,12 +9,12 @@
 class LayoutLine {
 public:
     std::string keyword;
-    std::vector<std::string> words; // behind the keyword
+    std::vector<std::string> words; // after the keyword
 
-    // A setting's value, or the default when the line doesn't have it. Throws when it isn't within the bounds.
+    // Returns a setting's value, or `otherwise` if the line doesn't have it. Throws if it is out of bounds.
     double number(const std::string& name, double otherwise, double least, double most);
     std::string text(const std::string& name, const std::string& otherwise = {});
-    // Throws when the line has more or fewer words, or settings that nobody asked for.
+    // Throw if the line has too many or too few words, or settings that nothing has read.
     void expect_words(size_t least, size_t most) const;
     void expect_no_more_settings() const;
     [[noreturn]] void fail(const std::string& why) const;

@@ -124,8 +124,8 @@ struct Code {
     u8 length; // 0: no code of its own
 };
 
-// Codes for (zeros skipped, level), without their sign bit. Codes of one length share a prefix; the bits behind it
-// count through the list.
+// Codes for (zeros skipped, level), without their sign bit. The codes of a group share a prefix, followed by their position in
+// the group.
 struct LevelCodes {
     Code table[64][41] = {};
     LevelCodes() {
@@ -224,7 +224,7 @@ std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int versi
             write_level(out, code);
         }
     }
-    out.write(version == 3 ? 0x3FF : 0x1FF, 10); // stands where the next DC would
+    out.write(version == 3 ? 0x3FF : 0x1FF, 10); // the end, in place of the next DC
     out.finish();
     return frame;
 }

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-// An RGB picture, 3 bytes a pixel. Sizes that are no multiple of 16 are filled up with the edge pixels.
+// An RGB picture, 3 bytes per pixel. If its size isn't a multiple of 16, it is padded with its edge pixels.
 struct MovieImage {
     const u8* rgb;
     int width;
@@ -19,13 +19,13 @@ struct MovieImage {
 // Empty when a level doesn't fit its 10 bits at this scale: take a larger one.
 std::vector<u16> mdec_encode_picture(const MovieImage& image, int scale, int dc_step = 1);
 
-// The frame as it stands in a movie: 8 bytes of header, then the bit stream. version: 2 or 3.
+// The frame as movies store it: 8 bytes of header, then the bit stream. version: 2 or 3.
 std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int version);
 
 // Both steps, at the finest scale whose frame takes at most max_bytes; empty when even the coarsest is larger.
 std::vector<u8> mdec_encode_frame(const MovieImage& image, size_t max_bytes, int version = 2);
 
-// The decoder's default quantisation table in stream order, the same for brightness and colour.
+// The decoder's default quantization table in stream order, the same for brightness and color.
 extern const u8 MDEC_QUANT_TABLE[64];
 // Stream order: position 8 * row + column of each coefficient.
 extern const u8 MDEC_ZIGZAG[64];

@@ -51,14 +51,14 @@ struct Plan {
 
     fs::path source(const std::string& name) {
         const fs::path path = (folder / name).lexically_normal();
-        if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path)) // it may have no end
+        if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path)) // such as a pipe, which may never end
             throw std::runtime_error(path.string() + " is no regular file");
         sources.insert(path.has_filename() ? path : path.parent_path());
         return path;
     }
 };
 
-// A path of the layout as it stands on the disc.
+// Converts a path in the layout to the one on the disc.
 std::string disc_path(const std::string& text) {
     std::string path;
     for (const fs::path& part : fs::path(text)) {
@@ -90,7 +90,7 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
     return pictures;
 }
 
-// The kernel reads as far as it understands: a wrong digit would leave the console without threads.
+// The kernel stops reading at the first wrong digit, which could leave the console without threads.
 std::string hexadecimal(LayoutLine& line, const std::string& name, const std::string& otherwise) {
     const std::string value = line.text(name, otherwise);
     if (value.empty() || value.size() > 8 || value.find_first_not_of("0123456789ABCDEFabcdef") != std::string::npos)
@@ -149,7 +149,7 @@ void apply(Plan& plan, LayoutLine& line) {
         DiscFile file;
         file.path = disc_path(line.words[0]);
         file.sector = sector_setting(line);
-        plan.files.push_back(std::move(file)); // its content is found with the folder's files
+        plan.files.push_back(std::move(file)); // add_folder fills in its content
     } else if (line.keyword == "stream") {
         add_stream(plan, line);
     } else if (line.keyword == "movie") {
@@ -167,7 +167,7 @@ bool has_content(const DiscFile& file) {
     return !file.host.empty() || !file.bytes.empty() || !file.bodies.empty() || file.path.ends_with('/');
 }
 
-// False when the folder holds nothing but sources.
+// Returns false if the folder has only files that aren't packed themselves.
 bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     std::vector<fs::path> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());
@@ -206,7 +206,7 @@ void check_that_files_exist(const Plan& plan) {
         throw std::runtime_error("there is no file " + plan.program);
 }
 
-// One audio track at a time is in memory: writers go through the disc from start to end.
+// Keeps only one audio track in memory, because writers read the disc from start to end.
 struct AudioReader {
     fs::path loaded;
     std::vector<i16> samples;

@@ -1,4 +1,4 @@
-// Makes a disc of a folder. What files alone can't say stands in its "disc.layout".
+// Makes a disc from a folder. Its optional "disc.layout" describes what files alone can't.
 #pragma once
 
 #include "tools/make_disc/disc.h"

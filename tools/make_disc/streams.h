@@ -1,5 +1,5 @@
-// What the drive plays while it reads: sound in turns with other sound, movies in turns with their sound.
-// Both come out as sector bodies (disc.h) that make up one file.
+// Makes files that the drive plays while it reads them: several sounds, or a movie and its sound, in turns. Both are returned
+// as sector bodies (disc.h).
 #pragma once
 
 #include "common/types.h"

@@ -4,7 +4,7 @@
 #include "common/types.h"
 #include "tools/make_disc/wav.h"
 
-// Turns a sound into sector after sector of one stream.
+// Encodes a sound sector by sector.
 class XaEncoder {
 public:
     // The sound has a rate of 37800 or 18900.
@@ -12,11 +12,11 @@ public:
 
     bool finished() const { return at_ >= sound_.frames(); }
     bool at_last_sector() const;
-    // The next 2324 bytes; silence behind the end.
+    // The next 2324 bytes; silence after the end.
     void next_sector(u8* data);
     // The subheader's byte for this kind of sound.
     u8 coding() const { return static_cast<u8>((sound_.channels == 2 ? 1 : 0) | (sound_.rate == 18900 ? 4 : 0)); }
-    // At double speed, every how many sectors the stream needs one.
+    // At double speed, one in this many sectors has to carry the sound.
     u32 interval() const { return (sound_.rate == 18900 ? 16u : 8u) * (sound_.channels == 2 ? 1 : 2); }
 
 private:

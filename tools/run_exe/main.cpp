@@ -1,4 +1,4 @@
-// Runs one PS-X EXE, or a disc, the way the program does: its console output is ours, and so is its exit code.
+// Runs a PS-X EXE or a disc as the program does, and passes on the guest's console output and exit code.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -23,20 +23,20 @@ int part_outputs(Start&) {
     g_output = fdopen(dup(STDOUT_FILENO), "w");
     if (!g_output) refuse("no standard output", nullptr);
     dup2(STDERR_FILENO, STDOUT_FILENO);
-    for (FILE* file : {stdout, g_output}) // who reads it through a pipe wants to see each line as it comes
+    for (FILE* file : {stdout, g_output}) // so that a pipe gets each line at once
         setvbuf(file, nullptr, _IOLBF, 0);
     psx_guest_tty_redirect(g_output);
     return GO_ON;
 }
 
-// --- What the console gets ---
+// --- Setting up the console ---
 
 int use_renderer(Start&) {
     gr_set_backend(g_options.renderer);
     return GO_ON;
 }
 
-// With all rules that find out by themselves what is what.
+// Turns on all rules that need to know nothing about the title.
 int widen_picture(Start&) {
     if (g_options.wide == WS_OFF) return GO_ON;
     gpu_ws_set_gte_game_mode(1);
@@ -55,7 +55,7 @@ int check_cards(Start& start) {
     return GO_ON;
 }
 
-// Without it the program draws by itself; but who asks for a renderer here wants to see that one.
+// If the renderer isn't available, the program uses the software renderer. Here that is an error, because one was asked for.
 int check_renderer(Start&) {
     if (gr_backend() != g_options.renderer) refuse("cannot use that renderer", nullptr);
     return GO_ON;
@@ -88,7 +88,7 @@ int serve_frames(Start&) {
 
 // --- All of it ---
 
-// Start-up, in the order that counts.
+// The start-up steps. Their order matters.
 static constexpr StartStep STEPS[] = {
     read_options,
     part_outputs,
@@ -125,7 +125,7 @@ int main(int argc, char** argv) {
     const int exit_code = run_guest(start);
     debug_server_shutdown();
     end_translation();
-    write_vram(); // the session takes the renderer along
+    write_vram(); // before the session ends, and the renderer with it
     session_end();
     end_recording();
     return report_run(start, exit_code);

@@ -1,4 +1,4 @@
-// The command line: what the program knows too goes into the Start, as its own steps would have left it there.
+// The command line. Options that the program has as well go into Start, as its own steps would set them.
 #include "runtime/host/messages.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"

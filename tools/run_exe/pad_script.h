@@ -1,5 +1,5 @@
-// Buttons pressed by a script: "60: start; 70:; 200: cross + up" holds what it names from that frame on, frames counted
-// from power-on. Entries end with a line or a semicolon; # begins a comment.
+// Presses buttons by a script such as "60: start; 70:; 200: cross + up". Each entry sets which buttons are held from that frame
+// on, counted from power-on. Entries end with a line break or a semicolon; # starts a comment.
 #pragma once
 
 #include "common/types.h"

@@ -22,7 +22,7 @@ static struct : ExeHeader {
     std::vector<u8> file;
     const u8* body() const { return file.data() + EXE_HEADER_BYTES; }
 } s_program;
-static u32 s_entry_pc; // of whatever runs: a state says to which program it belongs
+static u32 s_entry_pc; // of the running program; a state is valid for that program only
 static int s_exit_code;
 static u64 s_last_cycle;
 
@@ -40,13 +40,13 @@ int read_program(Start& start) {
 }
 
 int expect_disc_program(Start& start) {
-    if (g_options.program) return GO_ON; // the kernel starts nothing then
+    if (g_options.program) return GO_ON; // the kernel doesn't boot the disc then
     const int result = expect_game(start);
     s_entry_pc = boot_program().entry;
     return result;
 }
 
-// --- The beginning ---
+// --- Start-up ---
 
 static void stop_here(CPUState*, void*) { psx_stop_guest(); }
 
@@ -97,7 +97,7 @@ int reach_program(Start& start) {
 
 // --- The end ---
 
-// The guest's context is complete, and it would go on at pc.
+// `cpu` must be complete; `pc` is where the guest would continue.
 static void end_run(CPUState* cpu, u32 pc) {
     CPUState state = *cpu;
     state.pc = pc;
@@ -112,25 +112,25 @@ static void program_has_ended(CPUState* cpu, void*) {
     end_run(cpu, cpu->pc);
 }
 
-// Who has overwritten the kernel's handler never comes out of what stands there now.
+// Warns if the guest doesn't return from its exception handler. It never does if it has overwritten the kernel's.
 void tell_of_lost_guest() {
     enum { A_SECOND = 60 }; // frames
     static int s_frames_inside;
     const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel
     s_frames_inside = psx_get_in_exception() || is_at_vector ? s_frames_inside + 1 : 0;
-    if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // who has that looks himself, and may want it so
+    if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // while debugging it may be on purpose
         log_warn("the guest hangs: for a second it hasn't come out of its exception handler, at 0x%08X", g_guest_place.pc);
 }
 
 void end_when_time_is_up() {
     if (!s_last_cycle || psx_get_cycle_count() < s_last_cycle) return;
     s_exit_code = EXIT_TIMEOUT;
-    psx_poll_soon(); // in here the guest's registers may be elsewhere
-    if (psx_get_cycle_count() >= s_last_cycle + CYCLES_A_SECOND) psx_stop_guest(); // it never comes there
+    psx_poll_soon(); // here the guest's registers may not be in the context
+    if (psx_get_cycle_count() >= s_last_cycle + CYCLES_A_SECOND) psx_stop_guest(); // the guest never gets to a poll
 }
 
 int run_guest(const Start& start) {
-    if (session_quit_requested()) return EXIT_SUCCESS; // while the kernel booted
+    if (session_quit_requested()) return EXIT_SUCCESS; // it was closed while the kernel booted
     psx_poll_add([](CPUState* cpu, u32 pc) {
         if (s_exit_code == EXIT_TIMEOUT) end_run(cpu, pc);
     });

@@ -1,4 +1,4 @@
-// Picture and sound as files.
+// Writes the picture and the sound to files.
 #include "common/bytes.h"
 #include "common/png.h"
 #include "runtime/core/traps.h"
@@ -59,8 +59,8 @@ void end_recording() {
 
 static void (*s_report_halt)(const char* reason);
 
-// What a program had drawn and played when the machine had to stop is worth most. At exit it would be too late for the picture:
-// graphics drivers have taken parts of themselves down by then.
+// After a crash, the last picture and sound matter most. At exit it would be too late for the picture: graphics drivers have
+// shut down in part by then.
 static void save_what_a_fault_leaves(const char* reason) {
     if (s_report_halt) s_report_halt(reason);
     if (g_options.vram) has_written_vram(g_options.vram);

@@ -1,4 +1,4 @@
-// What the run was like, as tests compare it.
+// Reports on the run, which tests compare.
 #include "common/sha256.h"
 #include "common/text.h"
 #include "runtime/core/cycles.h"
@@ -35,7 +35,7 @@ static void report_machine(const CPUState* cpu) {
     add(memory_get_ram_ptr(), memory_get_ram_bytes());
     add(memory_get_scratchpad_ptr(), SCRATCHPAD_BYTES);
     add(gpu_get_vram(), gpu_get_vram_bytes());
-    spu_catch_up(); // how often that is asked for sound depends on the host
+    spu_catch_up(); // how far the sound was mixed depends on the host
     add(spu_get_ram_ptr(), spu_get_ram_bytes());
     u8 hash[32];
     psx_sha256_final(&digest, hash);

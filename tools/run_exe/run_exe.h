@@ -1,4 +1,4 @@
-// run_exe starts the machine by the program's own steps, and has some more for what only it can do: these.
+// run_exe starts the machine with the program's own steps, and these additional ones for what only run_exe can do.
 #pragma once
 
 #include "runtime/host/program/start_steps.h"
@@ -7,7 +7,7 @@
 
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
-// What the program can't be asked for.
+// What the program itself has no options for.
 struct Options {
     const char* program = nullptr;
     const char* pad = nullptr;
@@ -44,15 +44,15 @@ int serve_frames(Start& start);
 int reach_program(Start& start);
 
 // --- Between the steps ---
-extern FILE* g_output; // the guest's console and the reports; what the program's steps tell goes to standard error
+extern FILE* g_output; // for the guest's console and the reports; messages from the program's steps go to standard error
 void press_buttons();
-void translate_overlays(); // that were loaded since; the guest waits
+void translate_overlays(); // those loaded since the last call; the guest waits
 void tell_of_lost_guest();
 void end_when_time_is_up();
 
-// --- The run, and what is left of it ---
+// --- The run and its results ---
 int run_guest(const Start& start); // returns the exit code
 void end_translation();
 void write_vram();
 void end_recording();
-int report_run(const Start& start, int exit_code); // returns that, or the one of a check that has failed
+int report_run(const Start& start, int exit_code); // returns exit_code, or that of a failed check

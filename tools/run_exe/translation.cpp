@@ -1,4 +1,4 @@
-// Native code that is made while the guest runs: of what it loads, and of another BIOS than our own.
+// Translates code while the guest runs: what it loads, and any BIOS but our own.
 #include "common/crc32.h"
 #include "platform/clock.h"
 #include "runtime/core/dispatch.h"
@@ -15,7 +15,7 @@ int leave_out_overlays(Start& start) {
     return GO_ON;
 }
 
-// Our own is part of the program; others that are built like it can be translated now.
+// Our own BIOS was translated with the program. Others with the same layout can be translated here.
 static void translate_another_bios(const Start& start) {
     PsxBiosImage image = *psx_bios_active->image;
     image.crc32 = crc32_compute(memory_get_bios_ptr(), BIOS_ROM_BYTES);

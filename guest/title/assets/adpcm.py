@@ -7,10 +7,10 @@ END, REPEAT, LOOP_START = 1, 2, 4
 
 
 def encode_block(samples, old, older, filters=FILTERS):
-    """(header byte, 28 nibbles, the last two samples as they will be heard)"""
+    """Returns (header byte, 28 nibbles, the last two samples as decoded)."""
     best = None
     for number, (f0, f1) in enumerate(filters):
-        # How far the samples stray from what this filter expects tells the range.
+        # The range has to cover the samples' largest distance from this filter's prediction.
         a, b, most = old, older, 0
         for s in samples:
             most = max(most, abs(s - (a * f0 + b * f1 + 32 >> 6)))
@@ -43,7 +43,7 @@ def encode(samples, looped):
     result = bytearray()
     count = len(values) // BLOCK
     for i in range(count):
-        # The first block of a loop is entered from two sides, so it mustn't lean on what came before.
+        # A loop's first block is also played after its last one, so it mustn't depend on the samples before it.
         filters = FILTERS[:1] if looped and i == 0 else FILTERS
         header, nibbles, old, older = encode_block(values[i * BLOCK : (i + 1) * BLOCK], old, older, filters)
         flags = 0

@@ -1,6 +1,6 @@
 """Lays the river out along the song: course.py COURSE.BIN stages.h tune_notes.h
 
-A row every eighth note: where the river runs, how high its water stands, the banks on both sides. y points down."""
+Each eighth note has a row: where the river runs, how high its water is, and the banks on both sides. y points down."""
 import math
 import struct
 import sys
@@ -10,7 +10,7 @@ from paint import noise, smooth_noise
 
 ROW = 512  # how far it is from row to row
 BEHIND = 16  # rows before the song begins: the title's backdrop
-AHEAD = 40  # rows behind its end
+AHEAD = 40  # rows after its end
 ROWS = BEHIND + song.END + AHEAD
 GORGE, SEA = song.VERSES[1], song.END + 4
 
@@ -36,7 +36,7 @@ def half_width(row):
 
 
 def steps():
-    """The rows in front of which the water falls: at the ends of the tune's second lines."""
+    """The rows before which the water drops: at the ends of the tune's second lines."""
     for verse in song.VERSES:
         for line in (2, 4):
             yield verse.start + line * 4 * song.EIGHTHS_A_BAR - 3

@@ -1,4 +1,4 @@
-"""The front of the title's case, in the film's paper: cover.py OUT.png"""
+"""Draws the front of the title's case, in the film's paper style: cover.py OUT.png"""
 import math
 import sys
 
@@ -13,7 +13,7 @@ HORIZON = 186
 
 
 class Cover(Screen):
-    """Takes the film's units, so that its figures can be drawn on it."""
+    """Uses the film's units, so that the film's figures can be drawn on it."""
 
     def __init__(self):
         super().__init__(WIDTH * SCALE, HEIGHT * SCALE)
@@ -25,7 +25,7 @@ class Cover(Screen):
         super().gradient(top * SCALE, bottom * SCALE, *colors)
 
     def glow(self, x, y, radius, color, strength, flat=1.0):
-        """Without the rings that a moving picture can afford."""
+        """Smooth, without the rings that film_paint.py draws: in a still picture they would show."""
         x, y, wide, high = x * SCALE, y * SCALE, radius * SCALE, radius * SCALE * flat
         for row in range(max(0, int(y - high)), min(self.height, int(y + high) + 1)):
             for column in range(max(0, int(x - wide)), min(self.width, int(x + wide) + 1)):

@@ -1,10 +1,10 @@
-"""Finds things by their names in a program of the title's build."""
+"""Finds symbols in a program of the title's build."""
 import struct
 import sys
 
 
 def symbol(elf, name):
-    """A symbol's address, where its bytes lie in the file, and how many there are."""
+    """Returns a symbol's address, the offset of its bytes in the file, and its size."""
     (sections,) = struct.unpack_from("<I", elf, 32)
     size, count = struct.unpack_from("<HH", elf, 46)
     headers = [struct.unpack_from("<10I", elf, sections + i * size) for i in range(count)]

@@ -364,7 +364,7 @@ def save(job):
 
 
 def main():
-    signal.signal(signal.SIGINT, signal.SIG_DFL)  # a pool that is just starting would wait for ever after Ctrl+C
+    signal.signal(signal.SIGINT, signal.SIG_DFL)  # a pool that is just starting would wait forever after Ctrl+C
     folder = sys.argv[1]
     os.makedirs(folder, exist_ok=True)
     for old in os.listdir(folder):  # every picture in there becomes part of the film

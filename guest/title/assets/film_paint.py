@@ -3,11 +3,11 @@ import math
 
 from paint import write_png
 
-ROWS = 3  # a pixel's height is looked at so often
+ROWS = 3  # samples over a pixel's height
 
 
 class Screen:
-    """Red, green and blue lie apart, so that a run of pixels changes in one step."""
+    """Keeps red, green and blue in separate planes, so that a run of pixels can be changed in one step."""
 
     def __init__(self, width, height):
         self.width, self.height = width, height
@@ -15,7 +15,7 @@ class Screen:
         self.mixers = {}
 
     def mixer(self, value, strength):
-        """The table that brings any brightness nearer to `value`."""
+        """Returns a table that moves any brightness toward `value`."""
         key = (value, strength)
         if key not in self.mixers:
             self.mixers[key] = bytes(int(old + (value - old) * strength + 0.5) for old in range(256))
@@ -35,7 +35,7 @@ class Screen:
             plane[at] += int((value - plane[at]) * strength)
 
     def gradient(self, top, bottom, *colors):
-        """Colours from line to line, evenly spread."""
+        """Blends from color to color, from top to bottom. The colors are evenly spaced."""
         for y in range(max(0, int(top)), min(self.height, int(bottom))):
             part = (y - top) / (bottom - top) * (len(colors) - 1)
             first = min(int(part), len(colors) - 2)
@@ -43,7 +43,7 @@ class Screen:
             self.run(y * self.width, (y + 1) * self.width, color, 1)
 
     def fill(self, points, color, strength=1.0):
-        """Any polygon, odd-even."""
+        """Fills any polygon, by the odd-even rule."""
         edges = []
         for (x0, y0), (x1, y1) in zip(points, points[1:] + points[:1]):
             if y0 != y1:
@@ -98,7 +98,7 @@ class Screen:
         )
 
     def light(self, x, y, radius, color, strength, rings=7, flat=1.0):
-        """A glow as rings of thin paper."""
+        """Draws a glow as rings of thin paper."""
         for i in range(rings):
             self.disc(x, y, radius * (1 - i / rings), color, strength / rings * (1 + i * 0.35), flat)
 

@@ -35,7 +35,7 @@ class Mixer:
             self.sides[1][start + i] += value * right
 
     def echo(self, seconds=0.31, strength=0.32):
-        """From side to side, like across water."""
+        """Echoes alternate between left and right, as if across water."""
         delay = int(seconds * RATE)
         a, b = self.sides
         for i in range(delay, len(a)):

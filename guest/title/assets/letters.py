@@ -119,7 +119,7 @@ def strokes(letter):
 
 
 def distance(x, y, lines):
-    """From a point to the nearest stroke."""
+    """The distance from a point to the nearest stroke."""
     best = 1e9
     for points in lines:
         for (x0, y0), (x1, y1) in zip(points, points[1:]):

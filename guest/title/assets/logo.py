@@ -27,7 +27,7 @@ def dot(a, b, c):
 
 
 def letter(name, unit, colors):
-    """Each strip has the light of its direction; where one lies on another, it throws a shadow."""
+    """Lights each strip by its direction. Where strips overlap, the upper one casts a shadow."""
     light, middle, dark = shades(colors)
     width = unit * 1.3
     canvas = Canvas(round(LETTERS[name][0] * unit + width + 2 * MARGIN), round(6 * unit + width + 2 * MARGIN))

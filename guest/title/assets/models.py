@@ -28,7 +28,7 @@ class Model:
         return self.face(a, b, c, material, tone).face(b, d, c, material, tone)
 
     def ridge(self, top, left, fold, right, material, light=LIT, shade=DIM):
-        """Two faces that meet in a fold towards the viewer."""
+        """Two faces that meet in a fold toward the viewer."""
         return self.face(top, fold, left, material, light).face(top, right, fold, material, shade)
 
 
@@ -132,7 +132,7 @@ def gate():
 
 
 def lighthouse():
-    """On its rock in the sea. The lantern's height is known to harbour/harbour.c."""
+    """On its rock in the sea. harbour/harbour.c relies on the lantern's height."""
     model = Model('lighthouse')
     ground = [(-900, -40), (-640, 150, -60), (-260, 240, -160), (240, 250, -160), (620, 120, -60), (880, -40)]
     for i, (a, b) in enumerate(zip(ground, ground[1:])):

@@ -10,7 +10,7 @@ class Canvas:
         self.pixels = [(*(color or (0, 0, 0)), 1.0 if color else 0.0)] * (width * height)
 
     def blend(self, x, y, color, cover):
-        """Lays a colour over one pixel."""
+        """Blends a color over one pixel."""
         at = y * self.width + x
         r, g, b, a = self.pixels[at]
         total = cover + a * (1 - cover)
@@ -24,7 +24,7 @@ class Canvas:
             )
 
     def cover(self, outlines, rows=4):
-        """For each row how much of each pixel lies inside the outlines (odd-even rule): {y: [cover, ...]}."""
+        """Returns how much of each pixel is inside the outlines (odd-even rule), by row: {y: [cover, ...]}."""
         edges = []
         for points in outlines:
             for (x0, y0), (x1, y1) in zip(points, points[1:] + points[:1]):
@@ -108,7 +108,7 @@ def scale(color, factor):
 
 
 def rgb(text):
-    """'f0a040' as a colour."""
+    """Converts 'f0a040' to a color."""
     return tuple(int(text[i : i + 2], 16) / 255 for i in (0, 2, 4))
 
 
@@ -120,7 +120,7 @@ def noise(x, y, seed=0):
 
 
 def smooth_noise(x, y, period, seed=0):
-    """The same between the places, repeating after `period` steps."""
+    """Interpolates noise() between places. Repeats after `period` steps."""
     x0, y0 = math.floor(x), math.floor(y)
     fx, fy = x - x0, y - y0
     fx, fy = fx * fx * (3 - 2 * fx), fy * fy * (3 - 2 * fy)
@@ -147,7 +147,7 @@ def write_png(path, width, height, rows):
 
 
 def canvas_png(path, canvas, behind=(0.3, 0.3, 0.35)):
-    """To look at."""
+    """Writes the canvas as a PNG, for looking at it."""
     rows = []
     for y in range(canvas.height):
         row = bytearray()

@@ -77,11 +77,11 @@ def hills(width, height, peaks, seed):
     return width, height, pixels
 
 
-PAPER = [13, 14, 15, 16, 17, 18]  # of 31; 16 leaves a colour as it is
+PAPER = [13, 14, 15, 16, 17, 18]  # of 31; 16 leaves a color as it is
 
 
 def paper():
-    """Fibres and faint creases, for everything that is folded."""
+    """Fibers and faint creases, for everything that is folded."""
     pixels = []
     for y in range(64):
         for x in range(64):
@@ -281,7 +281,7 @@ RIM = rgb('2a1838')
 
 
 def sun():
-    """A rosette: paper folded to and fro, pulled round."""
+    """A rosette of pleated paper."""
     canvas = Canvas(52, 52)
     folds = 20
     for i in range(folds):
@@ -297,7 +297,7 @@ def sun():
 
 def letter_picture(memory, letter, size, pen):
     """Indexes: 1 the rim's soft edge, 2 the rim, from 3 the ink. The program draws all rims of a text first, with a
-    palette of their own, so that no letter's rim lies on its neighbour's ink."""
+    palette of their own, so that no letter's rim covers its neighbor's ink."""
     ink = letters.draw_letter(letter, size, pen)
     rim = letters.draw_letter(letter, size, pen + 2.0)
     indexes = [
@@ -354,7 +354,7 @@ def write_icons(path):
 
 
 def write_small_letters(path, uploads):
-    """Part of the program, which has something to say even before it has read a file."""
+    """Writes the letters that are built into the program, for messages before it has read any file."""
     with open(path, 'w') as file:
         file.write('/* Written by assets/pictures.py. */\nstatic const u32 s_small_letters[] = {\n')
         for at in range(0, len(uploads), 32):

@@ -1,5 +1,5 @@
-"""The song: a barcarolle in 6/8. The river is its staff: what time is to the song, way is to the boat. One eighth note
-is one row of the river. Run with a file name it writes the music for the program.
+"""The song: a barcarolle in 6/8. The river is its staff: one eighth note is one row of the river. Run with a file name,
+this writes the music for the program.
 
 A bar is written as notes with their lengths in eighths, "B4:2 D5:1 G5:3"; a rest is "-:6"."""
 

@@ -12,7 +12,7 @@ BLOCK = adpcm.BLOCK  # samples; loops begin and end between blocks
 
 
 def envelope(samples, attack=0.002, end=0.02):
-    """Takes the clicks off both ends."""
+    """Fades both ends, so that they don't click."""
     rise, fall = int(attack * RATE), int(end * RATE)
     count = len(samples)
     return [s * min(1, (i + 1) / rise, (count - i) / fall) for i, s in enumerate(samples)]
@@ -55,7 +55,7 @@ def fade(samples, speed, swell=0.0):
 
 
 def pluck(seconds, frequency, soft, seed):
-    """A string: noise that runs in a circle and loses its edges. Half a sample of each round is lost on the way."""
+    """A string: noise that repeats, smoothed each time. That shortens each repetition by half a sample."""
     luck = random.Random(seed)
     length = int(RATE / frequency)
     string = [luck.uniform(-1, 1) for _ in range(length)]

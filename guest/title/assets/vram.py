@@ -1,5 +1,5 @@
-"""Finds a place in video memory for every picture, turns colours into palettes, and writes the file that the console
-uploads at start together with the header that tells the program where things are."""
+"""Finds a place in video memory for every picture, reduces colors to palettes, and writes the file that the program
+uploads at start, and the header with the place of each picture."""
 import struct
 
 from paint import noise
@@ -11,19 +11,19 @@ PALETTE_ROWS = list(range(241, 256)) + list(range(497, 512))  # row 240 and 496 
 
 
 def word(color, see_through=False):
-    """A colour of 0 to 1 as a pixel; never 0, which isn't drawn."""
+    """Converts a color of 0 to 1 to a pixel; never 0, which isn't drawn."""
     r, g, b = (max(0, min(31, int(c * 31 + 0.5))) for c in color[:3])
     value = r | g << 5 | b << 10
     return value | (SEE_THROUGH if see_through else 0) or 0x0421
 
 
 def ramp(see_through=True):
-    """Sixteen greys for pictures that get their colour when they are drawn."""
+    """Sixteen grays for pictures that get their color when they are drawn."""
     return [0] + [word((i / 15,) * 3, see_through) for i in range(1, 16)]
 
 
 def quantize(colors, count):
-    """Median cut: `count` colours that stand for all of them."""
+    """Reduces the colors to `count`, by median cut."""
 
     def spread(box):
         return max((max(c[i] for c in box) - min(c[i] for c in box), i) for i in range(3))
@@ -64,7 +64,7 @@ class VideoMemory:
         return self.palettes[words]
 
     def place(self, width, height):
-        """A free spot in the 4-bit pages: whole words wide, in shelves."""
+        """Finds room in the 4-bit pages, which are filled in shelves. Widths are whole words."""
         width = (width + 3) // 4 * 4
         for x in range(FIRST_PAGE_X, LAST_PAGE_X + 1, PAGE_WORDS):
             for y in (0, 256):
@@ -98,7 +98,7 @@ class VideoMemory:
         self.entries.append((name, page, cy << 6 | cx // 16, u, v, width, height))
 
     def add_wide(self, name, width, height, indexes, palette):
-        """A picture of up to 256 colours in pages of its own; several names may share them."""
+        """Adds a picture of up to 256 colors in 8-bit pages, which several pictures may share."""
         px, py, v = self.wide_place(height)
         rows = [bytes(indexes[y * width : (y + 1) * width]) for y in range(height)]
         self.uploads.append((px, py + v, width // 2, rows))
@@ -124,12 +124,12 @@ class VideoMemory:
     # ---- Ways from a canvas to indexes ----
 
     def add_ramp(self, name, canvas, see_through=True):
-        """Brightness alone, for light that is added or tinted."""
+        """Adds a picture with brightness alone, for light that is added or tinted."""
         indexes = [min(15, int((r + g + b) / 3 * a * 15 + 0.5)) for r, g, b, a in canvas.pixels]
         self.add(name, canvas.width, canvas.height, indexes, ramp(see_through))
 
     def add_color(self, name, canvas, colors=15, see_through=False, palette=None):
-        """What is covered at least half becomes solid."""
+        """Adds a picture in color. Pixels that are covered at least half become solid, all others transparent."""
         solid = [p[:3] for p in canvas.pixels if p[3] >= 0.5]
         chosen = palette or quantize(solid[:], colors)
         nearest = {}
@@ -153,7 +153,7 @@ class VideoMemory:
     # ---- Files ----
 
     def take_uploads(self, start=0):
-        """Those from one on as the program takes them, draw_upload_all(). They are in no other file then."""
+        """Returns the uploads from number `start` on in the form for draw_upload_all(), and removes them from the list."""
         packed = b''
         for x, y, width, rows in self.uploads[start:]:
             assert all(len(row) == width * 2 for row in rows)
@@ -184,5 +184,5 @@ class VideoMemory:
 
 
 def grain(x, y):
-    """A threshold from 0 to 1 that is even over any small neighbourhood, without a visible pattern."""
+    """A threshold from 0 to 1 that is even over any small neighborhood, without a visible pattern."""
     return (52.9829189 * ((0.06711056 * x + 0.00583715 * y) % 1)) % 1 * 0.85 + noise(x, y, 9) * 0.15

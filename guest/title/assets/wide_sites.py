@@ -1,9 +1,9 @@
-"""Writes the title's description with the places where its program leaves out what is off the screen:
+"""Adds to the title's game.toml the addresses where its program skips what is off the screen:
 
     wide_sites.py boot.elf game.toml OUT
 
-They move with every build. valley.c compares positions on the screen with its edges, camera_sees() those in the world with
-how far one sees to the side.
+They change with every build. valley.c compares positions on the screen with its edges, and camera_sees() compares those in the
+world with how far the camera sees to the side.
 """
 import struct
 import sys
@@ -21,7 +21,7 @@ def code(elf, name):
 
 
 def edges(words):
-    """What is compared with the right edge; and around there with the left one, which is 0."""
+    """Finds the comparisons with the right edge and, near them, those with the left one, which is 0."""
     right = [address for address, word in words if word >> 26 == SLTI and word & 0xFFFF == SCREEN_WIDTH]
     near = [(a, w) for a, w in words if right and right[0] <= a < right[-1] + 32]
     branches = lambda kind: [address for address, word in near if word >> 26 == 1 and word >> 16 & 31 == kind]
@@ -29,7 +29,7 @@ def edges(words):
 
 
 def sides(words):
-    """Things are in sight when -edge < aside < edge: twice the edge is one of the two that are compared."""
+    """Things are in sight if -edge < aside < edge: each of the two comparisons has the edge as one operand."""
     compares = [(a, w) for a, w in words if w >> 26 == 0 and w & 0x7FF == SLT]
     if len(compares) != 2:
         sys.exit("camera_sees() isn't compiled as it was")

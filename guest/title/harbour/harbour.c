@@ -24,7 +24,7 @@ enum { GLIDE = 420, LEAP = 470, KINDLED = 550, PANEL = 690, ADRIFT_PANEL = 200 }
 static u32 s_ticks;
 static i32 s_tower_x, s_tower_y;
 
-/* From 0 to ONE between two times, slowing down towards the end. */
+/* From 0 to ONE between two times, slowing down toward the end. */
 static i32 eased(i32 start, i32 end) {
     i32 rest = ONE - clamp(((i32)s_ticks - start) * ONE / (end - start), 0, ONE);
     return ONE - (rest * rest >> 12);
@@ -115,7 +115,7 @@ static void draw_home(int steps) {
     sparks_draw(steps);
 }
 
-/* ---- Or not ---- */
+/* ---- Adrift ---- */
 
 static void draw_adrift(int steps) {
     i32 z = ROWS_BEHIND * ROW + g_voyage.way + eased(0, 400) / 4;
@@ -135,7 +135,7 @@ static void draw_adrift(int steps) {
     sparks_draw(steps);
 }
 
-/* ---- What the voyage brought ---- */
+/* ---- The voyage's results ---- */
 
 static int s_best;
 

@@ -13,7 +13,7 @@ enum { SIGHT = 22, NOTICE = 10, ROWS = 600 };
 
 enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
 
-static u8 s_lit[ROWS];  /* by row: lamps stand one to a row */
+static u8 s_lit[ROWS];  /* by row, which has one lamp at most */
 static int s_far_lamps; /* how many rows ahead lamps may still take fire by themselves */
 static int s_pause;
 

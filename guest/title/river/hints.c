@@ -1,4 +1,4 @@
-/* What a sailor is told, when it is needed: one hint at a time. */
+/* Hints for the player, shown when they are needed, one at a time. */
 #include "guest/title/draw.h"
 #include "guest/title/overlay.h"
 #include "guest/title/river/river.h"
@@ -47,11 +47,11 @@ void hints_step(void) {
     if (s_hint != HINTS && s_age++ < SHOWN_TIME) return;
     Hint next = 0;
     while (next != HINTS && !is_wanted(next)) next++;
-    /* Steering goes on until it is learnt, and not a moment longer. */
+    /* The steering hint stays until steering is learned, then goes at once. */
     if (next != STEER || s_hint != STEER) s_age = 0;
     s_hint = next;
     if (next == HINTS) return;
-    /* Who has just hit a log is told again before the next one. */
+    /* After hitting a log, the player is told again before the next one. */
     s_told[next] = next != HOP || !s_log_hit;
     if (next == HOP) s_log_hit = 0;
 }

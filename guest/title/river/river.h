@@ -22,7 +22,7 @@ typedef struct Sailor {
 
 extern Sailor g_sailor;
 
-/* Steering, from the pad or by itself. */
+/* Steering, by the pad or automatic. */
 typedef struct Helm {
     i32 steer;
     int hop;
@@ -39,10 +39,10 @@ typedef struct TuneNote {
 } TuneNote;
 
 void tune_begin(void);
-/* What the boat passes on its way from `before` to now. */
+/* Sings or misses the notes that the boat has passed since the last call. */
 void tune_pass(void);
 void tune_draw(u32 ticks);
-/* The next note; null behind the last. */
+/* The next note; null after the last. */
 const TuneNote* tune_next(void);
 int tune_chain(void);
 
@@ -62,7 +62,7 @@ void sailor_knock(void);
 void sailor_cheer(void);
 void sailor_kindle(void); /* one flame back */
 
-/* ---- What the player reads ---- */
+/* ---- Hints ---- */
 
 void hints_begin(void);
 void hints_step(void);

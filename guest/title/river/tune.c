@@ -15,7 +15,7 @@ enum { SIGHT = 24 * ROW, POINTS = 10, SWIFT_POINTS = 15 };
 /* Notes in a row that bring in the other instruments. */
 enum { SECOND_VOICE = 8, EVERYBODY = 20 };
 
-/* A line still counts as sung with so many notes missed. */
+/* Missed notes with which a line still counts as sung. */
 enum { FORGIVEN = 1 };
 
 static int s_next;   /* the first note that the boat hasn't passed */

@@ -2,8 +2,8 @@
 
 #include "guest/title/geometry.h"
 
-/* An AC code begins with zeros and a one; behind them a few bits choose from a list of (zeros skipped,
- * level), and the last bit is the sign. */
+/* An AC code begins with zeros and a one; after them a few bits choose from a list of (zeros skipped, level), and the last bit
+ * is the sign. */
 typedef struct CodeList {
     u8 index_bits;
     u8 first; /* in s_pairs */
@@ -107,7 +107,7 @@ static const u16 s_pairs[] = {
     PAIR(29, 1),
     PAIR(28, 1),
     PAIR(27, 1),
-    /* behind 00100 */
+    /* after 00100 */
     PAIR(13, 1),
     PAIR(0, 6),
     PAIR(12, 1),
@@ -176,7 +176,7 @@ u32 bits_unpack(const void* frame, u32* to, u32 room) {
     to[0] = (u32)SIGN << 16 | header->words;
     u16 *code = (u16*)(to + 1), *end = code + header->words * 2;
     u32 scale = (u32)header->scale << 10;
-    /* At least 17 bits stand in the window before each look. */
+    /* The window has at least 17 bits before each lookup. */
     u32 window = (u32)from[0] << 16 | from[1];
     int have = 32;
     from += 2;

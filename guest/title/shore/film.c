@@ -17,7 +17,7 @@ enum { MOVIE_IN = 0, MOVIE_OUT = 1, BLOCK = 32 };
 
 enum { WIDTH = 320, HEIGHT = 176, TOP = 24, STRIP = 16 };
 enum { PICTURE_BYTES = WIDTH * HEIGHT * 2, CODE_WORDS = 0x5000 };
-/* Where the film's picture lies in video memory while it is shown; assets/vram.py keeps the place free. */
+/* Where the film's picture is in video memory while it is shown; assets/vram.py keeps the area free. */
 enum { SCREEN_X = 512, SCREEN_Y = 0 };
 enum { FRAMES_EACH = 4 }; /* of the screen: 15 pictures a second */
 
@@ -111,7 +111,7 @@ static void draw_caption(u32 frame) {
 }
 
 void film_play(void) {
-    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames long the next one is waited for */
+    enum { TO_BEGIN = 60, BETWEEN = 4 }; /* how many frames to wait for the next one */
     static const char FILM[] = "INTRO.STR";
     FilmMemory* memory = (FilmMemory*)g_workshop;
     music_stop();

@@ -11,7 +11,7 @@ enum { FILM_FILE = 1, FILM_CHANNEL = 0 };
 enum { DISC_CHANNEL = 3, HEADER_WORDS = 8, PATIENCE = 3000000 };
 enum { FILM_SECTOR = 0x80010160, FRAME_SECTORS = 10 /* with the sound's, at 15 frames a second */ };
 
-/* What stands at the start of each picture sector. */
+/* The header of each picture sector. */
 typedef struct PartHeader {
     u32 sign;
     u16 part, parts;
@@ -25,7 +25,7 @@ static StreamFrame* s_filling; /* null while the rest of a frame is dropped */
 static volatile u8 s_broken;
 static ChainElement s_element;
 
-/* ---- Commands: the drive is asked, not waited for by interrupt ---- */
+/* ---- Commands: the drive is polled, without its interrupt ---- */
 
 static void acknowledge(void) {
     DISC_BANK = 1;
@@ -47,7 +47,7 @@ static int wait_for(int kind) {
 
 static int command(int code, int count, int a, int b, int c) {
     const int parameters[3] = {a, b, c};
-    acknowledge(); /* what the drive said by itself */
+    acknowledge(); /* what the drive reported on its own */
     while (DISC_BANK & DISC_BUSY) {
     }
     DISC_BANK = 0;

@@ -13,11 +13,11 @@ typedef struct StreamFrame {
     u32 data[FRAME_PARTS * PART_SIZE / 4]; /* the frame's header, then its bits */
 } StreamFrame;
 
-/* Begins behind so many frames. `memory` holds those on their way. */
+/* Starts after so many frames. `memory` holds frames until they are released. */
 void stream_start(const char* name, u32 frame, void* memory);
-/* Nothing more will come: somebody opened the drive. Stop it and start again. */
+/* Whether the stream has ended because the drive was opened. Stop it and start again. */
 int stream_broken(void);
-/* The oldest complete frame, or null; it stays until it is given back. */
+/* The oldest complete frame, or null; it is valid until it is released. */
 const StreamFrame* stream_next(void);
 void stream_release(const StreamFrame* frame);
 void stream_stop(void);

@@ -1,4 +1,4 @@
-/* The SDL3 names that this program uses, for systems that only have SDL 2. Written from SDL3's documented behaviour.
+/* The SDL3 names that this program uses, for systems that only have SDL 2. Written from SDL3's documented behavior.
  *
  * Everything is declared under names of our own (sdl3_*), which macros give their SDL3 names, because SDL 2 has some of
  * them with other meanings. The layer's own files define SDL3_LAYER before the include: they see our names beside

@@ -1,5 +1,5 @@
-/* What the desktop and the devices report. Kinds that nobody here asks for are swallowed; a new one needs its record
- * in this file and its case in events.cpp. */
+/* What the desktop and the devices report. Events that the program doesn't use are dropped; a new one needs its struct here
+ * and its case in events.cpp. */
 #ifndef SDL3_EVENTS_H
 #define SDL3_EVENTS_H
 

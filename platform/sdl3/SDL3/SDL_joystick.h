@@ -1,5 +1,5 @@
-/* Input devices by their instance: a number of its own for each device each time that it is plugged in; 0 is none.
- * Virtual ones are made by programs, for tests. */
+/* Input devices by instance ID: a new number each time that a device is plugged in; 0 is none. Programs can create virtual
+ * ones, for tests. */
 #ifndef SDL3_JOYSTICK_H
 #define SDL3_JOYSTICK_H
 

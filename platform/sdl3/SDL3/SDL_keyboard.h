@@ -18,7 +18,7 @@ sdl3_Scancode sdl3_GetScancodeFromName(const char* name); /* 0: no such key */
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode); /* never null */
 sdl3_Keycode sdl3_GetKeyFromName(const char* name);       /* 0: no such key */
 const char* sdl3_GetKeyName(sdl3_Keycode key);            /* never null */
-/* What that key is on the player's keyboard; SDL 2 can't tell what it is with modifiers. */
+/* The key at that place on the player's keyboard. SDL 2 ignores the modifiers. */
 sdl3_Keycode sdl3_GetKeyFromScancode(sdl3_Scancode scancode, sdl3_Keymod modifiers, bool for_events);
 sdl3_Keymod sdl3_GetModState(void);
 sdl3_MouseButtonFlags sdl3_GetMouseState(float* x, float* y);

@@ -1,4 +1,4 @@
-/* What SDL tells of its objects by name. Of a window that is its X11 display. */
+/* Properties of SDL's objects, by name. Only a window's X11 display is supported here. */
 #ifndef SDL3_PROPERTIES_H
 #define SDL3_PROPERTIES_H
 

@@ -28,7 +28,7 @@ void sdl3_DestroyRenderer(SDL_Renderer* renderer);
 const char* sdl3_GetRendererName(SDL_Renderer* renderer);
 bool sdl3_SetRenderVSync(SDL_Renderer* renderer, int vsync);
 bool sdl3_GetRenderOutputSize(SDL_Renderer* renderer, int* w, int* h); /* pixels */
-/* Only letterboxing, whole numbers and none are known here. */
+/* Only letterboxing, integer scaling and none are supported here. */
 bool sdl3_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h, SDL_RendererLogicalPresentation mode);
 bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h, SDL_RendererLogicalPresentation* mode);
 bool sdl3_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a);

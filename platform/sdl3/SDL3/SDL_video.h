@@ -51,7 +51,7 @@ bool sdl3_SetWindowPosition(SDL_Window* window, int x, int y);
 bool sdl3_GetWindowSize(SDL_Window* window, int* w, int* h);
 bool sdl3_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h);
 bool sdl3_SetWindowSize(SDL_Window* window, int w, int h);
-/* How much larger letters should be, with the window's pixels counted in. */
+/* How much larger text should be: the desktop's scale times the window's pixel density. */
 float sdl3_GetWindowDisplayScale(SDL_Window* window);
 bool sdl3_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right);
 bool sdl3_SetWindowBordered(SDL_Window* window, bool bordered);

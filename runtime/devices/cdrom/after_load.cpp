@@ -9,7 +9,8 @@ static int s_boost_vblanks;
 
 static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
 
-// Longer than from one sector to the next: it seeks. Sectors themselves keep their pace, for films and music are streams, too.
+// A delay longer than that between two sectors is a seek. Sectors themselves keep their pace, because movies and music are
+// streams, too.
 static bool seeks_data() {
     return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_A_SECTOR / 2 : CYCLES_A_SECTOR);
 }

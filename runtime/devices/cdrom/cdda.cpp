@@ -10,7 +10,7 @@ namespace {
 
 constexpr i32 SECTOR_FRAMES = 588;
 
-// Ten times a second the guest hears where the disc is, in turns from the start of the disc and of the track.
+// Reports the position to the guest every ten sectors, alternating between disc time and track time.
 void report_position(const i16* frames) {
     const auto& cdda = g_cd.cdda;
     const i32 sector = std::max(cdda.lba + LEAD_IN, 0) % SECTORS_A_SECOND;

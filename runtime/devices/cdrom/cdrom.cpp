@@ -39,7 +39,7 @@ void run_queued_command() {
 
 bool second_answer_is_due() { return g_cd.second.active && psx_cycle_count >= g_cd.second.due; }
 
-// What waited for the guest to acknowledge the last interrupt.
+// Reports what was waiting for the guest to acknowledge the last interrupt.
 void say_what_is_due() {
     if (g_cd.irq_flag) return;
     if (g_cd.lid.irq_pending)
@@ -53,7 +53,7 @@ void say_what_is_due() {
 void present_deferred_sector() {
     if (!g_cd.deferred.due || psx_cycle_count < g_cd.deferred.due) return;
     g_cd.deferred.due = 0;
-    if (g_cd.irq_flag || !g_cd.deferred.waiting) return; // the next acknowledgement will do
+    if (g_cd.irq_flag || !g_cd.deferred.waiting) return; // the next acknowledgment schedules it again
     g_cd.deferred.waiting = false;
     cd_present_sector(g_cd.deferred.status, g_cd.deferred.slot);
 }

@@ -1,7 +1,7 @@
 // CD-ROM drive behind the four byte registers at 0x1F801800: commands and answers, sectors, sound, the lid.
 //
-// Whatever the drive has to say it says by an interrupt. The guest can read the answer at once, but interrupt line 2
-// rises 5,000 cycles later, and nothing new is said before the guest has acknowledged it.
+// The drive reports everything by an interrupt. The guest can read the answer at once, but interrupt line 2 rises
+// 5,000 cycles later, and nothing new is reported before the guest has acknowledged it.
 #pragma once
 
 #include "common/types.h"
@@ -14,11 +14,11 @@ void cdrom_write(u32 address, u32 value);
 
 // --- Guest time ---
 void cdrom_advance(u32 cycles);
-// Until the drive has something to do; all ones when it hasn't, or when the interrupt mask leaves out its line.
+// Cycles until the drive has something to do; all ones if there is nothing, or if the interrupt mask excludes its line.
 u32 cdrom_cycles_to_irq(u32 mask);
 
 // --- DMA channel 3 ---
-u32 cdrom_dma_run(); // whole words that can be read before the drive must be asked again
+u32 cdrom_dma_run(); // whole words that can be read before calling this again
 u32 cdrom_dma_read();
 u32 cdrom_dma_sector_word_count();
 
@@ -31,7 +31,7 @@ void cdrom_disc_roster_set(const char* const* paths, int count, int selected); /
 int cdrom_disc_roster_count();
 const char* cdrom_disc_roster_path(int number); // null when there is none
 int cdrom_disc_selected();                      // 0: none of them
-bool cdrom_disc_select(int number);             // false: it can't be read now, and the old one stays in
+bool cdrom_disc_select(int number);             // false: it can't be read now, and the old one stays inserted
 void debug_force_cd_reinsert();                 // the same disc once more
 
 // --- Speed: 1 is the console's, 2 and 4 are that many times as fast, 0 reads a number of sectors each frame ---
@@ -42,24 +42,24 @@ void cdrom_notify_game_started();
 void cdrom_set_instant_rate(int sectors_per_frame); // 1..4096
 int cdrom_get_instant_rate();
 
-// --- Loading sequences that the title names. They are read at a rate of their own, never ahead of the guest ---
+// --- Loading sequences that the title lists. They are read at their own rate, but never ahead of the guest ---
 // A sequence begins when the guest seeks `arm_lba` and then the first of `lbas`. Register after cdrom_init.
 void cdrom_register_warm_route(i32 arm_lba, const i32* lbas, u32 count, i32 sectors_per_frame);
 bool cdrom_warm_route_set_enabled(bool on);
 
-// --- What the drive is at ---
+// --- What the drive is doing ---
 bool cdrom_load_in_progress(); // it reads data, or did so in the last 30 frames
 bool cdrom_data_read_active();
 bool cdrom_xa_stream_active();
-bool cdrom_fmv_stream_pending(); // sound or a movie is played, or may come
-i32 cdrom_get_setloc_lba();      // where the guest sent the head last; -1: nowhere yet
+bool cdrom_fmv_stream_pending(); // sound or a movie is playing, or may be about to
+i32 cdrom_get_setloc_lba();      // the target of the guest's last Setloc; -1: none yet
 i32 cdrom_get_delivered_lba();   // the last sector read; -1: none
 bool cdrom_found_damage();       // in the disc's image, since the start
 
-// --- An image whose file went away, with its drive perhaps ---
+// --- A disc image whose file has disappeared, perhaps together with its drive ---
 // Called inside a read: holds the guest until the file is back or the player gives up. Null: the guest gets the drive's error.
 extern bool (*g_cdrom_wait_for_file)();
-const char* cdrom_missing_file(); // while that lasts; "": nobody has to wait
+const char* cdrom_missing_file(); // during that wait; "" otherwise
 void cdrom_look_for_file();
 
 // --- Savestates. A section that is refused changes nothing; the disc isn't in it ---

@@ -9,7 +9,7 @@ struct CdReadBurst {
     u32 start_frame, last_frame;
     u64 start_ms, last_ms; // the host's time
     u32 sectors;
-    u32 rate;    // sectors a frame, where that counted
+    u32 rate;    // sectors per frame, if the divisor is 0
     u32 divisor; // 0 for loading sequences of the title
 };
 int cdrom_get_bursts(CdReadBurst* out, int count); // newest first, at most 128
@@ -32,7 +32,7 @@ struct CdromDebugState {
     u8 read_msf[3], seek_msf[3];
     u8 read_command;
     int read_delay;
-    u32 irq_delay; // until the interrupt controller hears of the flag
+    u32 irq_delay; // until the interrupt controller gets the flag
     u8 filter_file, filter_channel;
     bool muted;
     u8 pending_command;

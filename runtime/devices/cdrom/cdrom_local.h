@@ -77,7 +77,7 @@ struct CdState {
     u8 status, mode, request;
     u8 irq_enable, irq_flag; // flag: a CdIrq, 0 when there is none
     bool irq_raised;         // it has reached the interrupt controller
-    u64 irq_due;             // from when on it may
+    u64 irq_due;             // the earliest cycle for that
     CdBytes parameters, answer;
     i32 answer_read;
 
@@ -110,7 +110,7 @@ struct CdState {
         u8 status;
         i32 slot;
         u64 due;                       // 0: not before the guest acknowledges something
-    } deferred;                        // data-ready interrupt that found another one waiting
+    } deferred;                        // a data-ready interrupt that was due while another one was pending
     CdSectorBuffer fifo;               // where the guest and DMA read
     CdSectorBuffer ring[SECTOR_SLOTS]; // where sectors arrive
     i32 ring_read, ring_write;         // slot last moved to the FIFO, slot last filled
@@ -133,7 +133,7 @@ struct CdState {
 
     // --- Lid
     struct {
-        bool open, latched; // latched: the guest hasn't been told yet that it was
+        bool open, latched; // latched: it was open, and the guest hasn't been told yet
         bool irq_pending;
         u64 close_due;
     } lid;
@@ -181,9 +181,9 @@ void cd_play_advance(u32 cycles);
 
 // --- Disc and lid (discs.cpp) ---
 bool cd_disc_mounted();
-enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE, DISC_ANSWERS }; // the last: late, so what it says is still to be read
-CdSearch cd_disc_search(); // opens the image anew, and waits for its files where they are gone
-// Reads until it works, the disc is gone or the place is damaged. The player may have changed the disc meanwhile.
+enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE, DISC_ANSWERS }; // DISC_ANSWERS: the answer came late, so read again
+CdSearch cd_disc_search();                                        // reopens the image; if its files are gone, waits for them
+// Calls `read` until it succeeds, or the disc turns out to be gone or damaged. The player may change the disc meanwhile.
 template <typename Read> bool cd_disc_insist(Read read) {
     for (CdSearch before = DISC_BACK; !read();) {
         const CdSearch found = cd_disc_search();
@@ -192,7 +192,7 @@ template <typename Read> bool cd_disc_insist(Read read) {
     }
     return true;
 }
-bool cd_disc_owes_answer(); // to the last read
+bool cd_disc_owes_answer(); // the host's drive hasn't answered the last read yet
 bool cd_disc_read_raw(i32 lba, u8* sector);
 bool cd_disc_read_user(i32 lba, u8* data);
 bool cd_disc_read_audio(i32 lba, u8* sector);
@@ -202,7 +202,7 @@ bool cd_track_is_audio(int track);
 i32 cd_track_start(int track);
 i32 cd_track_pregap(int track);
 i32 cd_disc_end();
-bool cd_disc_has(i32 lba); // also if the image lacks it
+bool cd_disc_has(i32 lba); // even if the image is cut off before it
 void cd_disc_init(const char* path);
 void cd_lid_advance();
 void cd_tell_lid_open();
@@ -217,9 +217,9 @@ void cd_warm_count_wait(u32 cycles);
 
 // --- Records (trace.cpp) ---
 struct CdStats {
-    u64 dropped;  // sectors that came before the guest had taken the one in their place
-    u64 starved;  // the guest looked for data while a newer sector waited to be asked for
-    u64 deferred; // data-ready interrupts that found another one waiting
+    u64 dropped;  // sectors that were overwritten before the guest had read them
+    u64 starved;  // the guest found no data, while a newer sector was waiting to be requested
+    u64 deferred; // data-ready interrupts that were due while another one was pending
     u64 lost;     // of those, replaced by the next
     u64 presented;
     u64 waits, wait_cycles; // sectors held back for a slow guest
@@ -235,13 +235,13 @@ void cd_trace_sector(bool delivered, bool for_speakers, const u8* data);
 void cd_trace_dma_word(u32 word);
 void cd_log_command(const char* step, u8 command, const CdBytes& parameters); // while a session asks for it
 void cd_log_read_start();
-// The way of a sector from the disc to the guest's interrupt.
+// Times of a sector on its way from the disc to the guest's interrupt.
 void cd_timing_expect(u64 due);
 void cd_timing_sector(bool delivered, u8 flags); // it has been read
 void cd_timing_present();                        // it is flagged
 void cd_timing_raised();
 
-// --- Times as the guest writes them ---
+// --- Times in the guest's format ---
 inline u8 to_bcd(i32 value) { return u8(value / 10 << 4 | value % 10); }
 inline i32 from_bcd(u8 value) { return (value >> 4) * 10 + (value & 15); }
 struct CdTime {

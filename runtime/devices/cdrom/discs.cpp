@@ -23,7 +23,7 @@ struct Roster {
     int count, selected;
 } s_roster;
 
-// Without an image where one can't be read, or its drive stops answering meanwhile.
+// Returns no image if the disc can't be read, or its drive stops answering meanwhile.
 Mounted open_disc(const char* path) {
     Mounted disc = {iso_open(path), ""};
     if (!disc.image) return disc;
@@ -80,7 +80,7 @@ CdSearch cd_disc_search() {
     cdrom_look_for_file();
     if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_THERE;
     if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
-    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // nobody waits any more
+    if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the wait was given up
     return is_slow ? DISC_ANSWERS : DISC_BACK;
 }
 

@@ -25,8 +25,8 @@ i32 until_sector(i32 cycles) {
     return cd_at_speed(cycles);
 }
 
-// A drive that is faster than the console's waits for a guest that hasn't taken the last sector yet, though no longer
-// than the console's would have needed for the next; on the title's own loading sequences as long as it takes.
+// A drive faster than the console's waits for a guest that hasn't taken the last sector yet, but no longer than the console's
+// drive would have needed for the next one. In the title's loading sequences it waits for as long as necessary.
 u32 cycles_held_back() {
     const bool guest_is_busy = g_cd.deferred.waiting || (g_cd.irq_flag && !dma_cdrom_transfer_active());
     if (!guest_is_busy) return 0;
@@ -40,7 +40,7 @@ u32 cycles_held_back() {
 bool s_unreadable;
 
 struct Sector {
-    u8 bytes[2352]; // as it lies on the disc
+    u8 bytes[2352]; // as on the disc
     bool raw;       // false: made up around the user data
     bool has_subheader() const { return bytes[15] == 2; }
     const u8* user_data() const { return bytes + (bytes[15] == 1 ? 16 : 24); }
@@ -59,14 +59,14 @@ bool try_to_fetch(i32 lba, Sector& sector) {
     return false;
 }
 
-// Around the disc there are zeros: who reads a file's end is soon behind the last one.
+// Sectors outside the disc read as zeros: reading ahead at the end of the last file soon runs past the end of the disc.
 bool fetch(i32 lba, Sector& sector) {
     const bool is_there = cd_disc_insist([&] { return try_to_fetch(lba, sector) || !cd_disc_has(lba); });
     s_unreadable |= !is_there;
     return is_there;
 }
 
-// Until the guest has heard what came before, the drive tries again.
+// Reports an error only after the guest has acknowledged what came before; until then the drive tries again.
 void give_up() {
     enum { SEEK_FAILED = 0x04 };
     if (g_cd.irq_flag || g_cd.deferred.waiting) return;
@@ -110,8 +110,8 @@ void deliver(const Sector& sector) {
     cd_warm_count_sector();
 }
 
-// Whether the guest gets the sector: sound for the speakers doesn't reach it, nor does, with the filter on, sound of
-// other streams. The last sector of a sound also ends it.
+// Returns whether the guest gets the sector. It doesn't get sound that the drive plays nor, with the filter on, sound of other
+// streams. The last sector of a sound also ends it.
 bool pass_on(const Sector& sector) {
     enum { AUDIO = 1 << 2, REAL_TIME = 1 << 6, END_OF_FILE = 1 << 7 };
     note_last_sector(g_cd.read.lba++, sector);
@@ -159,7 +159,7 @@ void sector_is_due() {
         cd_fifo_load();
     } else if (g_cd.irq_flag) {
         defer_interrupt();
-    } else if (!g_cd.xa.end_pending) { // that is told instead
+    } else if (!g_cd.xa.end_pending) { // the end is reported instead
         if (g_cd.fifo.unread()) cd_trace('U', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
         cd_present_sector(g_cd.status, g_cd.ring_write);
     }
@@ -251,8 +251,8 @@ void cd_fifo_load() {
     slot.position = slot.size;
 }
 
-// Software may start each sector by emptying the FIFO, though the drive has just filled it because data was still
-// wanted. A sector of which nothing was read can be asked for again.
+// Software may begin each sector by emptying the FIFO, although the drive has just filled it because data was still
+// requested. So a sector of which nothing has been read can be requested again.
 void cd_fifo_empty() {
     if (g_cd.fifo.unread() && g_cd.fifo.position == 0) g_cd.ring[g_cd.ring_read].position = 0;
     g_cd.fifo.size = g_cd.fifo.position = 0;

@@ -11,10 +11,10 @@ constexpr u32 RING_MARK = 0x32464443, SEEK_MARK = 0x33464443; // "CDF2", "CDF3"
 constexpr u16 EXTRAS_MARK = 0x5856;                           // bytes that old files left 0 are in use
 enum Lid : u8 { OPEN = 1, LATCHED = 2, IRQ_PENDING = 4 };
 
-// What the section holds in another form than the drive.
+// Values that the section holds in a different form than CdState.
 struct Stored {
     i32 irq_cycles, second_cycles;
-    i32 deferred_cycles; // and one more; 0 when not scheduled
+    i32 deferred_cycles; // plus 1; 0 when not scheduled
     bool fifo_unread;
     u8 target[3]; // minute, second, sector
     i32 target_lba;
@@ -127,7 +127,7 @@ u32 write_section(u8* out, u32 capacity) {
 
 i32 join(const auto(&time)[3]) { return (time[0] * 60 + time[1]) * SECTORS_A_SECOND + time[2] - LEAD_IN; }
 bool is_time(const auto(&time)[3]) {
-    constexpr int MOST_MINUTES = 4000; // far behind the end of any disc
+    constexpr int MOST_MINUTES = 4000; // far past the end of any disc
     return time[0] >= 0 && time[0] < MOST_MINUTES && time[1] >= 0 && time[1] < 60 && time[2] >= 0 && time[2] < SECTORS_A_SECOND;
 }
 
@@ -182,7 +182,7 @@ bool parse(const u8* data, u32 size, CdState& cd, Stored& stored) {
     return in.finished() && is_sound(cd, stored);
 }
 
-// What old files don't tell is seen from the status: a drive that was open with a disc in it opens anew.
+// Derives what old files lack from the status. If the lid was open with a disc inside, it opens again.
 void guess_extras(const CdState& cd, Stored& s) {
     const bool lid_open = cd.status & STATUS_LID_OPEN;
     const bool changing = cd_disc_mounted() && lid_open && cd.status & STATUS_ERROR;

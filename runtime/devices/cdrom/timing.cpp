@@ -5,7 +5,7 @@
 #include <cstdio>
 
 static u64 s_next_due;
-static u64 s_deferred, s_flagged;  // records of the sectors whose interrupts wait, and are flagged, + 1
+static u64 s_deferred, s_flagged;  // 1 + the record of the sector whose interrupt is deferred or flagged
 static u64 s_first, s_first_cycle; // where the statistics begin
 
 void cd_timing_expect(u64 due) { s_next_due = due; }

@@ -41,7 +41,7 @@ void decode_block(const u8* group, i32 block, i32 (&history)[2], i16* out, i32 s
     }
 }
 
-// Stereo frames; mono sounds on both sides. Returns how many.
+// Writes stereo frames, with mono on both sides, and returns how many.
 i32 decode_sector(const u8* group, bool stereo, i16* out) {
     i32(&history)[2][2] = g_cd.xa.history;
     i16* const start = out;
@@ -74,7 +74,7 @@ i32 resample(const i16* in, i32 count, i32 rate, i16* out) {
     return frames;
 }
 
-// Gaps in the sound, for whoever listens to the trace.
+// Records gaps in the sound in the audio trace.
 void trace_silence(const i16* frames, i32 count, u32 kind) {
     enum { WORTH_TELLING = 64, LONGEST = 0x3FFF };
     for (i32 at = 0, start = 0; at <= count; at++) {

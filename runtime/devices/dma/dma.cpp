@@ -26,7 +26,7 @@ enum Dicr : u32 {
     DICR_FORCE = 1 << 15,
     DICR_MASTER_ENABLE = 1 << 23,
     DICR_FLAGS = 0x7F000000,
-    DICR_MASTER = 1u << 31, // worked out on reading
+    DICR_MASTER = 1u << 31, // computed on reading
 };
 
 constexpr u32 SPU_CYCLES_PER_WORD = 48;
@@ -147,7 +147,7 @@ u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     return words;
 }
 
-// Some programs ask for a little more than a sector has, such as 2340 bytes of 2048. The transfer ends with the sector then.
+// Some programs ask for slightly more than a sector contains, such as 2340 bytes of 2048. The transfer then ends with the sector.
 u32 up_to_end_of_sector(u32 words) {
     const u32 left = cdrom_dma_run();
     return left && words > left && words - left < cdrom_dma_sector_word_count() ? left : words;
@@ -173,8 +173,8 @@ u32 start(int ch) {
     }
 }
 
-// Words that move at once cost the guest no time. One that did nothing else would keep the player's window waiting for the end
-// of its frame, so beyond a number that no console could reach the processor stands still for each.
+// Words that move at once cost the guest no time. A guest that does nothing else would never end its frame, and the player's
+// window would hang. So beyond a number that no console could reach, each word stalls the processor for a cycle.
 struct {
     u64 frame;
     u32 words;
@@ -216,7 +216,7 @@ bool is_under_way(int ch) {
     return g_dma.countdown[ch].active || (ch <= CDROM && g_dma.paced[ch].active) || (ch == GPU && g_dma.list.active);
 }
 
-// A transfer needs its start bit and its channel on, whichever comes last.
+// A transfer starts once both its start bit and its channel are on, in either order.
 void write_dpcr(u32 value, u32 mask) {
     bool could_run[CHANNELS];
     for (int ch = 0; ch < CHANNELS; ch++) could_run[ch] = dma_may_run(ch);
@@ -345,7 +345,7 @@ u32 dma_cycles_to_irq(u32 i_mask) {
 }
 u32 dma_cycles_to_deliverable_irq(u32 i_mask) { return next_completion(i_mask, interrupt_enabled); }
 
-// --- For neighbours ---
+// --- For other devices ---
 
 bool dma_cdrom_transfer_active() {
     return g_dma.paced[CDROM].active && dma_may_run(CDROM) && !g_dma.channels[CDROM].from_ram();

@@ -28,7 +28,7 @@ void dma_snapshot_write(u8* out);
 bool dma_snapshot_validate(const u8* data, u32 size);
 bool dma_snapshot_read(const u8* data, u32 size);
 
-// --- For neighbours ---
+// --- For other devices ---
 bool dma_gpu_linked_list_active();
 bool dma_cdrom_transfer_active();
 bool dma_transfer_in_progress(); // words move as guest time passes

@@ -32,16 +32,16 @@ struct DmaDiscTransfer {
     u32 address, final_address, step;
     u32 words, moved;
     u32 bcr, chcr, dpcr;
-    u32 function, store_pc; // that set it going
+    u32 function, store_pc; // that started it
     i32 lba;
     int sector_size;
     u8 mode; // the drive's
     bool completed;
-    u32 kept; // of the words that moved:
+    u32 kept; // how many of the moved words are in each of these:
     u32 first[WORDS], last[WORDS];
 };
 
-// The processor stood still for a drawing list.
+// A drawing list that stalled the processor.
 struct DmaHold {
     u64 cycle;
     u32 frame;
@@ -49,7 +49,7 @@ struct DmaHold {
     u32 host_microseconds;
     u32 madr, store_pc;
     bool in_exception;
-    bool still_active; // the list wasn't over at the end
+    bool still_active; // the list wasn't finished when the stall ended
 };
 struct DmaHoldTotals {
     u64 count, held_cycles, words, steps, host_microseconds;

@@ -1,4 +1,4 @@
-// DMA controller: lists of drawing packets for the GPU. The processor stands still until such a list is over.
+// DMA controller: lists of drawing packets for the GPU. The processor is stalled until such a list is finished.
 #include "platform/clock.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-// While the processor is held, the list is walked as far as no other device has an event, and guest time follows.
+// While the processor is held, the list is walked ahead to the next event of another device, and guest time follows.
 bool s_holding;
 u32 s_ahead;  // cycles by which the walk is ahead of guest time
 bool s_ended; // in that stretch

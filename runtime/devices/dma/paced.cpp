@@ -9,7 +9,7 @@
 
 namespace {
 
-// A run goes straight between RAM and the device when its words lie in ascending order.
+// A run moves directly between RAM and the device if its addresses are ascending.
 u32 words_to_end_of_ram(u32 address) { return (g_psx_ram_size - address) / 4; }
 
 void feed_mdec(DmaChannel& c, u32 words) {
@@ -61,7 +61,7 @@ void drain_cdrom(DmaChannel& c, u32 words) {
 struct Port {
     bool from_ram; // the only direction that the device knows
     u32 cycles_per_word;
-    u32 (*ready)(); // words that can move before it must be asked again
+    u32 (*ready)(); // words that can move before calling this again
     void (*move)(DmaChannel& c, u32 words);
 };
 const Port PORTS[] = {
@@ -106,7 +106,7 @@ void dma_paced_advance(int ch, u32 cycles) {
         return;
     }
     u32 ready = port.ready();
-    if (ready == 0) return; // time spent waiting for the device buys nothing
+    if (ready == 0) return; // time spent waiting for the device earns no credit
 
     t.credit += std::min(cycles, ~t.credit);
     while (ready) {

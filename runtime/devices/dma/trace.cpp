@@ -12,7 +12,7 @@ DmaListStats g_dma_list_stats;
 
 static DmaDebugRings s_rings;
 
-// A title streams through the top of RAM; what passes there is no load worth noting.
+// One title streams through the top of RAM; that isn't recorded as loads.
 enum : u32 { STREAMING_FROM = 0x1C0000, STREAMING_TO = 0x1FFFFF };
 
 DmaDebugRings& dma_debug_rings() { return s_rings; }

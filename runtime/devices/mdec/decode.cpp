@@ -56,7 +56,7 @@ void decode_block(MdecDecode& d, const u8* quant, MdecBlock& block) {
 
 } // namespace
 
-// Samples to four bits, rounded like colours; the first of two pixels in the lower half.
+// Samples to four bits, rounded like colors; the first of two pixels in the lower half.
 static u8* pack_half_bytes(const MdecBlock& block, u8* out) {
     const auto half_byte = [](int sample) { return std::min(sample + 8, 127) >> 4 & 15; };
     for (int i = 0; i < 64; i += 2) *out++ = u8(half_byte(block.v[i]) | half_byte(block.v[i + 1]) << 4);

@@ -24,8 +24,8 @@ u32 mdec_dma_read_run();
 
 // A playing movie, as seen from outside.
 u32 mdec_get_decode_count();
-bool mdec_recently_active(u32 n); // a colour picture within the last 10 n + 5 ms of guest time
-i64 mdec_color_age_cycles();      // since the last colour picture; -1 when there was none
+bool mdec_recently_active(u32 n); // a color picture within the last 10 n + 5 ms of guest time
+i64 mdec_color_age_cycles();      // since the last color picture; -1 when there was none
 
 // --- Savestates. A section that is refused changes nothing. ---
 u32 mdec_snapshot_bytes();
@@ -37,9 +37,9 @@ bool mdec_snapshot_read(const u8* data, u32 size);
 struct MdecReport {
     u32 codes, codes_used;
     u32 blocks_started;         // 8 x 8
-    u32 blocks_done;            // macroblocks with colour
+    u32 blocks_done;            // macroblocks with color
     u32 result;                 // 1 all done; 3 to 7 the input ended before block 1 to 5 of a macroblock
-    u32 words_read, underflows; // of the output; the second found nothing
+    u32 words_read, underflows; // of the output; underflows: reads that found nothing
     u32 dma_in_words;           // since the last reset
 };
 const MdecReport& mdec_report();

@@ -1,4 +1,4 @@
-// The movie decoder as it stands, and its latest events, for reports and debuggers.
+// The movie decoder's current state and its latest events, for reports and debuggers.
 #pragma once
 
 #include "common/ring.h"

@@ -10,7 +10,7 @@ struct alignas(16) MdecBlock {
     i16 v[64];
 };
 
-// Blocks of a colour macroblock, in stream order.
+// Blocks of a color macroblock, in stream order.
 enum { MDEC_CR, MDEC_CB, MDEC_Y, MDEC_BLOCKS = MDEC_Y + 4 };
 
 struct MdecPixelFormat {
@@ -44,7 +44,7 @@ struct MdecDecode {
     // filled in:
     u32 position;       // codes used
     u32 blocks_started; // 8 x 8 blocks
-    u32 units_done;     // blocks, or macroblocks with colour
+    u32 units_done;     // blocks, or macroblocks with color
     u32 result;         // 1 all done; 3..7 input ended before block 1..5 of a macroblock
 };
 u32 mdec_decode_gray(MdecDecode& d, bool half_bytes, bool is_signed, u8* out);
@@ -67,7 +67,7 @@ struct MdecState {
 };
 struct MdecTables {
     u8 quant_y[64], quant_uv[64];
-    MdecBlock matrix; // as uploaded, transposed, an eighth
+    MdecBlock matrix; // as uploaded, but transposed and divided by 8
 };
 struct MdecBuffers {
     u16 codes[MDEC_MAX_CODES];

@@ -1,4 +1,4 @@
-// Movie decoder: inverse transform and colour conversion.
+// Movie decoder: inverse transform and color conversion.
 #include "runtime/devices/mdec/mdec_local.h"
 
 #include "common/log.h"
@@ -66,7 +66,7 @@ void color_plain(const MdecBlock* blocks, MdecPixelFormat format, u8* out) {
 __m128i load(const i16* from) { return _mm_load_si128(reinterpret_cast<const __m128i*>(from)); }
 void store(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }
 
-// b's rows as columns of neighbouring pairs: out[2 p] holds pair p of rows 0 to 3, out[2 p + 1] of rows 4 to 7.
+// b's rows as columns of neighboring pairs: out[2 p] holds pair p of rows 0 to 3, out[2 p + 1] of rows 4 to 7.
 void pairs_by_column(const MdecBlock& b, __m128i out[8]) {
     for (int half = 0; half < 2; half++) {
         const i16* rows = b.v + 32 * half;
@@ -247,7 +247,7 @@ const MdecPaths MDEC_FAST = MDEC_PLAIN;
 
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b) { return transforms_agree(a, b) && colors_agree(a, b); }
 
-// Vector code is compared first, but not before there is a movie.
+// Vector code is checked against plain code before its first use, but not before there is a movie.
 static void choose_and_transform(MdecBlock& block, const MdecBlock& matrix, bool dc_only) {
     g_mdec_paths = MDEC_FAST;
     if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {

@@ -1,4 +1,4 @@
-// Movie decoder: its section of a savestate. Pixels that wait to be read are in it, and a command's parameters so far.
+// Movie decoder: its section of a savestate, with pixels that haven't been read yet, and a command's parameters so far.
 #include "common/bytes.h"
 #include "runtime/devices/mdec/mdec_local.h"
 #include "runtime/include/guest_cycles.h"
@@ -16,7 +16,7 @@ struct Section {
     MdecTables tables;
     MdecReport report;
     i64 color_age;
-    const u8 *codes, *out; // where they lie in the section
+    const u8 *codes, *out; // point into the section
 };
 
 template <typename Io, typename State, typename Tables, typename Report>
@@ -38,7 +38,7 @@ bool is_sound(const MdecState& s) {
            s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
 }
 
-// An eighth of what was uploaded: the transform's sums count on that.
+// An eighth of what was uploaded. With larger factors the transform's sums could overflow.
 bool is_sound(const MdecBlock& matrix) {
     return std::all_of(matrix.v, matrix.v + 64, [](i16 factor) { return factor >= -0x1000 && factor < 0x1000; });
 }
@@ -60,7 +60,7 @@ bool parse(const u8* data, u32 size, Section& section) {
 u32 write_section(u8* out, u32 capacity) {
     ByteWriter writer(out, capacity);
     MdecState state = g_mdec;
-    if (!state.codes_expected) state.codes_received = 0; // those of the last command have done their work
+    if (!state.codes_expected) state.codes_received = 0; // the last command's codes are no longer needed
     writer.put_u32(VERSION);
     fields(writer, state, g_mdec_tables, g_mdec_report);
     writer.value(mdec_color_age_cycles());

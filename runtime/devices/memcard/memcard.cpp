@@ -25,7 +25,7 @@ static const Card* s_awaited;
 const char* memcard_awaited_file() { return s_awaited && s_awaited->question.is_open() ? s_awaited->file.path.c_str() : ""; }
 
 bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work) {
-    if (card.question.is_open()) return false; // nobody waits for it any more
+    if (card.question.is_open()) return false; // the wait was given up
     const auto file = std::make_shared<SharedFile>(std::move(card.file));
     card.file = {};
     card.file.path = file->path;
@@ -42,13 +42,13 @@ bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> wo
 
 // --- Drives that are away for a moment ---
 
-// Half of a save may be written when a share drops out or a drive is pulled: the guest waits for it as for one that is silent.
-// Whose last write failed hears at once that this one does, too.
+// A network share may drop out, or a drive be unplugged, in the middle of a save, so the guest waits for it as for a silent
+// drive. If the last write has failed already, this one fails at once.
 static bool is_waited_for(const Card& card) {
     return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK;
 }
 
-// Then it isn't the drive that is at fault.
+// In these two cases the drive isn't at fault.
 static bool can_be_no_card(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > CARD_FILE_BYTES_MOST);
@@ -57,7 +57,7 @@ static bool is_forbidden(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
 }
 
-// `since`: 0, or when it was first asked; some drives take long for each error.
+// `since`: when this was first called, or 0. Some drives take long to report each error.
 static bool may_come_back(const SharedFile& file, u64* since) {
     constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
@@ -72,8 +72,9 @@ static bool may_come_back(const SharedFile& file, u64* since) {
 
 // --- Reading and making files ---
 
-// Frames that the guest doesn't know may change beside it, and what it has just written stays: so two games can save at the
-// same time.
+// Merges what another program has written to the card's file. The guest's own latest writes stay, so two games can save at the
+// same time. If a frame has changed that the guest has read or written, the whole file is taken, and the card counts as
+// exchanged.
 void card_take(Card& card, const u8 content[CARD_BYTES]) {
     const std::vector<u8>& file = card.file.content;
     const u8* const before = card.present && file.size() >= CARD_BYTES ? file.data() : card.image;
@@ -170,7 +171,7 @@ void card_take_out(Card& card) {
     card.guest_knows.is_wrong = true;
 }
 
-// Somebody else wrote the card's file, or put another in its place. Then that is the card, as it is now. One that is gone is
+// Call when another program has written or replaced the card's file: its content is the card now. If the file is gone, it is
 // written again with the next frame.
 static void load_again(int slot) {
     Card& card = g_cards[slot];
@@ -201,7 +202,7 @@ bool memcard_take_exchanged(int slot, bool writes) {
     return true;
 }
 
-// Names the card that the guest knows: none, one by its content, or 0, which is no card's name.
+// Identifies the card that the guest knows: NONE, a checksum of its content, or 0, which matches no card.
 static u64 known_card(Card& card) {
     constexpr u64 NONE = 1, CONTENT = u64{1} << 32;
     if (card.guest_knows.is_wrong) return 0;
@@ -220,7 +221,7 @@ void memcard_snapshot_read(const u8* data, u32) {
     for (Card& card : g_cards) {
         card.guest_knows.is_wrong = false;
         card.guest_knows.is_wrong = load_le64(data) != known_card(card);
-        card.guest_knows.frames.set(); // nobody remembers which
+        card.guest_knows.frames.set(); // the state doesn't say which
         data += sizeof(u64);
     }
 }

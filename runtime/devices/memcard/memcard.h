@@ -1,12 +1,12 @@
-// Memory cards as files: two slots, each a card's whole content in memory, and written to the file frame by frame. A file that
-// is there but can't be read leaves its slot empty and stays as it is. One that others write too is never written over: what
-// they left there is then the card.
+// Memory cards as files. Each of the two slots holds a card's whole content in memory, and writes it to the file frame by
+// frame. If a file exists but can't be read, the slot stays empty and the file untouched. If another program has changed the
+// file, it is never overwritten: its content becomes the card.
 #pragma once
 
 #include "common/types.h"
 
 enum : u32 { CARD_SLOTS = 2, CARD_FRAMES = 1024, CARD_FRAME_BYTES = 128, CARD_BYTES = 131072 };
-enum : u32 { CARD_FILE_BYTES_MOST = 64 << 20 }; // larger files are no cards
+enum : u32 { CARD_FILE_BYTES_MOST = 64 << 20 }; // larger files aren't cards
 enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2, CARD_FLUSH_EXCHANGED = -3 };
 
 // --- Start-up and end ---
@@ -14,37 +14,38 @@ struct MemcardChoice {
     const char* path; // null or "": card1.mcd or card2.mcd in the folder
     bool enabled;
 };
-// Cards that don't exist yet are made, formatted. The folder may be null, as may the choices: both slots are on then.
+// Creates and formats cards that don't exist yet. Both arguments may be null; without choices, both slots are enabled.
 void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLOTS]);
-const char* memcard_problem(int slot); // why a card that was chosen stays out; null: it doesn't
+const char* memcard_problem(int slot); // why a chosen card couldn't be inserted; null: no problem
 void memcard_flush_all();
 
 // --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ---
 bool memcard_is_present(int slot);
 int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]);
 int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); // in memory only
-// To the file, if anything changed. It doesn't wait for the disk; memcard_flush_all does.
+// Writes changes to the file. Unlike memcard_flush_all, this doesn't wait for the disk.
 void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
 
 // --- A card on a drive that doesn't answer ---
-// Called in any of these, once a second has passed: holds the guest until the drive answers or nobody waits any more. What it
-// saves then has failed. Null: nobody would help.
+// Called by any of these functions after a second without an answer: holds the guest until the drive answers or the player
+// gives up. In that case the card counts as removed, and the save has failed; if this is null, that happens at once.
 extern void (*g_memcard_wait_for_drive)();
-const char* memcard_awaited_file(); // while that lasts; "": nobody has to wait
+const char* memcard_awaited_file(); // during that wait; "" otherwise
 
 // --- Exchanged cards ---
-// Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one
-// that it knows: another file was bound, somebody else wrote the file (a second program, or the other slot), or a savestate
-// brought back a guest from before the card's latest saves.
-// Since the last question. Looks at the file as well; for a guest that doesn't write, what was seen just now is still true.
+// Games remember what is on a card, and write accordingly. So the guest has to be told when the card in the slot is no longer
+// the one that it knows: another file was bound, the file was written by a second program or the other slot, or a savestate
+// restored a guest from before the card's latest saves.
+// Returns whether that has happened since the last call. Checks the file, too; for a guest that doesn't write, a check from a
+// moment ago still counts.
 bool memcard_take_exchanged(int slot, bool writes = true);
 // A savestate's section: which cards its guest knows.
 u32 memcard_snapshot_bytes();
 void memcard_snapshot_write(u8* out);
 bool memcard_snapshot_validate(const u8* data, u32 size);
 void memcard_snapshot_read(const u8* data, u32 size);
-void memcard_snapshot_missing(); // none that is in now
+void memcard_snapshot_missing(); // for states without that section: neither card
 
 // --- Other cards in the slots ---
 int memcard_rebind_dir(const char* folder);          // moves the cards there; -1 when one of the files exists already
@@ -53,9 +54,9 @@ void memcard_reload_bound();                         // after their paths or fil
 int memcard_export_raw(int slot, u8 out[CARD_BYTES]);
 int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // written at once
 
-// --- Extra bytes behind the card in its file, which a mod may keep there ---
-// Both or neither. A negative result of decode, or more than CARD_BYTES from encode, refuses: the card can be used, but
-// its file isn't written any more.
+// --- Extra bytes after the card in its file, which a mod may keep there ---
+// Set both functions or neither. If decode returns a negative value, or encode more than CARD_BYTES, the card can still be
+// used, but its file is no longer written.
 struct MemcardExtensionCodec {
     int (*decode)(int slot, const u8* card, const u8* bytes, u32 length); // null when there are none
     u32 (*encode)(int slot, const u8* card, u8* out, u32 capacity);
@@ -63,7 +64,7 @@ struct MemcardExtensionCodec {
 void memcard_set_extension_codec(MemcardExtensionCodec codec);
 bool memcard_extension_codec_active();
 
-// --- Files, without any slot. On any thread ---
+// --- Files, independent of the slots. On any thread ---
 void memcard_format(u8 out[CARD_BYTES]);
 int memcard_format_file(const char* path); // replaces what was there
 
@@ -73,7 +74,7 @@ struct MemcardSummary {
     u8 block_used[15];
     i64 modified; // seconds since 1970
     i64 file_size;
-    const char* problem; // why nothing can be saved there yet; null: it can, once a missing file is made
+    const char* problem; // why nothing can be saved there; null: it can, even if the file has yet to be created
 };
 int memcard_summary_path(const char* path, MemcardSummary* out);
 

@@ -10,20 +10,20 @@
 
 struct Card {
     u8 image[CARD_BYTES]; // as the guest has it
-    bool present, dirty;  // `dirty`: the file has yet to get it
-    const char* problem;  // why it stays out
+    bool present, dirty;  // `dirty`: not written to the file yet
+    const char* problem;  // why it isn't inserted
     i32 last_flush;
 
-    SharedFile file;                               // the card and what lies behind it, as last seen
+    SharedFile file;                               // the card and the extension after it, as last seen
     DriveQuestion question;                        // open: the file's drive hasn't answered yet
     u64 looked_ms;                                 // the host's time when the file was last looked at
-    std::vector<u8> extension;                     // the latter, as it will be written
-    bool extension_is_too_long, extension_refused; // the file is left alone
+    std::vector<u8> extension;                     // the extension, as it will be written
+    bool extension_is_too_long, extension_refused; // either: the file is no longer written
 
     struct {
         std::bitset<CARD_FRAMES> frames; // that it has read or written
-        bool is_wrong;                   // one of these is another now, and it hasn't heard of it
-        u64 name;                        // of the whole content; 0: not yet found out
+        bool is_wrong;                   // one of these has changed, and it hasn't been told
+        u64 name;                        // identifies the whole content; 0: not computed yet
     } guest_knows;
 };
 extern Card g_cards[CARD_SLOTS];
@@ -32,12 +32,12 @@ extern Card g_cards[CARD_SLOTS];
 inline constexpr char CARD_UNREADABLE[] = "Can't be read";
 std::string card_path(const std::string& folder, int slot);
 void card_make_folder(const std::filesystem::path& folder);
-const char* card_problem(const std::vector<u8>& file);     // why it is no card; null: it is one
-const char* missing_card_problem(const std::string& path); // why it can't be made, as far as one sees; null: it can
+const char* card_problem(const std::vector<u8>& file);     // why it isn't a card; null: it is one
+const char* missing_card_problem(const std::string& path); // why it can't be created; null: no reason found
 
-// --- The drive, which may take long to answer, or never do ---
-// `work` on the card's file, while the guest waits. False: the player has closed the program meanwhile, and the card is out.
-// `work` may go on all the same, so what else it touches must be its own.
+// --- The drive, which may answer late or never ---
+// Runs `work` on the card's file while the guest waits. False: the wait was given up, and the card has been taken out. `work`
+// may still be running then, so it must own everything else that it uses.
 bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work);
 template <class Found, class Work> Found card_ask_drive(Card& card, Found without_answer, Work work) {
     const auto found = std::make_shared<Found>();
@@ -47,16 +47,16 @@ template <class Found, class Work> Found card_ask_drive(Card& card, Found withou
 inline constexpr char CARD_DRIVE_IS_SILENT[] = "Its drive doesn't answer";
 
 // --- Content ---
-FileRead card_load(int slot);                             // says why it failed; a card that is missing is left as it was
-void card_take(Card& card, const u8 content[CARD_BYTES]); // what somebody else has written is the card now
+FileRead card_load(int slot);                             // logs why it failed; a missing file leaves the card as it was
+void card_take(Card& card, const u8 content[CARD_BYTES]); // takes over what another program has written
 void card_take_out(Card& card);
 
 // --- Extensions ---
-void card_read_extension(int slot); // from behind the card in its file
+void card_read_extension(int slot); // from the bytes after the card in its file
 bool card_make_extension(int slot); // false: it can't be written
 
 // --- The disk ---
-// Written cards lie in the system's memory at first: a crash of ours takes nothing away, a power cut does. They are brought to
-// the disk on a thread of their own, since that may take long.
-void card_settle_soon(const std::string& path); // once no card was written for half a second
+// Written cards are in the system's cache at first, where they survive a crash of ours, but not a power failure. They are
+// flushed to the disk on a separate thread, because that may take long.
+void card_settle_soon(const std::string& path); // after half a second without further writes
 void card_settle_now();                         // returns when it is done

@@ -1,4 +1,4 @@
-// Other cards in the slots than those of the start, and extra bytes behind them: for mods and sessions over the net.
+// Replacing cards after start-up, and extra bytes after them in their files: for mods and network sessions.
 #include "runtime/devices/memcard/memcard_local.h"
 
 #include <cstring>
@@ -8,7 +8,7 @@ namespace fs = std::filesystem;
 
 static MemcardExtensionCodec s_codec;
 
-// What wasn't saved is forgotten: the next content is compared with what the guest has now.
+// Drops unsaved changes; the next content is compared with what the guest has now.
 static void forget_file(Card& card) {
     card.file.content.clear();
     card.extension.clear();
@@ -76,7 +76,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
 
 void memcard_set_extension_codec(MemcardExtensionCodec codec) {
     s_codec = codec.decode && codec.encode ? codec : MemcardExtensionCodec{};
-    // Cards that are in already were read without it.
+    // Cards that are already inserted were read without it.
     for (Card& card : g_cards) card.extension_refused = s_codec.decode && card.present;
 }
 bool memcard_extension_codec_active() { return s_codec.decode; }

@@ -31,7 +31,7 @@ public:
         changed_.notify_all();
     }
 
-    // What a dead drive doesn't take was written all the same: the system has it.
+    // Stops waiting for a dead drive after a while. The data is still in the system's cache.
     void finish() {
         constexpr auto LONGEST = std::chrono::seconds(5);
         std::unique_lock lock(lock_);

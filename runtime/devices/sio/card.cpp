@@ -1,5 +1,5 @@
-// The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. A frame is in
-// the card's file when its end mark says so.
+// The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. When the end mark
+// reports success, the frame has been written to the card's file.
 #include "common/crc32.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -32,7 +32,7 @@ SioAnswer card_start(int slot) {
 
 // --- Another card ---
 
-// The directory is everyone's, and so are blocks that the guest has freed in it.
+// The directory is left out, because other games write to it, too, and so are blocks that the guest has freed in it.
 static void note_written(std::map<u32, u32>& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
     constexpr u32 BLOCK = 64;
     constexpr u8 FREE = 0xA0;
@@ -50,9 +50,9 @@ static bool has_what_was_written(int slot) {
     });
 }
 
-// The guest hears of another card by the flag. What it does in the same exchange was decided before. In the midst of a save it
-// may go on as if nothing had happened, and the new card would get the rest alone. So its slot is empty for a while, as it is
-// while a player exchanges cards by hand: the save fails.
+// A flag tells the guest that this is another card, but it has decided what to send before it sees that. In the middle of a
+// save it may continue as if nothing had happened, and the new card would only get the rest. So the slot stays empty for a
+// while, as when a player swaps cards by hand, and the save fails.
 static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot, card.command == WRITE)) return false;
     if (g_sio.card_writes.lasts() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
@@ -101,7 +101,7 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
         note_written(g_sio.latest_save[card.slot], card.sector(), card.data);
         return END_GOOD;
     }
-    // The game gives up here. Written later, this one frame would spoil the save that the card still has.
+    // The game gives up here. If this single frame were written later, it would corrupt the save that is still on the card.
     if (result != CARD_FLUSH_EXCHANGED) memcard_write_sector(card.slot, card.sector(), before);
     return END_BAD;
 }

@@ -19,13 +19,13 @@ void psx_pad_apply_to_sio(int port, const PsxNetPad* pad);
 // --- What is plugged in ---
 void sio_set_pad_connected(int port, bool connected);
 bool sio_get_pad_connected(int port);
-// A pad without it answers nothing but reads, as the first model did.
+// Whether the pad accepts configuration commands. Without them it only answers reads, like the first model.
 void sio_set_pad_config_capable(int port, bool capable);
-// At once, in the middle of a packet too: for start-up. During play the request waits for the packet's end, and for
-// the game when it has locked the mode.
+// The first function is for start-up: it takes effect at once, even in the middle of a packet. During play, use the second: it
+// waits for the end of the packet, and for as long as the game has locked the mode.
 void sio_set_pad_type(int port, u32 type, u8 lx, u8 ly, u8 rx, u8 ry);
 void sio_request_pad_type(int port, u32 type);
-u32 sio_get_pad_analog(int port); // the type in force
+u32 sio_get_pad_analog(int port); // the current type
 bool sio_get_pad_mode_locked(int port);
 
 // --- What is pressed ---
@@ -37,15 +37,15 @@ void sio_get_pad_sticks(int port, u8 out[4]);
 void sio_get_pad_negcon(int port, u8 out[3]); // I, II, L
 
 // --- What the game does with the motors ---
-u8 sio_get_pad_rumble(int port, u8* small, u8* large); // the large one's strength, twice
+u8 sio_get_pad_rumble(int port, u8* small, u8* large); // also returns the strength of the large one
 u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength);
 
 // --- Odds and ends ---
-// Pads then answer configuration commands without being asked into configuration mode.
+// Pads then answer configuration commands outside configuration mode, too.
 void sio_set_legacy_cfg(bool on);
 void sio_netplay_canonicalize_session_pads(); // two digital pads at rest, the same on every machine
 
-// No pad ever sits on a multitap. Only whether it might be analog there is remembered.
+// There is no multitap. Only the setting whether its pads would be analog is stored.
 inline bool sio_get_multitap() { return false; }
 inline bool sio_pad_on_multitap(int) { return false; }
 void sio_set_multitap_analog(bool on);

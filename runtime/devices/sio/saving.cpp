@@ -1,5 +1,5 @@
-// Whether the guest is saving. No device is told: all that shows it is when the guest writes on its cards, and that it mostly
-// looks at them first.
+// Whether the guest is saving. Nothing announces a save. The only signs are when the guest writes to its cards, and that it
+// mostly reads them first.
 #include "runtime/core/cycles.h"
 #include "runtime/devices/sio/sio_local.h"
 
@@ -16,6 +16,6 @@ bool sio_guest_is_saving() {
     constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
     const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
     if (!writes.lasts()) return reads.lasts() && reads.length() < LONGEST_LOOK;
-    // Who writes for longer saves again and again. Then the end of one save has to do, if there is any.
+    // A game that writes for longer saves again and again. Then the end of a single save has to do, if there is one.
     return writes.length() < LONGEST_SAVE || (at_once.lasts() && at_once.length() < LONGEST_SAVE);
 }

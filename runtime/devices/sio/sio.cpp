@@ -175,7 +175,7 @@ u32 sio_read(u32 address) {
     }
 }
 
-// For pads and nothing else: the answer is there at once, only its interrupt takes its time.
+// Only for pads: the answer is available at once, and only its interrupt is delayed.
 static bool answers_at_once(u8 byte) {
     static const bool enabled = env_is_1("PSX_SIO_PAD_SYNC_RX");
     return enabled && g_sio.device != DEVICE_CARD &&

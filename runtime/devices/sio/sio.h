@@ -12,7 +12,7 @@ void sio_write(u32 address, u32 value);
 
 // --- Guest time ---
 void sio_advance(u32 cycles);
-// To the next step of a transfer; all ones while the mask hides the interrupt.
+// Cycles to the next step of a transfer; all ones while the mask hides the interrupt.
 u32 sio_cycles_to_irq(u32 mask);
 void sio_tick(int cycles); // called with 0 before the guest reads the interrupt status
 
@@ -22,14 +22,14 @@ void sio_snapshot_write(u8* out);
 bool sio_snapshot_validate(const u8* data, u32 size);
 bool sio_snapshot_read(const u8* data, u32 size);
 
-// --- The one question before the guest is ended, replaced or recorded ---
-// Whether it is in the midst of a save on a memory card. Cut short, that leaves half a save there. Recorded, the guest would go on
-// with that save whenever it comes back, over whatever the card has got since. Some games pause for seconds within a save, so it
-// counts as over three seconds after the last write. Of a game that saves all the time only one save is waited for;
-// one that never pauses has no end to wait for.
+// --- Ask this before the guest is ended or replaced, or its state saved ---
+// Whether the guest is in the middle of a save to a memory card. Ending it there leaves half a save on the card. A savestate
+// taken there would continue that save whenever it is loaded, over whatever the card has got since. Some games pause for
+// seconds during a save, so it counts as finished three seconds after the last write. If a game saves all the time, the end of
+// a single save is enough; if it never pauses, there is no end to wait for, and this returns false.
 bool sio_guest_is_saving();
 
-// --- What others watch ---
+// --- For other modules ---
 i32 sio_get_seq(); // rises with every exchanged byte
 int sio_card_protocol_active();
-void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // told of every change of the interrupt mask
+void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // called for every change of the interrupt mask

@@ -34,7 +34,7 @@ struct CardTransaction {
     u32 first_sequence, last_sequence;
     u32 first_function, last_function;
     u8 slot, command;
-    u16 sector; // 0xFFFF: it didn't come to that
+    u16 sector; // 0xFFFF: not reached
     u16 acknowledges;
     u8 last_step, end;
     u16 bytes; // the first 256 are here

@@ -1,4 +1,4 @@
-// The serial port's state, and what its files share. All that a savestate has to hold lies in g_sio.
+// The serial port's state, and what its files share. Everything that a savestate has to hold is in g_sio.
 #pragma once
 
 #include "runtime/devices/sio/pads.h"
@@ -41,7 +41,7 @@ struct SioTransfer {
     bool busy() const { return shifting | ack_pending; } // a byte only waits behind another
 };
 
-// Who acknowledged last, for the record of its interrupt.
+// The latest acknowledge, for the record of its interrupt.
 struct SioAckNote {
     u8 source, slot, delay, card_step;
     u32 byte_sequence;
@@ -50,7 +50,7 @@ struct SioAckNote {
 struct SioPadPort { // unplugged, at rest
     bool connected = false;
     u8 type = PAD_DIGITAL;
-    u8 analog_type = PAD_ANALOG; // what the game's switch to analog gives; else PAD_JOGCON
+    u8 analog_type = PAD_ANALOG; // the type that the game gets by switching to analog: this or PAD_JOGCON
     i8 type_request = -1;        // to be applied between packets
     u16 buttons = PAD_NO_BUTTONS;
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
@@ -111,7 +111,7 @@ struct SioCardExchange {
 
 constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since it was put in
 
-// The guest's latest reads or writes on its cards, with no longer pause between them. In its cycles.
+// A series of card reads or writes without a longer pause between them. In guest cycles.
 struct CardSeries {
     u64 longest_pause;
     u64 begin = 0, end = 0;
@@ -138,12 +138,12 @@ struct SioState { // as after power-on
     SioCardExchange card = {};
     u8 card_flags[2] = {CARD_IS_NEW, CARD_IS_NEW};
 
-    // No savestate has these: they begin anew with its guest.
+    // These aren't in savestates; loading one resets them.
     CardSeries card_reads = {CYCLES_A_SECOND};
     CardSeries card_writes = {3 * CYCLES_A_SECOND};          // some games load or pack for a while between two blocks
     CardSeries card_writes_at_once = {CYCLES_A_SECOND / 40}; // a frame of video, and some more
     std::map<u32, u32> latest_save[2];                       // checksums of the frames written in the longer series
-    u64 card_exchanged_at[2] = {};                           // for one without these; 0: never
+    u64 card_exchanged_at[2] = {};                           // when a card without these frames replaced it; 0: never
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};

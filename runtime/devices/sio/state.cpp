@@ -103,7 +103,7 @@ template <typename Io, typename State> void fields(Io& io, State& s, u32 size) {
     for_pads(io, s.pads, &SioPadPort::analog_type);
 }
 
-// What a section that ends sooner leaves open.
+// Fills in what a shorter section lacks.
 void assume_missing_fields(SioPadPort& pad, u32 size) {
     if (size < WITHOUT_JOGCON) {
         const u8 standard[6] = {0, 1, 0xFF, 0xFF, 0xFF, 0xFF};
@@ -113,7 +113,7 @@ void assume_missing_fields(SioPadPort& pad, u32 size) {
     if (pad.analog_type != PAD_JOGCON) pad.analog_type = PAD_ANALOG;
 }
 
-// --- What a port could really be in ---
+// --- Validation ---
 
 bool is_port(i32 slot) { return slot == 0 || slot == 1; }
 
@@ -132,7 +132,7 @@ bool is_sound(const SioState& s) {
     return is_port(s.selected_slot) && card_is_sound(s.card) && s.device >= DEVICE_NONE && s.device <= DEVICE_CARD;
 }
 
-// Answers are taken from the packet by these numbers.
+// These numbers index the packet's response.
 bool packet_is_sound(const SioPadPacket& packet) {
     const bool answering = packet.step == 2;
     return packet.step >= 0 && packet.step <= 2 && packet.length <= sizeof packet.response &&

@@ -128,7 +128,7 @@ void sio_trace_irq(u32 i_stat_before) {
     if (note.source == OWNER_CARD || sio_card_protocol_active()) note_handoff(CARD_HANDOFF_IRQ, 0);
 }
 
-// --- As it stands ---
+// --- Current state ---
 
 i32 sio_get_seq() { return g_sio.byte_sequence; }
 

@@ -1,9 +1,9 @@
-// Levels that move by themselves: the envelope of a note and the sweep of a volume follow one law.
+// Levels that change by themselves: note envelopes and volume sweeps follow the same rules.
 #include "runtime/devices/spu/spu_local.h"
 
 struct Ramp {
     u8 rate;    // higher is slower
-    u8 slowest; // the rate that stands still
+    u8 slowest; // at this rate the level doesn't change
     bool falling;
     bool exponential;
 };

@@ -40,7 +40,7 @@ inline constexpr i16 SPU_GAUSS_TABLE[512] = {
 };
 // clang-format on
 
-// The same curve by fraction of a sample: weights of four neighbouring samples, oldest first.
+// The same curve by fraction of a sample: weights of four neighboring samples, oldest first.
 struct GaussWeights {
     i16 rows[256][4];
 };

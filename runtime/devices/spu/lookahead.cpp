@@ -1,4 +1,4 @@
-// What the mix will touch in sound RAM, told beforehand from the voices' blocks.
+// Predicts from the voices' blocks what the mix will access in sound RAM.
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
@@ -73,7 +73,7 @@ int spu_frames_to_mixed_memory(int frames) {
 
 // --- the next interrupt
 
-static constexpr u32 HORIZON = 16; // blocks looked ahead: registers are written more often than voices get so far
+static constexpr u32 HORIZON = 16; // blocks to look ahead: registers are usually written before voices get that far
 
 static u32 voice_frames_to_touch(int number, u32 address) {
     if (!reads_ram(number)) return NEVER;
@@ -84,7 +84,7 @@ static u32 voice_frames_to_touch(int number, u32 address) {
     for (u32 fetch = 1;; ++fetch) {
         const u32 block = path.step();
         if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);
-        // Where the mix writes, the way on can't be told yet.
+        // The path can't be predicted beyond a block that the mix writes.
         if (fetch == HORIZON || (voice.active && spu_mix_writes(block))) return frames_to_fetch(voice, pitch, fetch + 1);
     }
 }
@@ -103,7 +103,7 @@ static u32 frames_to_irq() {
     return frames;
 }
 
-static u64 s_next_irq; // 0 when it has to be told anew
+static u64 s_next_irq; // 0: has to be recomputed
 
 void spu_forecast_void() { s_next_irq = 0; }
 
@@ -116,7 +116,7 @@ u64 spu_next_irq_cycle() {
 }
 
 // --- the next interrupt as an event
-// The chip mixes when someone looks. A guest that waits for its interrupt doesn't look.
+// The chip mixes only when it is accessed, and a guest that waits for its interrupt doesn't access it.
 
 static bool is_waited_for() {
     static const bool enabled = strcmp(env_text("PSX_SPU_SAMPLE_EVENTS"), "0") != 0;

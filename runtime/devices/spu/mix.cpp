@@ -71,8 +71,8 @@ static bool feeds_reverb(int voice) {
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_REVERB;
 }
 
-// Returns the voice's output before its volumes, null for silence. `before` is that of the voice before it, which its pitch
-// may follow.
+// Returns the voice's output before its volumes, null for silence. `before` is the previous voice's output, which may modulate
+// the pitch.
 static const i16* mix_voice(int number, int frames, const i16* before, bool finely) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
@@ -125,7 +125,7 @@ static void capture(int frame) {
     g_spu.capture_position = (g_spu.capture_position + 2) % CAPTURE_BYTES;
 }
 
-// Gives the reverb's share of the frame. It runs on every second frame, on the mean of two.
+// Computes the reverb's share of the frame. The reverb runs on every second frame, on the mean of two.
 static void reverb(int frame, i32 (&share)[2]) {
     const i32 old[2] = {g_spu.reverb_out[0], g_spu.reverb_out[1]};
     if (g_spu.reverb_phase == 0) {
@@ -142,7 +142,7 @@ static void reverb(int frame, i32 (&share)[2]) {
     g_spu.reverb_phase ^= 1;
 }
 
-// `fine` gets the finer rendering; null when nobody wants it.
+// `fine` gets the finer rendering; null if it isn't needed.
 static void mix_run(i16* out, float* fine, int frames) {
     i16 main_volume[2][MIX_RUN];
     for (int side = 0; side < 2; ++side)
@@ -210,11 +210,11 @@ static void mix_block(int frames, bool to_host) {
 void spu_catch_up() {
     const u64 now = psx_get_cycle_count();
     if (!s_clock_valid) {
-        // Frames fall on the same cycles whoever asks first.
+        // Frames always fall on the same cycles, whatever triggers the first one.
         s_clock = now - now % SPU_CYCLES_PER_FRAME;
         s_clock_valid = true;
     }
-    // The host may have looked some cycles ahead of the devices: then nothing is owed for a while.
+    // An access by the host may have mixed some cycles ahead of the devices. Then nothing is due for a while.
     if (now < s_clock + SPU_CYCLES_PER_FRAME || s_catching_up) return;
 
     s_catching_up = true;

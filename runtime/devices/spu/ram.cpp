@@ -16,7 +16,7 @@ void spu_irq_raise() {
     spu_event_record(SPU_INTERRUPT, 0xFF, address);
 }
 
-// Where the next `bytes` are transferred; null when they would run past the end. The address moves on in any case.
+// Returns where to transfer the next `bytes`, or null if they would run past the end. Advances the address in any case.
 static u8* transfer(u32 bytes) {
     const u32 address = g_spu.transfer_address;
     spu_irq_check(address, bytes);

@@ -8,7 +8,7 @@
 #include <cstdio>
 
 static bool s_requested;
-static int s_enabled = -1; // -1: to be decided at the next question
+static int s_enabled = -1; // -1: decided at the next call
 static ShadowVerifier s_verifier;
 static SpuShadowInfo s_info;
 static bool s_cd_bypass;

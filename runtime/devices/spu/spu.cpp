@@ -93,7 +93,7 @@ static void key_off(u32 mask) {
         if (mask >> voice & 1) spu_voice_release(voice);
 }
 
-// Notes don't outlast the chip's being off.
+// Turning the chip off ends all notes.
 static void end_voices() {
     for (int voice = 0; voice < GUEST_VOICES; ++voice) {
         SpuVoice& v = g_spu.voices[voice];

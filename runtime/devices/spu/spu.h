@@ -1,6 +1,6 @@
 // Sound chip: 24 ADPCM voices, reverb and CD audio, mixed to 44,100 stereo frames a second of guest time.
 //
-// The chip has no deadline of its own. Whatever could observe it first lets it mix the frames that are owed, so a
+// The chip has no deadline of its own. Anything that could observe it first makes it mix the frames that are due, so a
 // register write takes effect at its exact sample. Frames are interleaved 16-bit samples, left first.
 #pragma once
 
@@ -20,19 +20,19 @@ u16 spu_ctrl_read(); // the control register alone, without mixing
 void spu_dma_write(u32 word);
 u32 spu_dma_read();
 
-// Mixes every whole frame owed up to the current guest cycle.
+// Mixes every whole frame that is due up to the current guest cycle.
 void spu_catch_up();
 
-// The guest cycle at which the chip may next raise its interrupt by itself, never later than it does; ~0 when it can't.
-// Catch up then: a guest that waits for the interrupt doesn't look.
+// The earliest guest cycle at which the chip may next raise its interrupt by itself; ~0 if it can't. Catch up then, because a
+// guest that waits for the interrupt doesn't access the chip.
 u64 spu_next_irq_cycle();
 
-// --- Guest time: that cycle, while the guest waits for the interrupt ---
+// --- Guest time: that cycle as a device event, while the guest has the interrupt enabled ---
 void psx_spu_sample_event_service(u32 cycles);
-u32 psx_spu_sample_event_cycles_to_next(); // all ones when it doesn't
+u32 psx_spu_sample_event_cycles_to_next(); // all ones when disabled
 u32 psx_spu_sample_event_cycles_to_irq(u32 mask);
 
-// Mixed sound waits here for the host. When nobody takes it, the oldest frames make room.
+// Mixed sound, for the host to fetch. When the buffer is full, the oldest frames are dropped.
 int spu_output_available();
 int spu_output_pop(i16* frames, int max); // returns the frames taken, oldest first
 int spu_output_drop(int count);           // returns the frames still waiting
@@ -44,7 +44,7 @@ u32 spu_snapshot_bytes();
 void spu_snapshot_write(u8* out);
 bool spu_snapshot_validate(const u8* data, u32 size);
 bool spu_snapshot_read(const u8* data, u32 size);
-// CD audio that waits to be mixed.
+// CD audio that hasn't been mixed yet.
 u32 spu_cd_snapshot_bytes();
 void spu_cd_snapshot_write(u8* out);
 bool spu_cd_snapshot_validate(const u8* data, u32 size);
@@ -59,7 +59,7 @@ void spu_cd_audio_reset();
 void spu_set_pcm_overlay(void (*overlay)(i16* frames, int count));
 void spu_set_output_gate(int (*gate)());
 
-// Sound RAM as a whole, for savestates and debuggers. Take the pointer anew before each writing.
+// Sound RAM as a whole, for savestates and debuggers. Get the pointer again before each write.
 u8* spu_get_ram_ptr();
 u32 spu_get_ram_bytes();
 u32 spu_ram_peek(u32 offset, void* out, u32 length); // returns the bytes copied, cut at the end

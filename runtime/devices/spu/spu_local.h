@@ -9,7 +9,7 @@
 #include <cstring>
 
 constexpr int GUEST_VOICES = 24;
-constexpr int ALL_VOICES = GUEST_VOICES + SPU_PRIVATE_VOICES; // the host's own come behind the game's
+constexpr int ALL_VOICES = GUEST_VOICES + SPU_PRIVATE_VOICES; // the host's own follow the game's
 constexpr u32 BLOCK_BYTES = 16;
 constexpr u32 BLOCK_SAMPLES = 28;
 constexpr u32 ONE_SAMPLE = 0x1000; // positions and pitches have 12 fraction bits
@@ -129,8 +129,9 @@ inline bool spu_plays_noise(int voice) {
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_NOISE;
 }
 
-// How far a voice goes on in its sample with each frame. Where its pitch is modulated, the output of the voice before it
-// decides: from -0x8000, at which it stands still, to twice its pitch. Modulated pitches are signed, though none is negative.
+// How far a voice advances in its sample with each frame. If its pitch is modulated, the output of the voice before it scales
+// that, from 0 at -0x8000 up to twice the pitch. The chip multiplies the pitch as a signed number, but takes the result as
+// unsigned.
 constexpr u32 FASTEST_STEP = 4 * ONE_SAMPLE;
 inline bool spu_is_modulated(int voice) {
     return voice > 0 && voice < GUEST_VOICES && spu_reg_pair(REG_PITCH_MODULATION) >> voice & 1;
@@ -140,7 +141,7 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
     return std::min<u32>(step & 0xFFFF, FASTEST_STEP);
 }
 
-// Voices that nobody hears go on reading their samples. Only the interrupt tells, so they do it while that is on.
+// Silent voices keep reading their samples. Only the interrupt can reveal that, so it is done only while that is enabled.
 inline bool spu_reads_unheard(int voice) {
     return spu_reg(REG_CONTROL) & CONTROL_IRQ && voice < GUEST_VOICES && g_spu.voices[voice].bank == 0;
 }
@@ -176,7 +177,7 @@ void spu_forecast_void(); // registers or sound RAM changed
 
 void spu_irq_raise();
 inline bool spu_irq_enabled() { return spu_reg(REG_CONTROL) & CONTROL_IRQ; }
-// To be called for whatever touches sound RAM.
+// Call for every access to sound RAM.
 inline void spu_irq_check(u32 address, u32 length) {
     if (!spu_irq_enabled()) return;
     const u32 unit = spu_reg(REG_IRQ_ADDRESS);
@@ -237,7 +238,7 @@ extern SpuCdRing g_spu_cd;
 void spu_rings_reset();
 void spu_output_push(const i16* frames, int count);
 
-// --- finer rendering beside the console's (shadow.cpp)
+// --- finer rendering in addition to the console's (shadow.cpp)
 
 void spu_shadow_reset();
 float spu_shadow_gain();
@@ -247,7 +248,7 @@ void spu_shadow_process(i16* block, const float* fine, int frames); // may repla
 
 u64 spu_clock(); // mix.cpp: the guest cycle up to which frames have been mixed
 void spu_clock_set(u64 cycle);
-void spu_clock_reset(); // mixing starts anew at the next catch-up
+void spu_clock_reset(); // mixing restarts at the next catch-up
 
 struct SpuMixStats {
     u64 frames, nonzero_frames;

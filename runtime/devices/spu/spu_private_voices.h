@@ -1,6 +1,6 @@
-// Sounds of the host's own beside the game's: sample banks outside sound RAM and 24 voices that play them.
+// Sounds that the host adds to the game's: sample banks outside sound RAM, and 24 voices that play them.
 //
-// Functions that return int answer 1 for done and 0 for refused arguments, which change nothing.
+// Functions that return an int return 1 on success, and 0 for invalid arguments, which change nothing.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -8,7 +8,7 @@
 constexpr int SPU_PRIVATE_VOICES = 24;
 constexpr int SPU_SAMPLE_BANKS = 32; // bank 0 stands for sound RAM
 
-// Copies ADPCM blocks (16 bytes each, at most 0x80000 bytes) into bank 1..31. A bank can be given only once; the same
+// Copies ADPCM blocks (16 bytes each, at most 0x80000 bytes) into bank 1..31. A bank can't be changed; registering the same
 // data again is fine.
 int spu_register_sample_bank(int bank, const u8* data, u32 length);
 

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-void spu_shadow_set_enabled(bool on); // the player's wish; PSX_AUDIO_SHADOW overrules it
+void spu_shadow_set_enabled(bool on); // the player's choice; PSX_AUDIO_SHADOW overrides it
 bool spu_shadow_enabled();
 
 struct SpuShadowInfo {

@@ -1,4 +1,4 @@
-// The sound chip's two sections of a savestate. Sound RAM is a third one, written as it stands.
+// The sound chip's two sections of a savestate. Sound RAM is a third one, written as is.
 #include "runtime/devices/spu/spu_local.h"
 
 #include "common/bytes.h"
@@ -48,7 +48,7 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
     }
 }
 
-// --- What a chip could really be in ---
+// --- Validation ---
 
 constexpr u32 FULL_COUNTER = 0x8000; // a level moves before its counter gets here
 
@@ -89,7 +89,7 @@ void spu_snapshot_write(u8* out) {
     write_fields(g_spu, out, ~0u);
 }
 
-// Old sections end without the cycles that the next frame has been waiting for.
+// Old sections lack the last value: the cycles that have passed since the last mixed frame.
 static bool parse(const u8* data, u32 size, SpuState& spu, u32& cycles) {
     ByteReader in(data, size);
     spu = {};

@@ -33,8 +33,8 @@ void spu_voice_release(int number) {
     spu_event_record(SPU_KEY_OFF, static_cast<u8>(number), voice.address);
 }
 
-// Each sample is coded as its difference from what the two before it, `previous`, let expect. Returns whether all
-// fitted into 16 bits without being clamped.
+// Each sample is coded as its difference from a prediction, made from the two samples before it. Returns whether all samples
+// fit into 16 bits without clamping.
 template <bool CLAMP> static bool decode_samples(const u8* block, const i16 (&previous)[2], i16* to) {
     static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
     const int shift = std::min(block[0] & 0xF, 12);
@@ -75,10 +75,11 @@ static const u8* fetch_block(const SpuVoice& voice) {
     return block ? block : SILENT_END;
 }
 
-// What the mix writes is no sample. It changes all the time, and following it there would cost more than all that is heard.
+// Memory that the mix writes holds no samples. It changes all the time, and following flags there would cost more than all
+// audible voices.
 u8 spu_unheard_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
 
-// Goes on to the block that is due.
+// Advances to the next block.
 [[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice, bool is_heard) {
     if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
     const u8* block = fetch_block(voice);
@@ -105,7 +106,7 @@ static void next_block(int number, SpuVoice& voice) {
     if (voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
 }
 
-// For how many frames the voice stays in its block. A modulator changes the pitch with each.
+// Returns for how many frames the voice stays in its block. A modulator changes the pitch with every frame.
 static int frames_in_block(const SpuVoice& voice, u32 pitch, const i16* modulator, int frames) {
     if (modulator) return 1;
     return pitch ? std::min<int>(frames, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch) : frames;
@@ -132,7 +133,7 @@ static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, i
     }
 }
 
-// The curve through the two middle samples of the four that the chip weighs, so both renderings keep time.
+// A curve through the middle two of the four samples that the chip interpolates, so that both renderings stay in time.
 static float cubic(const i16* s, float t) {
     const float slope = 0.5f * (s[2] - s[0]);
     const float bend = s[0] - 2.5f * s[1] + 2.0f * s[2] - 0.5f * s[3];

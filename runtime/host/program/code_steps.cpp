@@ -1,4 +1,4 @@
-// Where native code comes from that wasn't built in: libraries for what the title loads, and the code generator.
+// Native code that isn't built in: libraries for what the title loads, and the code generator.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -17,7 +17,7 @@ int check_code_generator(Start& start) {
     return GO_ON;
 }
 
-// Descriptions of games are passed around, and nobody expects them to run programs: only one that came with ours may.
+// Players share descriptions of games, and don't expect them to run commands: only one that came with the program may.
 static bool came_with_program(const fs::path& description) {
     const fs::path folder = program_folder();
     std::error_code ignored;

@@ -1,4 +1,4 @@
-// What the player chose for one game: where it lies, and how another game's takes its place.
+// Settings that each game has for itself: where they are stored, and how to switch to another game's.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -26,7 +26,7 @@ SettingsFiles settings_files(const Start& start) {
 
 // --- Reading ---
 
-// Out of the way, so that the next save doesn't write over what can still be mended.
+// Renames the file, so that the next save doesn't overwrite what can still be repaired.
 static void set_broken_file_aside(const fs::path& file) {
     const std::string name = file.filename().string();
     const std::string aside = set_file_aside(file);
@@ -56,9 +56,9 @@ UserSettings read_settings_file(const fs::path& file, const UserSettings& usual)
     return settings;
 }
 
-// --- Its disc, where it isn't the described one ---
+// --- A disc chosen in place of the described one ---
 
-// Without an id the game isn't known before its disc is. disc.cfg belongs to the title that the program starts by itself.
+// Named without looking at the disc, which isn't known yet. disc.cfg is for the title that starts without --game.
 static fs::path disc_memory(const Start& start) {
     const Owner owner = owner_of(start.title, "");
     return start.args.game.empty() || owner.came_along ? fs::path("disc.cfg") : fs::path(GAMES) / (owner.name + ".cfg");
@@ -80,7 +80,7 @@ std::string keep_disc_choice(const Start& start, const fs::path& disc) {
     return change_user_settings(settings_files(start), [&](GameSettings& settings) { settings.disc_path.choose(disc); });
 }
 
-// --- Whose turn it is ---
+// --- Switching to another game ---
 
 void take_game_settings(Start& start, const fs::path& disc) {
     start.owner = owner_of(start.title, disc);
@@ -97,7 +97,7 @@ void take_game_settings(Start& start, const fs::path& disc) {
                      files.game.c_str(), files.common.c_str());
     }
 
-    if (!start.args.memcard_dir.empty()) { // the cards there take their place
+    if (!start.args.memcard_dir.empty()) { // the cards in that folder are used instead
         settings.memcard_card1.value.clear();
         settings.memcard_card2.value.clear();
     }

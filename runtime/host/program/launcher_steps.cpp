@@ -54,7 +54,7 @@ bool skips_launcher(const Start& start) {
     return !may_show_launcher(start) || (!start.args.force_launcher && start.settings.skip_launcher);
 }
 
-// Whose disc is gone, or only its cue sheet is left, needs it, even if he always skips it.
+// The launcher opens even for players who always skip it if the disc is gone, or only its cue sheet is left.
 static bool wants_launcher(const Start& start) {
     if (!may_show_launcher(start)) return false;
     if (!skips_launcher(start)) return true;
@@ -65,7 +65,7 @@ static bool wants_launcher(const Start& start) {
     return !can_be_played;
 }
 
-// In front of a television there is a pad and no mouse.
+// Game mode is for a television, with a gamepad and no mouse.
 int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
@@ -79,7 +79,7 @@ int look_for_game_mode(Start& start) {
 
 // --- The player's settings ---
 
-// With everything that is usual said as well.
+// The settings with all defaults filled in.
 static UserSettings describe_settings(const Start& start) {
     UserSettings s = start.settings;
     s.memcard_card1.value = card_file(start, 0);
@@ -105,8 +105,8 @@ static void use_bios(const std::string& path, Start& start) {
 // While the launcher's window is open.
 static struct {
     Start* start;
-    TovelLauncherCSettings shown; // as it got them
-    std::string unsaved;          // why something that was set can't be kept; "": all is
+    TovelLauncherCSettings shown; // as the launcher got them
+    std::string unsaved;          // why a setting couldn't be saved; "": all were
 } s_launcher;
 
 static void keep_settings(const TovelLauncherCSettings& edited) {
@@ -123,7 +123,7 @@ static void keep_settings(const TovelLauncherCSettings& edited) {
 static void select_game(const char* disc, TovelLauncherCSettings* settings) {
     Start& start = *s_launcher.start;
     if (owner_of(start.title, disc).name == start.owner.name) return;
-    const i32 number = std::exchange(settings->disc_selected, s_launcher.shown.disc_selected); // the new one's already
+    const i32 number = std::exchange(settings->disc_selected, s_launcher.shown.disc_selected); // already the new game's
     keep_settings(*settings);
     take_game_settings(start, disc);
     take_player_settings(start);
@@ -143,7 +143,7 @@ int check_disc_only(Start& start) {
     if (!start.args.launcher_disc_check) return GO_ON;
     tell_adapter(start);
     TovelLauncherCDiscVerify disc = {};
-    // Who names a disc asks about that one.
+    // A disc on the command line is checked even if it is missing.
     const std::string path = start.args.disc.empty() ? disc_so_far(start) : normalize_disc_path_for_launch(start.args.disc);
     const bool answered = ae_disc_verify(path.c_str(), &disc);
     printf("launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
@@ -154,7 +154,7 @@ int check_disc_only(Start& start) {
 
 namespace {
 
-// What the launcher's record of the game points to.
+// Owns what the launcher's record of the game points to.
 struct GameTexts {
     std::string window_title, region, config, binds, artwork, match_end, mods_error;
     std::vector<std::string> disc_paths;
@@ -186,7 +186,7 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
     info.host_shortcut_labels = LABELS;
     info.host_shortcut_count = SHORTCUTS;
     info.pad_chord_defaults = texts.chords;
-    info.fast_forward_scale = info.fast_forward_speed = 10; // from the usual speed...
+    info.fast_forward_scale = info.fast_forward_speed = 10; // from normal speed...
     info.fast_forward_max = 50;                             // ...to five times that
 }
 
@@ -210,13 +210,13 @@ static void take_match(const TovelLauncherCNetplayLaunch& match, PsxNetplayConfi
     g_netplay_layer.take_match(&match, &net);
 }
 
-// As players know it.
 static const char* region_label(const std::string& serial) {
     const std::string region = PSXTovelV4::region_from_serial(serial);
     return region == "NTSC-U" ? "(USA)" : region == "PAL" ? "(Europe)" : region == "NTSC-J" ? "(Japan)" : "";
 }
 
-// The game makes a new one in its place. The slots' own cards are made by the first game.
+// Reports chosen cards that are missing: the game makes new ones. The slots' default cards don't count, because the first game
+// creates them.
 static int inspect_card(const char* path, TovelLauncherCMemcard* card) {
     const int told = ae_memcard_inspect(path, card);
     const Start& start = *s_launcher.start;
@@ -266,7 +266,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* disc) {
         const int told = ae_disc_recognise(path, disc);
         if (!told) return told;
-        use_mods_for(*s_launcher.start, path); // the page "Mods" shows another game's, and what isn't for it
+        use_mods_for(*s_launcher.start, path); // so that the page "Mods" shows that game's
         copy_text(disc->artwork, owner_of(s_launcher.start->title, path).name.c_str());
         copy_text(disc->window_title, launcher_title(*s_launcher.start, path).c_str());
         return told;
@@ -322,7 +322,7 @@ static int run_launcher(Start& start) {
     shown.any_pad[1] = second_player_joins(start);
     s_launcher = {&start, shown, ""};
     TovelLauncherCSettings edited = shown;
-    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // there or not
+    const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]); // even if it is missing
     char chosen[1024] = "";
     texts.window_title = launcher_title(start, disc);
     launcher_boot_timing_mark("host:setup_checks_done");
@@ -341,7 +341,7 @@ static int run_launcher(Start& start) {
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (start.has_mods) {
-        if (result != LAUNCHER_PLAY) psx_mod_save_selection(); // else that was done when it was held against the disc
+        if (result != LAUNCHER_PLAY) psx_mod_save_selection(); // with PLAY, the commit has saved them already
         if (unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
     }
     if (result == LAUNCHER_PLAY) take_match(edited.netplay_launch, start.args.netplay);
@@ -382,7 +382,7 @@ int show_launcher(Start& start) {
         launcher_warning("Launcher", "It needs OpenGL 3.3, which doesn't work here. The game starts without it.\n\n"
                                      "With --no-launcher it does so at once.");
     }
-    // A Wayland desktop may still speak to the closed window, which SDL 2.26 doesn't survive: the game connects anew.
+    // A Wayland desktop may still send events for the closed window, which crash SDL 2.26, so the game opens a new connection.
     while (SDL_WasInit(SDL_INIT_VIDEO)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return GO_ON;
 }

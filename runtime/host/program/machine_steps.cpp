@@ -1,4 +1,4 @@
-// The console gets its power, its BIOS and its renderer.
+// Powers on the console, with its BIOS and renderer.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -44,12 +44,12 @@ static bool is_pal_disc(Start& start) {
 
 static std::filesystem::path s_disc;
 
-// The window would close without a word. `text` holds where nothing better is known.
+// Says why the game has ended, instead of just closing the window. `text` is shown if no better reason is known.
 static void tell_of_end(std::string text) {
-    if (session_quit_requested()) return; // he wished it himself
+    if (session_quit_requested()) return; // the player asked for it
     freeze_heartbeat_set_paused(true);
     audio_pause();
-    if (current_thread_id() == getpid()) window_hide(); // in fullscreen it would cover the text, but others mustn't touch it
+    if (current_thread_id() == getpid()) window_hide(); // it would cover the text in fullscreen; main thread only
     if (std::current_exception()) {
         text = "The game can't go on: this computer has too little memory left, or the program has a fault.";
     } else if (disc_is_damaged()) {
@@ -124,7 +124,7 @@ int plan_bios_calls(Start& start) {
     return GO_ON;
 }
 
-// Whoever builds a game of his own sees here whether its code was translated after his last change.
+// Tells developers of a game whether its code was translated after their last change.
 static void tell_of_native_code() {
     const BootProgram& game = boot_program();
     const std::vector<u8> file = read_boot_program(game);

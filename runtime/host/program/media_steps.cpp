@@ -24,7 +24,7 @@ int choose_state_folder(Start& start) {
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
     if (is_asked_for) start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    std::error_code error; // none: it may just be that its drive doesn't answer yet
+    std::error_code error; // unset while its drive doesn't answer
     ask_drive(start.state_folder, error, [folder = start.state_folder](std::error_code& found) {
         fs::create_directories(folder, found); // the launcher tells which cards can't be made
     });
@@ -53,7 +53,7 @@ fs::path disc_so_far(const Start& start) {
     return can_be_reached(disc) ? disc : fs::path();
 }
 
-// A console runs without a disc; only a title, or who names a disc, needs it.
+// A console runs without a disc, but a described title, or --disc, needs one.
 static bool needs_disc(const Start& start) { return !start.title.config_path.empty() || !start.args.disc.empty(); }
 
 int choose_disc(Start& start) {
@@ -98,7 +98,7 @@ BootProgram program_on(const Start& start, const fs::path& disc) {
 
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
 
-// The game runs until it needs what isn't there.
+// Warns of an incomplete disc image: the game runs until it needs a part that is missing.
 static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
@@ -136,7 +136,7 @@ static bool is_gone(const fs::path& chosen_card) {
     return !chosen_card.empty() && drive_answers(chosen_card) && !can_be_reached(chosen_card);
 }
 
-// A game that finds no card lets the player go on without one, or on a new one without his saves.
+// Warns of missing cards, because games just go on without one, or with a new one that lacks the saves.
 static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
                                   const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;
@@ -159,7 +159,7 @@ int plug_in_pads_and_cards(Start& start) {
     const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), start.settings.memcard_enable1},
                                              {files[1].c_str(), start.settings.memcard_enable2}};
     for (const MemcardChoice& card : cards)
-        if (card.enabled) drive_answers(card.path); // disks have time to wake up
+        if (card.enabled) drive_answers(card.path); // gives sleeping disks time to wake up
     const bool were_gone[CARD_SLOTS] = {cards[0].enabled && is_gone(start.settings.memcard_card1),
                                         cards[1].enabled && is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);

@@ -50,7 +50,7 @@ int audit_mods(Start& start) {
     return passes ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
-// What the player sets in the game's own menus.
+// Saves the options that the player sets in the game's own menus.
 int keep_game_options(Start& start) {
     const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
     if (title.config_path.empty()) return GO_ON;
@@ -67,7 +67,7 @@ int keep_game_options(Start& start) {
     return GO_ON;
 }
 
-// The tables name places in this game's memory.
+// Only for the described title: the tables hold addresses in its memory.
 int translate_texts(Start& start) {
     const PSXTovelV4::GameConfig& title = title_for(start.title, start.disc);
     if (title.config_path.empty()) return GO_ON;
@@ -91,7 +91,7 @@ int read_mods(Start& start) {
     return GO_ON;
 }
 
-// Each game has its own. Which one it is may change in the launcher, and when its disc is chosen.
+// Selects the mods for the game on that disc, which may change in the launcher, and when the disc is chosen.
 void use_mods_for(const Start& start, const fs::path& disc) {
     std::string error;
     if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, &error)) launcher_warning("Mods", error);
@@ -102,11 +102,11 @@ int use_mods_of_game(Start& start) {
     return GO_ON;
 }
 
-// What the program's own mods want of it. The picture's part: apply_look.
+// Applies what the program's own mods request. apply_look does so for the picture.
 static void grant_requests() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
-    if (asked.crt) g_mods_want_opengl = true; // nobody else has that filter
+    if (asked.crt) g_mods_want_opengl = true; // no other renderer has that filter
     if (asked.audio) spu_shadow_set_enabled(true);
     psx_rewind_set_enabled(asked.rewind);
     if (asked.rewind) {
@@ -123,8 +123,8 @@ static void grant_controllers(InputOptions& input) {
         if (g_mod_controller_mode_override[port] > 0) input.players[port].mode = g_mod_controller_mode_override[port];
 }
 
-// A title's own way to be played over the net may bring the picture in several shapes: 0 is the usual one, then come 16:9
-// and 21:9. Everyone has the one of the lobby, else that of the display which the game fills; a window follows the game.
+// A title's netplay profile may offer several aspect ratios: 0 is the default, 1 is 16:9, 2 is 21:9. Everyone uses the lobby's,
+// if it has one; otherwise fullscreen uses the display's, and a window the default.
 static void agree_on_aspect(const Start& start) {
     constexpr double WIDE = 15.5, WIDEST = 20.5; // to 9; displays are a little off what they are sold as
     const PsxLobbyMatchCaps& match = *psx_lobby_match_caps();
@@ -136,7 +136,7 @@ static void agree_on_aspect(const Start& start) {
     if (!psx_mod_netplay_set_aspect(shape >= WIDEST ? 2 : shape >= WIDE)) psx_mod_netplay_set_aspect(0);
 }
 
-// Over the net everyone has the same mods, or each those that only he notices.
+// Over the net, all players have the same mods, or only those that don't affect the others.
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;
@@ -150,7 +150,7 @@ static bool commit_mods(Start& start, std::string* error) {
     return true;
 }
 
-// Whoever always skips the launcher couldn't switch off what keeps the game from starting. It opens with what is wrong.
+// Restarts with the launcher, which shows the error. Otherwise, players who always skip it couldn't turn off the mod at fault.
 static int offer_launcher(const Start& start, const std::string& error) {
     if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
     const std::string why =

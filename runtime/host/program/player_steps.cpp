@@ -1,4 +1,4 @@
-// The player's settings.toml: over the title's wishes, under the command line and the environment.
+// The player's settings.toml. It overrides the title's defaults; the command line and the environment override it.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -23,7 +23,7 @@
 namespace fs = std::filesystem;
 using PSXTovelV4::UserSettings;
 
-// --- What can't be so ---
+// --- Invalid settings ---
 
 static bool is_fov_scale(double scale) { return std::isfinite(scale) && scale > 0 && scale <= 8; }
 
@@ -43,7 +43,7 @@ static void refuse_nonsense(const UserSettings& usual, const PSXTovelV4::Runtime
 
 // --- Discs, cards and the BIOS ---
 
-// The one that was chosen for the title. It may be gone by now, or another game's; then the title's own will do.
+// Uses the disc that was chosen for the title, unless that is gone or another game's: then the title's own is used.
 static void find_disc(const UserSettings& s, Start& start) {
     if (!s.disc_path.is_chosen) return;
     const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
@@ -67,7 +67,7 @@ void take_player_settings(Start& start) {
     UserSettings& s = start.settings;
     if (!title.config_path.empty() && title.players < 2) s.device[1].value.clear();
     if (title.runtime.lock_mode && title.runtime.p1_mode == PLAYER_DIGITAL && title.runtime.p2_mode == PLAYER_DIGITAL) {
-        s.pad_mode[0].value = s.pad_mode[1].value = PLAYER_DIGITAL; // the title knows no other pads
+        s.pad_mode[0].value = s.pad_mode[1].value = PLAYER_DIGITAL; // the title supports no other pads
         s.multitap_analog.value = false;
     }
     for (PSXTovelV4::Setting<fs::path>* file : {&s.memcard_dir, &s.memcard_card1, &s.memcard_card2})
@@ -78,7 +78,7 @@ void take_player_settings(Start& start) {
     prefer_fast_renderer(start);
 }
 
-// --- What mods decide on this console, whoever asked for it ---
+// --- Settings that only mods control on this console ---
 
 static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig& title) {
     if (s.auto_skip_fmv) log_info("Skip FMVs is mod-owned on PSX; ignoring the legacy Settings value");
@@ -95,10 +95,10 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
 
 int read_player_settings(Start& start) {
     if (const char* disc = env_text("PSX_DISC"); *disc) start.args.disc = disc;
-    unsetenv("PSX_DISC"); // told once
+    unsetenv("PSX_DISC"); // only for this start
     start.usual = start.settings;
     start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
-    drives_may_sleep(skips_launcher(start)); // in the launcher the player sees what isn't there yet
+    drives_may_sleep(skips_launcher(start)); // don't wait if the launcher opens: it shows what isn't there yet
     find_remembered_disc(start);
     take_game_settings(start, disc_so_far(start));
     refuse_nonsense(start.usual, start.title.runtime, start.settings);
@@ -158,13 +158,13 @@ static HotkeySettings describe_hotkeys(const UserSettings& s) {
     return hotkeys;
 }
 
-// The settings reach those whom they concern; the environment has the last word.
+// Passes the settings to the modules that use them. The environment overrides them.
 int apply_choices(Start& start) {
     UserSettings& s = start.settings;
     SessionOptions& session = start.choices.session;
     session.window.width = s.window_width ? s.window_width : int(start.title.runtime.window_width);
     session.fullscreen = env_number("PSX_FULLSCREEN", s.fullscreen, FULLSCREEN_OFF, FULLSCREEN_EXCLUSIVE);
-    unsetenv("PSX_FULLSCREEN"); // told once
+    unsetenv("PSX_FULLSCREEN"); // only for this start
     session.audio_buffer_ms = int(start.title.runtime.buffer_ms);
     describe_players(s, start.title.runtime, session.input);
     session.input.second_joins = second_player_joins(start);

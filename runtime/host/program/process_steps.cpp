@@ -27,7 +27,8 @@
 #include <unistd.h>
 #include <variables.h>
 
-// Tells builds of the program apart, in reports and between players. Reading all of the program would take a sixth of its start.
+// Logs what tells builds apart, in reports and between players. The build id is preferred, because hashing the whole program
+// would take a sixth of the start-up time.
 static void log_identity() {
     static char s_build[64];
     u8 digest[32] = {};
@@ -41,7 +42,7 @@ static void log_identity() {
     log_error("execution=%s identity=%s", "ENHANCED", identity.c_str());
 }
 
-// Variables that shall hold for every run, a line each: NAME=value. What the environment has itself wins.
+// Reads variables that are set for every run, one NAME=value per line. The process's own environment takes precedence.
 int read_environment_file(Start&) {
     constexpr u64 LONGEST = 1 << 16;
     std::string text;
@@ -61,7 +62,7 @@ int read_environment_file(Start&) {
     return GO_ON;
 }
 
-// The desktop's dialogs are programs of their own, which refuse every text with letters that their locale doesn't know.
+// The desktop's file dialogs are separate programs, which reject text with characters that their locale lacks.
 int speak_utf8(Start&) {
     const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null: it isn't installed
     const bool knows_all = own && strcmp(nl_langinfo_l(CODESET, own), "UTF-8") == 0;
@@ -71,7 +72,7 @@ int speak_utf8(Start&) {
 }
 
 int begin_log(Start&) {
-    signal(SIGPIPE, SIG_IGN); // a log that nobody reads any more ends no game
+    signal(SIGPIPE, SIG_IGN); // the game goes on when nobody reads its log anymore
     constexpr size_t LINE = 512;
     setvbuf(stdout, nullptr, _IOLBF, LINE);
     setvbuf(stderr, nullptr, _IOLBF, LINE);

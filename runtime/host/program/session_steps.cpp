@@ -1,4 +1,4 @@
-// The player's side of the run: the window, the menu over it, and the others who play along.
+// The player's side of the run: the window, the in-game menu, and netplay.
 #include "runtime/host/program/start_steps.h"
 
 #include "config/host_paths.h"
@@ -39,7 +39,7 @@ int open_session(Start& start) {
     return session_start(options) ? GO_ON : EXIT_FAILURE;
 }
 
-// Games name the pad's buttons, and know nothing of keys.
+// Shows which key is START: games only name the pad's buttons.
 static void tell_start_key() {
     constexpr int SHOWN_MS = 8000;
     const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
@@ -60,7 +60,7 @@ int attach_menu(Start& start) {
     return GO_ON;
 }
 
-// Of two players side by side each sees his half alone, as wide as the whole picture.
+// In a side-by-side split screen over the net, each player sees only their own half, as wide as the whole picture.
 static void show_own_half(const PSXTovelV4::GameConfig& title) {
     const std::string& aspect = title.local_viewport_aspect;
     if (title.local_viewport != "vertical_split" || aspect.empty()) return;
@@ -78,7 +78,7 @@ int start_netplay(Start& start) {
     const int failure = psx_netplay_start(&net);
     if (failure == 0) {
         show_own_half(start.title);
-        g_present_vsync_disabled = true; // while the picture waits for the display, nothing is heard of the others
+        g_present_vsync_disabled = true; // the network isn't read while the picture waits for the display
         if (g_sdl_window) refresh_host_display_cadence(true);
         return GO_ON;
     }

@@ -14,7 +14,7 @@
 #include <filesystem>
 #include <span>
 
-// What no settings file knows, or what was made of the settings for this run.
+// Values for this run that aren't in a settings file, or that were derived from one.
 struct Choices {
     SessionOptions session;
     std::string window_title;        // empty: the disc's
@@ -26,16 +26,16 @@ struct Start {
     int argc = 0;
     char** argv = nullptr;
     StartArgs args;
-    PSXTovelV4::GameConfig title; // without a config_path: nothing is known of it
-    // What holds for this run: the title's wishes, over them the player's, over those what he changes in the launcher. The
-    // command line comes last.
+    PSXTovelV4::GameConfig title; // without a config_path: the game has no description
+    // The settings in force. In rising priority: the title's defaults, the player's settings, changes made in the launcher, the
+    // command line.
     PSXTovelV4::UserSettings settings;
-    PSXTovelV4::UserSettings usual; // the title's wishes alone
+    PSXTovelV4::UserSettings usual; // the title's defaults alone
     Owner owner;                    // of the disc that is chosen so far
     Choices choices;
-    std::filesystem::path mods = "mods"; // their folder, from the program's on
+    std::filesystem::path mods = "mods"; // their folder, relative to the program's
     bool has_mods = false;
-    const PsxCodeTables* code = nullptr; // what was translated beforehand; null: all runs interpreted
+    const PsxCodeTables* code = nullptr; // translated ahead of time; null: everything is interpreted
     std::filesystem::path state_folder;  // memory cards and whatever else is kept
     std::filesystem::path disc;          // empty: none
     std::string disc_serial;             // "" when it has none
@@ -44,15 +44,16 @@ struct Start {
     CPUState* cpu = nullptr;
 };
 
-// Each gives GO_ON, or the exit code that the program ends with; it has said why.
+// Each returns GO_ON, or the exit code to end the program with, after saying why.
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
 int run_steps(Start& start, std::span<const StartStep> steps); // until one of them ends it
 
-// All of them, the run, and its end; returns the exit code. `last` comes right before the run, for development tools.
+// Runs all steps and the game, shuts down, and returns the exit code. `last` is an extra step right before the run, for
+// development tools.
 int run_program(int argc, char** argv, StartStep last = nullptr);
 
-// In their order; use_mods_of_game once more when the disc is chosen.
+// In the order in which they run; use_mods_of_game runs again once the disc is chosen.
 int read_environment_file(Start& start);
 int speak_utf8(Start& start);
 int start_another_region(Start& start);
@@ -72,7 +73,7 @@ int choose_state_folder(Start& start);
 int use_mods_of_game(Start& start);
 int show_launcher(Start& start);
 int choose_disc(Start& start);
-int follow_disc(Start& start); // its drive slept, or it was picked just now: nobody could know so far whose it is
+int follow_disc(Start& start); // takes the settings of the disc's game, which may be known only now
 int apply_choices(Start& start);
 int keep_game_options(Start& start);
 int translate_texts(Start& start);
@@ -104,26 +105,26 @@ int announce_run(Start& start);
 BootProgram program_on(const Start& start, const std::filesystem::path& disc);
 void use_mods_for(const Start& start, const std::filesystem::path& disc);
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
-std::filesystem::path own_card(const Start& start, int slot);  // that one, while the player has chosen none
-bool skips_launcher(const Start& start);                       // unless something is amiss
+std::filesystem::path own_card(const Start& start, int slot);  // the default one, used while the player has chosen none
+bool skips_launcher(const Start& start);                       // by the settings; it still opens if the disc is missing
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-std::filesystem::path disc_so_far(const Start& start); // empty unless it is there
-// What follows from the settings for this title, once they were read or changed in the launcher.
+std::filesystem::path disc_so_far(const Start& start); // empty if it can't be reached
+// Call after the settings were read, or changed in the launcher: derives from them what this title needs.
 void take_player_settings(Start& start);
-void prefer_fast_renderer(Start& start);      // by that: without a graphics card OpenGL is the slowest
-bool second_player_joins(const Start& start); // with the second of two gamepads: a game for two, and nobody chose otherwise
+void prefer_fast_renderer(Start& start);      // software if OpenGL has no graphics card; called by the above
+bool second_player_joins(const Start& start); // in games for two, with the second gamepad, unless a setting says otherwise
 
 // --- What the player chose for one game (game_settings.cpp) ---
 PSXTovelV4::SettingsFiles settings_files(const Start& start); // the owner's
 PSXTovelV4::UserSettings read_settings_file(const std::filesystem::path& file,
-                                            const PSXTovelV4::UserSettings& usual); // tells faults
-// It is the turn of this disc's game: its settings take the place of the last one's.
+                                            const PSXTovelV4::UserSettings& usual); // reports errors
+// Replaces the last game's settings with those of the game on this disc.
 void take_game_settings(Start& start, const std::filesystem::path& disc);
-// Where the title's own disc isn't where its description says, the one that was chosen instead.
+// If the disc that the title's description names is missing, takes the one that the player chose instead.
 void find_remembered_disc(Start& start);
 std::string keep_disc_choice(const Start& start, const std::filesystem::path& disc); // returns why it can't be saved; "": it is
 
-// The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.
+// The shortcut that this title puts on a single gamepad button: its number, or -1, and its chord, or 0.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
 int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

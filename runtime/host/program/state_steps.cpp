@@ -1,4 +1,4 @@
-// Savestates: where they lie, for whom they are, and the one that the run begins with.
+// Savestates: where they are stored, which game they belong to, and the one that the run starts from.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -22,7 +22,7 @@ struct GameDisc {
     BootProgram program;
 };
 
-// A game's states are the same whichever of its discs the run begins with: the one inserted last is remembered.
+// A game's states are found by its first disc, because the run may start with any: the one inserted last is remembered.
 static GameDisc disc_for_states(const Start& start) {
     if (cdrom_disc_selected() > 1) {
         const fs::path first = cdrom_disc_roster_path(1);
@@ -32,7 +32,7 @@ static GameDisc disc_for_states(const Start& start) {
     return {start.disc, boot_program()};
 }
 
-// A guest may remember where files lie on its disc, and would run whatever another version has there.
+// Tells versions of a game apart: a state may remember where files are on the disc, and another version has other data there.
 static u64 version_for_states(const GameDisc& disc) {
     const std::string program = boot_program_fingerprint(disc.program);
     const std::string version = sha256_text(program + PSXTovelV4::disc_files_fingerprint(disc.image));

@@ -2,7 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 #include "runtime/host/run_exit.h"
 
-// Start-up, in the order that counts.
+// The order matters.
 static constexpr StartStep STEPS[] = {
     read_environment_file,
     speak_utf8,

@@ -1,4 +1,4 @@
-// The title's description, game.toml: found, read, and handed to everyone whom it concerns.
+// Finds and reads the title's description, game.toml, and passes it to the modules that use it.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -42,7 +42,7 @@ using PSXTovelV4::UserSettings;
 
 // --- Finding it ---
 
-// Who reads it hears that its drive is silent.
+// True also if its drive doesn't answer: reading the file then reports that.
 static bool may_be_there(const fs::path& file) { return !file.empty() && (!drive_answers(file) || file_exists(file)); }
 
 static fs::path find_title_file(const Start& start) {
@@ -99,7 +99,7 @@ static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
               r.direct_shortcut_button.c_str());
 }
 
-// What the player may want otherwise.
+// The title's defaults, which the player's settings override.
 static void wish_settings(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
     each_shared_setting([&](const auto& row) {
@@ -131,7 +131,7 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
 }
 
 int read_title(Start& start) {
-    for (const int i : {0, 1}) { // as is usual for a game that nobody has described
+    for (const int i : {0, 1}) { // defaults for a game without a description
         const InputPlayer& usual = start.choices.session.input.players[i];
         start.settings.device[i].value = usual.device;
         start.settings.pad_mode[i].value = usual.mode;
@@ -167,7 +167,7 @@ int read_title(Start& start) {
 
 // --- The machine's part, once it has power and a disc ---
 
-// With one disc there is nothing to choose, and none of these goes into another game's drive.
+// Only for titles with several discs, and only if the mounted disc is one of them.
 static void apply_roster(const GameConfig& title, const fs::path& mounted, int number) {
     const int index = roster_index_for_disc(title, mounted, number);
     if (title.discs.size() < 2 || index < 0) return;

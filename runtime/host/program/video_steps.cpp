@@ -1,4 +1,4 @@
-// How finely and in which look the game is drawn: the title's and the player's wishes, under PSX_ variables.
+// Resolution and look of the picture, as the title and the player want them. PSX_ variables override both.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -70,7 +70,7 @@ static int post_aa_from_environment(int usual) {
 
 static int texture_filter_from_environment(int usual) {
     constexpr int NONE = -1, NO_FILTER = 2, XBR = 3;
-    static const int s_asked = [] { // once: it is wanted again with every change in the menu
+    static const int s_asked = [] { // read once: this is called again for every change in the menu
         const int filter = env_number("PSX_TEXTURE_FILTER", NONE, 0, XBR);
         if (filter != NO_FILTER) return filter;
         log_info("PSX_TEXTURE_FILTER=2 not understood (0, 1, 3)");
@@ -90,7 +90,7 @@ static int generation_method_from_environment(int usual) {
 
 // --- Before there is a window ---
 
-// Who chose OpenGL gets it, and so does who wants what nobody else can do.
+// Keeps OpenGL if it was chosen, or is needed for something that only it can do.
 void prefer_fast_renderer(Start& start) {
     PSXTovelV4::UserSettings& s = start.settings;
     const bool is_chosen = s.renderer.is_chosen || s.render_thread || s.frame_generation || start.args.renderer >= 0;
@@ -164,9 +164,9 @@ int choose_resolution(Start& start) {
     return GO_ON;
 }
 
-// --- With it ---
+// --- With the window open ---
 
-// Vertices where the game's sums put them, not on whole pixels.
+// Puts vertices where the game's calculations place them, instead of on whole pixels.
 static void arm_precise_geometry(const Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PGXPSessionConfig config = {};
@@ -208,7 +208,7 @@ static void apply_effects(const GpuEffects& effects, const RuntimeConfig& r, int
     effects.set_post_aa(post_aa);
 }
 
-// The title's look, with what mods want otherwise; they may change their mind while the game runs.
+// The title's look, with the changes that mods request. Called again when these change while the game runs.
 static const RuntimeConfig* s_title;
 static int s_screen_kind;
 static void apply_host_look() {
@@ -231,7 +231,7 @@ static void apply_host_look() {
         effects->set_movie_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
 
-// Mods may change that too. 0: as it was without them.
+// Called when mods change the resolution while the game runs. 0: the resolution without mods.
 static int apply_resolution(int wanted) {
     if (psx_netplay_active() || !resolution_can_change()) return 0;
     return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, 0);
@@ -253,14 +253,14 @@ static void start_threads(PsxHostVideoSettings& video) {
     const GpuFeatures& renderer = gr_features();
     if (renderer.threads) renderer.threads->set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) start_render_thread();
-    const int method = generation_method_from_environment(int(s_title->frame_generation_method)); // tells of typos in any case
+    const int method = generation_method_from_environment(int(s_title->frame_generation_method)); // reports typos in any case
     if (renderer.frame_generation) renderer.frame_generation->set_method(method);
     if (!video.frame_generation) return;
     if (!renderer.frame_generation) return log_info("Smooth motion (frame generation) needs the render thread; off");
     renderer.frame_generation->set(1);
 }
 
-// Others do nothing with them, and nobody would know why.
+// Warns about settings that this renderer would silently ignore.
 static void tell_of_other_renderers() {
     const u32 have_effects = gr_renderers_with(&GpuFeatures::effects);
     const u32 finish_pictures = ~gr_renderers_with(&GpuFeatures::window);
@@ -296,7 +296,7 @@ int apply_look(Start& start) {
     psx_host_enh_set_live_applier(apply_host_look);
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
-    const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // tells of typos in any case
+    const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // reports typos in any case
     const bool accurate = env_on("PSX_ACCURATE_BLENDING", s_title->accurate_blending);
     const GpuFeatures& renderer = gr_features();
     if (renderer.set_accurate_blending) renderer.set_accurate_blending(accurate);

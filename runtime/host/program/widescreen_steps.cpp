@@ -1,4 +1,4 @@
-// What the title says about its screen, for the widescreen engine and whoever draws wider pictures.
+// Passes what the title says about its screen to the widescreen engine and the renderers.
 #include "runtime/host/program/start_steps.h"
 
 #include "runtime/frame/mod_video.h"
@@ -16,7 +16,7 @@ using Words = std::vector<u32>;
 
 static int count(const auto& list) { return int(list.size()); }
 
-// The description has a row for each site, faces and cones an array for each column.
+// game.toml has a row for each site; faces and cones take an array for each column.
 template <typename Site, typename Value> static Words column(const std::vector<Site>& sites, Value Site::*member) {
     Words words;
     for (const Site& site : sites) words.push_back(u32(site.*member));

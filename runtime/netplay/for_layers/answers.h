@@ -1,6 +1,6 @@
-// Names that belong to playing over the net and that nothing in this program calls. Session layers and what is made around them
-// are written against them, so each is there and answers as without a session. Which arguments it takes is that layer's to say;
-// until then it takes any. A layer that needs another answer gives its name one.
+// Network play functions that nothing in this program calls. Session layers, and the tools around them, are written against
+// these names, so each exists and answers as if there were no session. They accept any arguments, because only the layer
+// defines those. A layer that needs another answer provides its own function.
 #pragma once
 
 #include "runtime/netplay/layer.h"

@@ -1,4 +1,4 @@
-// Where players meet before a session. Without a lobby client nobody is there, and whatever is asked for fails.
+// The lobby, where players meet before a session. Without a lobby client it is empty, and all requests fail.
 #pragma once
 
 #include "platform/environment.h"
@@ -52,7 +52,7 @@ NETPLAY_ZERO(psx_lobby_chat_count)       NETPLAY_ZERO(psx_lobby_chat_get)
 NETPLAY_FAILS(psx_lobby_send_chat)       NETPLAY_FAILS(psx_lobby_report_chat)
 NETPLAY_IDLE(psx_lobby_chat_clear)
 
-// --- Seats, and who only watches ---
+// --- Seats and spectators ---
 inline int psx_lobby_seat_valid(u32 seat) { return seat < 8; }
 inline int psx_lobby_spectator_slot_base() { return 64; }
 NETPLAY_FAILS(psx_lobby_local_wire_slot)      NETPLAY_FAILS(psx_lobby_spectator_slot)
@@ -64,7 +64,7 @@ NETPLAY_IDLE(psx_lobby_set_allow_spectators)  NETPLAY_ZERO(psx_lobby_allow_spect
 NETPLAY_ZERO(psx_lobby_allow_spectators)      NETPLAY_ZERO(psx_lobby_max_spectators)
 NETPLAY_ZERO(psx_lobby_spectator_count)
 
-// --- Matches between strangers ---
+// --- Automatic matches ---
 NETPLAY_ZERO(psx_lobby_automatch_available)      NETPLAY_FAILS(psx_lobby_automatch_request_rulesets)
 NETPLAY_ZERO(psx_lobby_automatch_ruleset_count)  NETPLAY_ZERO(psx_lobby_automatch_ruleset_get)
 NETPLAY_FAILS(psx_lobby_automatch_queue)         NETPLAY_FAILS(psx_lobby_automatch_cancel)
@@ -73,7 +73,7 @@ NETPLAY_ZERO(psx_lobby_automatch_pool)           NETPLAY_NO_TEXT(psx_lobby_autom
 NETPLAY_ZERO(psx_lobby_automatch_found_get)      NETPLAY_ZERO(psx_lobby_automatch_room)
 NETPLAY_FAILS(psx_lobby_automatch_accept)        NETPLAY_IDLE(psx_lobby_automatch_refuse_local)
 
-// --- The way to each other ---
+// --- Connecting the players ---
 NETPLAY_FAILS(psx_lobby_send_signal)         NETPLAY_ZERO(psx_lobby_poll_signal)
 NETPLAY_IDLE(psx_lobby_clear_signals)        NETPLAY_IDLE(psx_lobby_set_ice_signal_accept)
 NETPLAY_ZERO(psx_lobby_ice_available)        NETPLAY_ZERO(psx_lobby_host_ice_status)
@@ -108,7 +108,7 @@ inline int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char
     return 0;
 }
 
-// --- What leaves a text ---
+// --- Functions that write a text ---
 inline int psx_lobby_mod_xfer_failed(char* why, size_t size) {
     netplay_answer(why, size, "");
     return 0;

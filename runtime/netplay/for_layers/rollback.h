@@ -1,4 +1,4 @@
-// Running frames again: the layer's own steps.
+// Rollback: the layer's own steps.
 #pragma once
 
 #include "runtime/netplay/for_layers/answers.h"
@@ -6,7 +6,7 @@
 extern "C" {
 // clang-format off
 
-// --- Its life, and its turn in each frame ---
+// --- Start and end, and the steps in each frame ---
 NETPLAY_IDLE(psx_netplay_rb_bind)          NETPLAY_IDLE(psx_netplay_rb_start)
 NETPLAY_IDLE(psx_netplay_rb_shutdown)      NETPLAY_IDLE(psx_netplay_rb_cold_reset)
 NETPLAY_IDLE(psx_netplay_rb_pump)          NETPLAY_IDLE(psx_netplay_rb_poll)
@@ -33,7 +33,7 @@ NETPLAY_ZERO(psx_netplay_rb_tip_hold_invent_slack)    NETPLAY_ZERO(psx_netplay_r
 NETPLAY_ZERO(psx_netplay_rb_tip_hold_rereplay_from)   NETPLAY_ZERO(psx_netplay_rb_tip_hold_rereplay_pending)
 NETPLAY_IDLE(psx_netplay_rb_tip_hold_block_quiet)     NETPLAY_ZERO(psx_netplay_rb_lockstep_no_invent)
 
-// --- Movies, which nobody runs again ---
+// --- Movies, which don't run again ---
 NETPLAY_ZERO(psx_netplay_rb_fmv_defer_rewind)        NETPLAY_ZERO(psx_netplay_rb_media_kf_probe_match)
 NETPLAY_ZERO(psx_netplay_rb_fmv_settle_active)       NETPLAY_ZERO(psx_netplay_rb_fmv_unlock_grace_active)
 NETPLAY_ZERO(psx_netplay_rb_fmv_episode_unsafe)      NETPLAY_ZERO(psx_netplay_rb_fmv_desync_hold)

@@ -21,7 +21,7 @@ NETPLAY_NO_TEXT(np_sched_admit_stall_tag)
 
 inline int np_sched_real_delay_enabled() { return 1; }
 inline u32 np_sched_wire_for_sim(u32 sim) { return sim; } // the frame's number as sent to the others
-// Their input for this frame is late: whether to wait, and why.
+// The others' input for this frame is late. Returns whether to wait, and why.
 inline int np_sched_on_remote_miss(u32, const char** reason) {
     if (reason) *reason = "stub";
     return 1;

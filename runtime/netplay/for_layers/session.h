@@ -5,7 +5,7 @@
 #include "runtime/netplay/netplay.h"
 
 extern "C" {
-// --- Its life ---
+// --- Setup ---
 inline void psx_netplay_cold_reset() {}
 inline void psx_netplay_bind_cpu(CPUState*) {}
 inline void psx_netplay_bind_guest_saves() {}

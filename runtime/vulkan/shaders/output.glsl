@@ -1,9 +1,9 @@
-// What pixels put out: all ways to blend but taking away share a draw.
+// What pixels output. This way all blending modes except subtraction can share a draw.
 #include "../../render/colors.glsl"
 layout(location = 0, index = 0) out vec4 result;
-layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of what lies there stays
+layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of the background stays
 
-// Only colours that blend lose their finer steps, and need dithering for that.
+// Only blended colors are reduced to 5 bits, and need dithering.
 void put_out(vec3 shade, uint semi, bool dithers, bool masked) {
     vec3 color = shade / 255.0;
     if (push.accurate != 0) {

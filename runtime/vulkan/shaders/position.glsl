@@ -1,4 +1,4 @@
-// VRAM pixels to the target's: `shift` moves into a wide surface, `half_width` is half its columns.
+// Converts VRAM pixels to the target's. `shift` moves them into a wide surface; `half_width` is half its columns.
 layout(push_constant) uniform Push {
     vec2 bias;
     float shift, half_width;

@@ -8,7 +8,7 @@ layout(constant_id = 0) const bool OVERLAY = true; // it has transparency of its
 layout(location = 0) in vec2 uv;
 layout(location = 0) out vec4 result;
 void main() {
-    vec2 inside = 0.5 / vec2(textureSize(picture, 0)); // smoothing mustn't find what lies beside the part
+    vec2 inside = 0.5 / vec2(textureSize(picture, 0)); // smoothing mustn't sample beyond the part
     // What is displayed beyond VRAM's edge comes from its other side.
     vec2 at = fract(clamp(mix(push.part.xy, push.part.zw, uv), push.part.xy + inside, push.part.zw - inside));
     vec4 pixel = textureLod(picture, at, 0);

@@ -2,13 +2,13 @@
 #extension GL_GOOGLE_include_directive : require
 #include "position.glsl"
 #include "output.glsl"
-layout(constant_id = 0) const bool filtered = false; // or squeezed; not a branch: some drivers go through both sides
+layout(constant_id = 0) const bool filtered = false; // or squeezed. Constant: some drivers execute both sides of a branch
 layout(set = 0, binding = 0) uniform usampler2D vram; // raw words
 layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-layout(location = 4) flat in uvec4 kind; // colours (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+layout(location = 4) flat in uvec4 kind; // colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
 layout(location = 5) flat in ivec4 limits;
 layout(location = 6) in vec4 deep_color; // times w
 layout(location = 7) flat in uint window;
@@ -16,8 +16,8 @@ layout(location = 8) flat in uint in_perspective;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y), 0).r; }
 
-// Coordinates may run on beyond 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's
-// other end.
+// Coordinates may go beyond 255: they are clamped to the limits first, and wrap afterwards, so that a filter doesn't sample the
+// page's opposite edge.
 ivec2 kept(ivec2 t) { return clamp(t, limits.xy, limits.zw); }
 ivec2 in_page(ivec2 t) {
     t &= 255;
