@@ -187,10 +187,10 @@ struct ModsFolder {
     ModResolution resolve() const { return manager.resolve("GAME", "exe", "disc", false); }
 };
 
-// The manifest with which docs/mods.md begins.
+// The first manifest in docs/mods.md.
 inline std::string manuals_example() {
     const std::string manual = read_all(std::filesystem::path(__FILE__).parent_path() / "../docs/mods.md");
-    const size_t begin = manual.find("```toml\n") + 8;
+    const size_t begin = manual.find("```toml\nformat_version") + 8;
     return manual.substr(begin, manual.find("```", begin) - begin);
 }
 
