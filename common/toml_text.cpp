@@ -127,11 +127,11 @@ private:
 toml::value parse_toml(const std::string& text, const std::string& name) {
     Preparation preparation(text, name);
     std::istringstream stream(preparation.prepared());
-    return toml::parse(stream, preparation.added_breaks() ? name + ", with long lists on several lines" : name);
+    return toml::parse(stream, preparation.added_breaks() ? name + " (with long lists split into lines)" : name);
 }
 
 void TomlRemarks::doubt(const std::string& key, const std::string& should_be) {
-    m_doubts.insert(key + " isn't what it should be: " + should_be);
+    m_doubts.insert(key + " should be " + should_be);
 }
 
 void TomlRemarks::idle(const std::string& key) { m_doubts.insert(key + " has no effect in this program"); }
@@ -146,7 +146,7 @@ static void add_unknown(const toml::value& value, const std::string& name, const
         if (known.contains(&inner))
             add_unknown(inner, label, known, remarks);
         else
-            remarks.insert(label + " means nothing here; is it misspelt?");
+            remarks.insert("unknown key " + label + "; is it misspelled?");
     }
 }
 

@@ -14,7 +14,7 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
     std::error_code error;
     if (!fs::exists(file, error)) fail("{}", fmt::format(fmt::runtime(missing), file.string()));
     std::string text, fault;
-    if (read_text_file(file, text, MOST_BYTES, &fault) != FileRead::ok) fail("{} can't be read: {}", file.string(), fault);
+    if (read_text_file(file, text, MOST_BYTES, &fault) != FileRead::ok) fail("{}", fault);
     try {
         return parse_toml(text, file.string());
     } catch (const std::exception& syntax) {

@@ -38,7 +38,7 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     config.name = game.get<std::string>("name");
     game.read("id", config.id);
     const bool is_program = config.id.size() == 11 && config.id[4] == '_' && config.id[8] == '.';
-    if (is_program) game.doubt("id", "the disc's serial, such as \"SLES-00001\"; mods know the game by it");
+    if (is_program) game.doubt("id", "the disc's serial, such as \"SLES-00001\"; mods identify the game by it");
     game.read("region", config.region);
     if (game.read("players", config.players) && (config.players < 1 || config.players > 2)) game.doubt("players", "1 or 2");
     std::string program;

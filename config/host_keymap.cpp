@@ -144,7 +144,7 @@ void host_keymap_load(const std::string& path) {
     for (Action& action : s_actions) action.bindings = action.usual_bindings = bindings_of(action.usual);
     std::string text, error;
     if (read_text_file(path, text, 1 << 20, &error) == FileRead::failed)
-        log_warn("the host's keys are the usual ones: %s", error.c_str());
+        log_warn("using the default hotkeys: %s", error.c_str());
     read_bindings(text);
 }
 

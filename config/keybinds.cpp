@@ -212,7 +212,7 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 // Adds names that aren't understood to `remarks`.
 static i32 read_control(const std::string& name, std::vector<std::string>& remarks) {
     const i32 control = psx_keybinds_control_named(name);
-    if (!control && !name.empty() && lowered(name) != "none") remarks.push_back(name + " is no key");
+    if (!control && !name.empty() && lowered(name) != "none") remarks.push_back(name + " isn't a key");
     return control;
 }
 
@@ -230,12 +230,12 @@ static std::vector<std::string> read_bindings(const std::string& text, PlayerKey
     const auto enter_section = [&](const std::string& name) {
         const int number = name.starts_with("player") ? atoi(name.c_str() + strlen("player")) : 0;
         player = is_player(number) ? &players[number - 1] : nullptr;
-        if (!player) remarks.push_back('[' + name + "] means nothing here; is it misspelt?");
+        if (!player) remarks.push_back("unknown section [" + name + "]; is it misspelled?");
     };
     const auto set_value = [&](const std::string& key, const std::string& value) {
         const int row = psx_keybinds_row(key);
         if (player && row >= 0) player->rows[row] = read_binding(value, remarks);
-        if (player && row < 0) remarks.push_back(key + " means nothing here; is it misspelt?");
+        if (player && row < 0) remarks.push_back("unknown button " + key + "; is it misspelled?");
     };
     read_ini(text, IniComments::whole_lines, enter_section, set_value);
     return remarks;
@@ -271,7 +271,7 @@ bool psx_keybinds_save() {
         if (is_kept) log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
     }
     if (is_kept) std::ranges::copy(s_players, s_kept);
-    if (!is_kept) log_warn("keys aren't kept: %s", error.c_str());
+    if (!is_kept) log_warn("key bindings not saved: %s", error.c_str());
     return is_kept;
 }
 
@@ -288,7 +288,7 @@ void psx_keybinds_init(const std::string& folder) {
     std::string text, error;
     switch (read_text_file(s_ini_path, text, LARGEST_FILE, &error)) {
     case FileRead::missing: psx_keybinds_save(); return;
-    case FileRead::failed: return log_warn("keys stay as they are: %s", error.c_str());
+    case FileRead::failed: return log_warn("key bindings not loaded: %s", error.c_str());
     case FileRead::ok: break;
     }
     for (const std::string& remark : read_bindings(text, s_players)) log_warn("%s: %s", s_ini_path.c_str(), remark.c_str());

@@ -56,7 +56,7 @@ static bool read_text(const toml::value& in, std::string& out) {
     out = toml::get<std::string>(in);
     return true;
 }
-static std::string name_text() { return "a text"; }
+static std::string name_text() { return "a string"; }
 constexpr Form<std::string> TEXT = {read_text, quoted, name_text};
 
 constexpr Form<std::filesystem::path> PATH = {[](const toml::value& in, std::filesystem::path& out) {
@@ -139,7 +139,7 @@ constexpr Form<int> FULLSCREEN = {[](const toml::value& in, int& out) {
 
 constexpr Form<int> INTERPOLATION_FPS = {
     [](const toml::value& in, int& out) { return read_range<0, 0x7FFFFFFF>(in, out) && (out == 0 || out >= 90); },
-    write_integer, [] { return std::string("0, or a number from 90"); }};
+    write_integer, [] { return std::string("0, or a number of at least 90"); }};
 
 constexpr Form<int> RESOLUTION = {[](const toml::value& in, int& out) {
                                       std::string text;
@@ -154,14 +154,14 @@ constexpr Form<int> RESOLUTION = {[](const toml::value& in, int& out) {
                                           if (preset.lines == lines) return quoted(preset.token);
                                       return quoted(std::to_string(lines));
                                   },
-                                  [] { return std::string(R"("native", "1080p" and the like, or a number of lines)"); }};
+                                  [] { return std::string(R"(a preset such as "native" or "1080p", or a number of lines)"); }};
 
 constexpr Form<int> DISC_NUMBER = {[](const toml::value& in, int& out) {
                                        if (!in.is_integer()) return false;
                                        out = int(std::clamp<i64>(in.as_integer(), 1, 0x7FFFFFFF));
                                        return true;
                                    },
-                                   write_integer, [] { return std::string("a number from 1"); },
+                                   write_integer, [] { return std::string("a number of at least 1"); },
                                    [](const toml::value& in) { return in.as_integer() >= 1; }};
 
 constexpr Form<AspectRatio> ASPECT = {
@@ -170,7 +170,7 @@ constexpr Form<AspectRatio> ASPECT = {
         return read_text(in, text) && parse_aspect_ratio(text, &out.width, &out.height);
     },
     [](const AspectRatio& ratio) { return quoted(fmt::format("{}:{}", ratio.width, ratio.height)); },
-    [] { return std::string(R"(a text from "4:3" to "32:9")"); }};
+    [] { return std::string(R"(an aspect ratio from "4:3" to "32:9")"); }};
 
 static double one_decimal(double value) { return std::floor(value * 10 + 0.5) / 10; }
 constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {

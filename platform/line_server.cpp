@@ -247,7 +247,7 @@ LineServer* line_server_start(const LineServerOptions& options, std::string* err
         return nullptr;
     }
     if (!start_thread(s->thread, [s] { serve(*s); })) {
-        *error = "there is no thread for it";
+        *error = "can't start a thread for it";
         close_all(s);
         return nullptr;
     }

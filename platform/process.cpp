@@ -111,7 +111,7 @@ std::string process_restart(const std::vector<std::string>& without, const std::
     std::vector<char*> arguments;
     for (size_t at = 0; at < line.size(); at += strlen(&line[at]) + 1)
         if (std::find(without.begin(), without.end(), &line[at]) == without.end()) arguments.push_back(&line[at]);
-    if (arguments.empty()) return "its command line can't be read";
+    if (arguments.empty()) return "can't read the program's command line";
     if (!with.empty()) arguments.push_back(const_cast<char*>(with.c_str()));
     arguments.push_back(nullptr);
     return become(program_path(), arguments.data());
@@ -122,7 +122,7 @@ std::string process_become(const std::vector<std::string>& arguments, const std:
     for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
     pointers.push_back(nullptr);
     const std::string program = find_program(arguments[0]);
-    if (program.empty()) return "there is no " + arguments[0];
+    if (program.empty()) return arguments[0] + " not found";
     if (!folder.empty() && chdir(folder.c_str()) != 0) return strerror(errno);
     return become(program, pointers.data());
 }

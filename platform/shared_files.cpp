@@ -127,13 +127,13 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
     if (descriptor < 0) descriptor = open(file.path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (descriptor >= 0 && !lock(file, descriptor)) {
         close(descriptor);
-        if (error) *error = "another program holds " + file.path;
+        if (error) *error = "another program has locked " + file.path;
         return SharedWrite::failed;
     }
     // The folder may be another one by now: an unmounted drive leaves an empty folder behind, and a renamed folder may have
     // been replaced by a new one. Nobody would look for the file there.
     if (descriptor < 0 && file.size >= 0 && folder_around(file.path) != file.folder) {
-        if (error) *error = "the folder of " + file.path + " is gone";
+        if (error) *error = "the folder of " + file.path + " no longer exists";
         return SharedWrite::failed;
     }
     const SharedWrite result = write_locked(file, descriptor, content, error);

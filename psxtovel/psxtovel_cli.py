@@ -1,10 +1,10 @@
 #!/usr/bin/env python3
-"""Makes the program from a player's own disc: translates the game's code, and builds with it.
+"""Builds the program for a player's own disc: translates the game's code, and compiles it in.
 
     psxtovel_cli.py generate --disc IMAGE          writes generated/ and psxtovel/generated/
     psxtovel_cli.py rebuild [--force-pgo --disc IMAGE]
-    psxtovel_cli.py install                        hands the program to the player, and prints where it is
-    psxtovel_cli.py ensure-toolchain               whether this machine can build
+    psxtovel_cli.py install                        installs the program in the player's folder, and prints its path
+    psxtovel_cli.py ensure-toolchain               checks that this machine can build
 
 Run it from anywhere. With --json-progress each line of output is a JSON object with an "event": phase, log, error or result.
 """
@@ -209,9 +209,9 @@ def choose_build():
     programs = [build / "bin" / ARGUMENTS.target for build in (ARGUMENTS.build_dir, ARGUMENTS.project_root / "build")]
     built = [program for program in programs if program.exists()]
     if not built:
-        raise Failure("nothing was built yet")
+        raise Failure("the program hasn't been built yet")
     if len(built) == 2 and any(source.stat().st_mtime > built[0].stat().st_mtime for source in project_sources()):
-        print("The sources have changed since the program was made from your disc: generate and rebuild it again", file=sys.stderr)
+        print("The sources have changed since the program was built from your disc: generate and rebuild it again", file=sys.stderr)
         del built[0]
     return built[0].parent.parent
 
@@ -274,19 +274,19 @@ def read_arguments():
     parser.add_argument("command", choices=COMMANDS)
     parser.add_argument("--project-root", type=Path, default=HERE.parent)
     parser.add_argument("--config", type=Path, help="the title's game.toml")
-    parser.add_argument("--build-dir", type=Path, help="build-release in the project's folder by default")
+    parser.add_argument("--build-dir", type=Path, help="default: build-release in the project's folder")
     parser.add_argument("--disc", type=Path)
-    parser.add_argument("--bios", type=Path, help="the image that the program will use")
-    parser.add_argument("--gen-marker", help="the name that the game's tables get")
+    parser.add_argument("--bios", type=Path, help="the BIOS image that the program will use")
+    parser.add_argument("--gen-marker", help="file name of the generated dispatch table: NAME_dispatch.c")
     parser.add_argument("--target", default="psxtovel")
     parser.add_argument("--old-program", type=Path, metavar="FOLDER",
-                        help="where the program lies that asks: there the new one is installed; else in ./play's folder")
-    parser.add_argument("--force-pgo", action="store_true", help="let the compiler learn from a run of the game first")
+                        help="the running program's folder, where the new one is installed; default: ./play's folder")
+    parser.add_argument("--force-pgo", action="store_true", help="profile a run of the game first, and optimize for it")
     parser.add_argument("--no-pgo", dest="force_pgo", action="store_false")
     parser.add_argument("--json-progress", action="store_true")
     arguments = parser.parse_args()
     if not arguments.disc and (arguments.command == "generate" or arguments.force_pgo):
-        parser.error("--disc is needed")
+        parser.error("--disc is required")
     translated = arguments.project_root / "generated" / TITLE_FILE
     if not arguments.config and arguments.command == "rebuild" and translated.exists():
         arguments.config = Path(translated.read_text().rstrip("\n"))

@@ -221,15 +221,14 @@ direct_shortcut_button = 'back'
     EXPECT_EQ(r.aspect_ratio_w, 16);
     EXPECT_EQ(r.p1_mode * 10 + r.p2_mode, 21);
     EXPECT_FALSE(r.has_p1_device);
-    EXPECT_EQ(c.remarks,
-              (std::vector<std::string>{
-                  "controller.p2_device isn't what it should be: \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
-                  "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
-                  "localization.languages.label means nothing here; is it misspelt?", // of an entry without a code
-                  "runtime.debug_port has no effect in this program",
-                  "runtime.disc_speed isn't what it should be: \"1x\", \"2x\", \"4x\" or \"instant\"",
-                  "video.scanline_strength isn't what it should be: a number from 0 to 1",
-                  "video.texture_filtring means nothing here; is it misspelt?"}));
+    EXPECT_EQ(c.remarks, (std::vector<std::string>{
+                             "controller.p2_device should be \"keyboard\", \"auto\", \"none\" or a gamepad's GUID",
+                             "data_shards has no effect in this program", "kadenzo_timing has no effect in this program",
+                             "runtime.debug_port has no effect in this program",
+                             "runtime.disc_speed should be \"1x\", \"2x\", \"4x\" or \"instant\"",
+                             "unknown key localization.languages.label; is it misspelled?", // of an entry without a code
+                             "unknown key video.texture_filtring; is it misspelled?",
+                             "video.scanline_strength should be a number from 0 to 1"}));
 }
 
 // --- Faults ---

@@ -50,8 +50,7 @@ TEST(ProgramConfig, ThePlayersWishesComeFirst) {
     expect_lines(result, {"settings.toml [video] fov_scale 9 ignored (must be > 0 and <= 8)",
                           "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
                           "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; ",
-                          "PSX_VSINC means nothing here; is it misspelt?",
-                          ".psxtovel.env: line 3 isn't what it should be: NAME=value"});
+                          "unknown variable PSX_VSINC; is it misspelled?", ".psxtovel.env: line 3 should be NAME=value"});
     EXPECT_EQ(result.output.find("PSX_VSYNC means nothing"), std::string::npos);
     EXPECT_TRUE(program.has("mine/card1.mcd"));
     EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));
@@ -117,7 +116,8 @@ TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
     const ProcessResult result = program.InstalledProgram::run(
         {"--no-launcher"}, {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}); // the dummy driver has no OpenGL
     EXPECT_EQ(result.exit_code, 0);
-    expect_lines(result, {"renderer backend requested: opengl\n", "no window for this renderer; falling back to software\n"});
+    expect_lines(result,
+                 {"renderer backend requested: opengl\n", "can't open a window for this renderer; falling back to software\n"});
 }
 
 TEST(ProgramConfig, PluginsThatNoPackageNamesAreTold) {

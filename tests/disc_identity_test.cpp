@@ -154,8 +154,7 @@ TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
     EXPECT_EQ(identify_disc(folder.path / "a.cue").cut, "");
     fs::copy(folder.path / "a.bin", folder.path / "without sheet.bin");
     EXPECT_EQ(identify_disc(folder.path / "a.bin").missing, "");
-    EXPECT_EQ(identify_disc(folder.path / "without sheet.bin").missing,
-              "This disc has music, but there is no .cue that tells where it is.");
+    EXPECT_EQ(identify_disc(folder.path / "without sheet.bin").missing, "This disc has music, but its .cue file is missing.");
 
     Disc data = small_disc();
     data.tracks.resize(1);
@@ -177,7 +176,7 @@ TEST(DiscIdentity, WhatIsNoDisc) {
     EXPECT_EQ(junk.region, "PAL");
     EXPECT_EQ(junk.message, "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
     EXPECT_EQ(identify_disc(folder.write("a.zip", "PK\3\4....")).message.substr(0, 23), "This is a ZIP archive. ");
-    EXPECT_EQ(identify_disc(folder.write("a.m3u", "disc 1.cue\n")).message.substr(0, 24), "This is a list of discs.");
+    EXPECT_EQ(identify_disc(folder.write("a.m3u", "disc 1.cue\n")).message.substr(0, 28), "This is a playlist of discs.");
     EXPECT_EQ(identify_disc(folder.path / "gone.bin").message, "Could not open the disc image or its CUE-referenced BIN file.");
     EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38), "The cue sheet \"gone.cue\" could not be ");
     const DiscIdentity lost = identify_disc(folder.write("lost.cue", "FILE \"gone.bin\" BINARY\n"));
@@ -186,8 +185,8 @@ TEST(DiscIdentity, WhatIsNoDisc) {
     std::string child = read_all(folder.path / "a.chd");
     child[104] = 1; // its parent's checksum
     EXPECT_EQ(identify_disc(folder.write("child.chd", child)).message,
-              "Could not open or decode the CHD disc image. Part of it lies in another image, its parent: convert it to one "
-              "without.");
+              "Could not open or decode the CHD disc image. It depends on a parent image. Convert it to a CHD without a "
+              "parent.");
     EXPECT_FALSE(identify_disc(folder.path).opened);
     EXPECT_FALSE(identify_disc("").opened);
 }

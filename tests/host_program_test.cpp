@@ -311,8 +311,8 @@ TEST(Program, WithoutAUsableDiscSaysSo) {
     fs::resize_file(half, read_all(half).find("PS-X EXE")); // the copy ended there
     const ProcessResult incomplete = player.run({"--disc", "half.iso"});
     EXPECT_EQ(incomplete.exit_code, 1);
-    for (const char* told : {"The program that this disc starts can't be read.",
-                             "The Game Has Stopped: The game can't go on: parts of its disc image can't be read."})
+    for (const char* told : {"The disc's program can't be read.",
+                             "The Game Has Stopped: The game can't continue, because parts of its disc image can't be read."})
         EXPECT_NE(incomplete.output.find(told), std::string::npos) << incomplete.output;
     const ProcessResult result = player.run({"--disc", "missing.cue"});
     EXPECT_EQ(result.exit_code, 1);

@@ -156,11 +156,12 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
         {"game.iso", "SLUS-12345", false, DISC_VERDICT_VERIFIED, ""},
         {"game.iso", "", false, DISC_VERDICT_VERIFIED, ""},
         {"game.iso", "SLUS-12345", true, DISC_VERDICT_WARNINGS,
-         "This is Our Game, but not the edition that it was made for. It may not work."},
+         "This is Our Game, but not the expected edition. It may not work."},
         {"game.iso", "SLES-54321", false, DISC_VERDICT_REJECTED,
-         "This is another game's disc (SLUS-12345). Our Game needs SLES-54321. To play it, start psxtovel --disc FILE."},
+         "This disc belongs to another game (SLUS-12345). Our Game needs SLES-54321. To play this disc, run psxtovel --disc "
+         "FILE."},
         {"cut.iso", "SLUS-12345", false, DISC_VERDICT_INCOMPLETE,
-         "The disc image is incomplete: 30% of it is missing. The game stops where it needs that: copy the image again."},
+         "The disc image is incomplete: 30% of it is missing. The game will stop when it gets there. Copy the image again."},
         {"silent.cue", "SLUS-12345", false, DISC_VERDICT_INCOMPLETE,
          "The cue sheet \"silent.cue\" references files that are not next to it: \"music.bin\" (empty). CD audio tracks will "
          "not be available."},

@@ -365,9 +365,9 @@ TEST_F(Launcher, PutsNoCardIntoBothSlots) {
     std::ofstream(card, std::ios::in | std::ios::out) << "saves";
     std::filesystem::create_symlink(card, link);
     launcher_model_set_memcard_path(&model, 1, link.c_str());
-    EXPECT_EQ(model.cards[1].error, "That memory card is in slot 1 already.");
+    EXPECT_EQ(model.cards[1].error, "That memory card is already in slot 1.");
     launcher_model_new_memcard(&model, 1, card.c_str());
-    EXPECT_EQ(model.cards[1].error, "That memory card is in slot 1 already.");
+    EXPECT_EQ(model.cards[1].error, "That memory card is already in slot 1.");
     EXPECT_NE(model.settings.memcard_path[1], link);
     EXPECT_NE(model.settings.memcard_path[1], card);
     char start[6] = "";

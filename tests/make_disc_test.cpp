@@ -59,7 +59,7 @@ TEST(MakeDisc, AFolderAsItStands) {
     std::filesystem::create_directory(folder.path / "saves");
     Packed packed(folder);
     ASSERT_EQ(packed.warnings.size(), 1u);
-    EXPECT_NE(packed.warnings[0].find("names no program"), std::string::npos);
+    EXPECT_NE(packed.warnings[0].find("isn't bootable"), std::string::npos);
     EXPECT_EQ(packed.find("MAIN.EXE").size, 7u);
     EXPECT_EQ(packed.find("DATA/LEVEL_1.BIN").size, 5u);
     EXPECT_TRUE(packed.find("SAVES").directory);
@@ -157,15 +157,15 @@ TEST(MakeDisc, MistakesAreExplained) {
     } cases[] = {
         {"\nfile gone.bin", "there is no file GONE.BIN"},
         {"boot gone.exe", "there is no file GONE.EXE"},
-        {"music a.wav", "disc.layout:1: \"music\" is nothing that a disc has"},
-        {"audio", "disc.layout:1: \"audio\" needs more words"},
-        {"audio a.bin b.bin", "disc.layout:1: \"b.bin\" is too much"},
+        {"music a.wav", "disc.layout:1: unknown keyword \"music\""},
+        {"audio", "disc.layout:1: \"audio\" needs more arguments"},
+        {"audio a.bin b.bin", "disc.layout:1: unexpected \"b.bin\""},
         {"file a.bin sektor=3", "disc.layout:1: \"file\" has no setting sektor"},
-        {"file a.bin sector=x", "disc.layout:1: sector=x makes no sense"},
-        {"boot a.bin tcb=4x", "disc.layout:1: tcb=4x makes no sense"},
+        {"file a.bin sector=x", "disc.layout:1: sector=x is invalid"},
+        {"boot a.bin tcb=4x", "disc.layout:1: tcb=4x is invalid"},
         {"file a.bin sector=18", "there is no room for A.BIN at its sector"},
         {"boot a.bin\nboot a.bin", "two files would be called SYSTEM.CNF on the disc"},
-        {"stream s.xa tone.wav rate=20000", "disc.layout:1: the rate is 37800 or 18900"},
+        {"stream s.xa tone.wav rate=20000", "disc.layout:1: rate must be 37800 or 18900"},
     };
     for (const auto& c : cases) {
         const TempFolder folder;

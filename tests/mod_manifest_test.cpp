@@ -43,14 +43,14 @@ TEST_F(ManifestTest, EverythingIsRead) {
     EXPECT_EQ(package.patches[2].order, 2);
     EXPECT_EQ(package.overlays[0].file, folder.path / "data/over.bin");
     EXPECT_EQ(package.overlays[0].size, OVERLAY_BYTES.size());
-    EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled isn't what it should be: true or false"});
+    EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled should be true or false"});
 }
 
 TEST_F(ManifestTest, WhatNobodyUnderstandsIsTold) {
     ASSERT_TRUE(read("desription = 'd'\n" + manuals_example() + "default_enable = true\n[[plugins]]\nid = 'x'\n")) << error;
-    EXPECT_EQ(package.remarks, (std::vector<std::string>{"desription means nothing here; is it misspelt?",
-                                                         "plugin.default_enable means nothing here; is it misspelt?",
-                                                         "plugins means nothing here; is it misspelt?"}));
+    EXPECT_EQ(package.remarks, (std::vector<std::string>{"unknown key desription; is it misspelled?",
+                                                         "unknown key plugin.default_enable; is it misspelled?",
+                                                         "unknown key plugins; is it misspelled?"}));
 }
 
 TEST_F(ManifestTest, TheManualsExampleIsOne) {

@@ -197,7 +197,7 @@ TEST_F(ModProviderTest, AWidePictureIsForGamesThatSayHow) {
         title.id = says_how ? "WIDE" : "PLAIN";
         title.ws_gte_game_mode = says_how;
         ASSERT_TRUE(mod_runtime_set_game(title, "", &error)) << error;
-        EXPECT_STREQ(feature_at(0).diagnostic, says_how ? "" : "Not described for this game");
+        EXPECT_STREQ(feature_at(0).diagnostic, says_how ? "" : "Not set up for this game");
     }
 }
 
@@ -249,7 +249,7 @@ TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
     for (const std::string text : {"enabled=1", "format_version = 3"}) {
         folder.write("mods/state.toml", text);
         EXPECT_FALSE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error));
-        EXPECT_NE(error.find("The file was kept as:\n" + (folder.path / "mods/state.toml.bad").string()), std::string::npos)
+        EXPECT_NE(error.find("The old file was kept as:\n" + (folder.path / "mods/state.toml.bad").string()), std::string::npos)
             << error;
         EXPECT_EQ(table.feature_count(nullptr), 1);
         EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();

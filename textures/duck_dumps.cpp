@@ -76,8 +76,8 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
     const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
     if (r.outgrown) // somebody may have painted the other file already
-        log_plain_error("psxtovel: texture pack: the game draws more of a texture now: %s.png has it all, and what was written "
-                        "before stays",
+        log_plain_error("psxtovel: texture pack: the game now uses more of a texture: %s.png has all of it, and the earlier "
+                        "file is kept",
                         stem.c_str());
     if (history_.order.size() == NAMES_KEPT) {
         history_.names.erase(history_.order.front());

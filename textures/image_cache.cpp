@@ -13,7 +13,7 @@ static SharedImage load(const std::string& path, u64 budget) {
     auto image = std::make_shared<TextureImage>();
     std::string error;
     if (texture_image_load(path, budget, image.get(), &error)) return image;
-    log_warn("texture pack: %s isn't shown: %s", path.c_str(), error.c_str());
+    log_warn("texture pack: can't show %s: %s", path.c_str(), error.c_str());
     return nullptr;
 }
 

@@ -32,7 +32,7 @@ void textures_check_dumps(GpuHdTextureSession& s) {
     if (error.empty()) return;
     s.dump_error = error;
     s_tells_dump_failure = true;
-    log_plain_error("psxtovel: texture pack: no more textures are written out: %s", error.c_str());
+    log_plain_error("psxtovel: texture pack: dumping stopped: %s", error.c_str());
 }
 
 static void finish_dumps(GpuHdTextureSession& s) {

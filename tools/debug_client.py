@@ -1,18 +1,19 @@
 #!/usr/bin/env python3
-"""Asks a running guest: debug_client.py [--port N] COMMAND [FIELD=VALUE ...]
+"""Inspects and controls a running guest: debug_client.py [--port N] COMMAND [FIELD=VALUE ...]
 
     debug_client.py get_registers
     debug_client.py read_ram addr=0x80010000 len=64
     debug_client.py vram picture.png
-    debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who stores there? wtrace_dump tells
-    debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? dirty_insn_log tells
+    debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who writes there? See wtrace_dump
+    debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? See dirty_insn_log
     debug_client.py --list [WORD]                              all commands with their fields, or those with that word
 
-In answers "func" is the translated function that runs; while the guest is interpreted, the place where that began.
-Most recorders begin with the first question about them, whose answer is empty: let the guest go on, and ask again.
-The guest must run with `run_exe --debug-port N`, or the whole program as `psxtovel_debug --debug-port N`; with
-PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
-Prints the answer as JSON. As a module: Client(port).
+Start the guest with `run_exe --debug-port N`, or the whole program with `psxtovel_debug --debug-port N`. With
+PSX_DEBUG_PAUSED=1, it waits at the start for `host_pause on=0`.
+Answers are printed as JSON. In them, "func" is the running translated function or, while the guest is interpreted, the
+address where the interpreter took over. Most recorders start with the first query about them, whose answer is empty:
+let the guest run, and ask again.
+To use this as a module: Client(port).
 """
 import json
 import pathlib
@@ -181,7 +182,7 @@ def main(arguments):
         print(json.dumps(client.ask(command, **values)))
         return 0
     except ConnectionRefusedError:
-        print(f"debug_client: nobody listens on port {client.port}; psxtovel_debug does from PLAY on", file=sys.stderr)
+        print(f"debug_client: nothing is listening on port {client.port}; psxtovel_debug starts after PLAY", file=sys.stderr)
         return 1
     except (Refused, OSError) as error:
         print(f"debug_client: {error}", file=sys.stderr)

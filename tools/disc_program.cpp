@@ -25,16 +25,16 @@ template <typename... Parts> [[noreturn]] static void fail(fmt::format_string<Pa
 static void check_title(const GameConfig& title, const fs::path& image, const std::string& program) {
     const std::string expected = title.exe_path.filename();
     if (!same_in_any_case(program, expected))
-        fail("the disc boots {}, and {} says exe = \"{}\"", program, title.config_path.string(), expected);
+        fail("the disc boots {}, but {} says exe = \"{}\"", program, title.config_path.string(), expected);
     const DiscIdentity disc = identify_for_title(title, image);
-    if (!disc.serial_match) fail("the disc is {}, and {} is for {}", disc.serial, title.config_path.string(), id_of(title));
+    if (!disc.serial_match) fail("the disc is {}, but {} is for {}", disc.serial, title.config_path.string(), id_of(title));
 }
 
 static std::string copy_program(const fs::path& image, const fs::path& folder, const GameConfig& title) {
     if (const DiscIdentity disc = identify_disc(image); !disc.opened) fail("{}: {}", image.string(), disc.message);
     const BootProgram program = find_boot_program(image);
     PS1::ISOReader disc;
-    if (program.file.empty() || !disc.Open(image)) fail("{}: no disc that boots a program", image.string());
+    if (program.file.empty() || !disc.Open(image)) fail("{}: this disc doesn't boot a program", image.string());
     const std::string name = program.file.substr(program.file.find_last_of("/\\") + 1);
     check_title(title, image, name);
     std::vector<u8> bytes(disc.GetFileSize(program.file));

@@ -37,7 +37,7 @@ void play(const std::string& text) {
             }
             char* end;
             const unsigned long word = std::strtoul(token.c_str(), &end, 16);
-            if (*end || word > 0xFFFFFFFF) refuse("line " + std::to_string(number) + ": no word: " + token);
+            if (*end || word > 0xFFFFFFFF) refuse("line " + std::to_string(number) + ": not a word: " + token);
             port(u32(word));
         }
     }

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""prepare_disc.py DUMP --out-dir FOLDER: writes a cue sheet and an image, named after the dump, from a raw dump whose
-sectors have their 96 subchannel bytes behind them, and prints where the sheet is. A dump's cue sheet brings its tracks along.
-The launcher calls it."""
+"""prepare_disc.py DUMP --out-dir FOLDER: converts a raw dump whose sectors include 96 subchannel bytes into an image with
+a cue sheet, both named after the dump, and prints the sheet's path. DUMP can also be the dump's cue sheet, with all its tracks.
+The launcher runs this."""
 import argparse
 import filecmp
 import itertools
@@ -19,11 +19,11 @@ FILE_LINE = re.compile(r'\s*FILE\s+(?:"(.*)"|(\S+))\s+BINARY\s*$', re.IGNORECASE
 def convert(dump, image, begins_with_data):
     size = os.path.getsize(dump)
     if size == 0 or size % (SECTOR + SUBCHANNEL):
-        sys.exit(f"{dump}: no whole sectors of {SECTOR + SUBCHANNEL} bytes")
+        sys.exit(f"{dump}: the size must be a multiple of {SECTOR + SUBCHANNEL} bytes")
     with open(dump, "rb") as source, open(image, "wb") as out:
         while sectors := source.read(AT_ONCE * (SECTOR + SUBCHANNEL)):
             if out.tell() == 0 and begins_with_data and not sectors.startswith(SYNC):
-                sys.exit(f"{dump}: it doesn't begin with a data sector")
+                sys.exit(f"{dump}: doesn't start with a data sector")
             for at in range(0, len(sectors), SECTOR + SUBCHANNEL):
                 out.write(sectors[at:at + SECTOR])
 
@@ -80,7 +80,7 @@ def main():
             images[number] = os.path.join(new, str(number))
             convert(file_of(options.dump, name, len(named) == 1), images[number], len(images) == 1)
         if not images:
-            sys.exit(f"{options.dump}: it names no dump")
+            sys.exit(f"{options.dump}: no dump named in this cue sheet")
         made = place(new, options.out_dir, title, sheet, images)
     sys.stdout.buffer.write(os.fsencode(made) + b"\n")
 

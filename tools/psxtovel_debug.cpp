@@ -25,9 +25,9 @@ static int open_debug_server(Start& start) {
 
 int main(int argc, char** argv) {
     if (std::find(argv, argv + argc, std::string_view("--help")) != argv + argc)
-        puts("psxtovel_debug --debug-port N [options]: lets tools/debug_client.py look into the game and steer it; 0 is port "
+        puts("psxtovel_debug --debug-port N [options]: lets tools/debug_client.py inspect and control the game; 0 is port "
              "4370.\n"
-             "The rest is as with");
+             "All other options are the same:");
     const int exit_code = run_program(argc, argv, open_debug_server);
     debug_server_shutdown();
     return exit_code;

@@ -16,7 +16,7 @@ static void tell(const char* step, const std::string& what) {
 static bool has_backend(const std::string& library, std::string& error) {
     void* opened = library_open(library, &error);
     const bool has_it = opened && library_symbol(opened, "psx_bios_module_backend");
-    if (opened && !has_it) error = "the compiler made a library without the BIOS";
+    if (opened && !has_it) error = "the compiled library doesn't contain the BIOS";
     library_close(opened);
     return has_it;
 }

@@ -49,10 +49,10 @@ bool read_program(const std::string& path, Image& image, std::string& error) {
     ExeHeader header;
     if (const char* fault = read_exe_header(file, RAM_BYTES_MAX, header)) return fail(error, path, fault);
     u32 entry = header.entry, load = header.load_address, size = header.size;
-    if (size > file.size() - EXE_HEADER_BYTES) return fail(error, path, "the program is cut short");
+    if (size > file.size() - EXE_HEADER_BYTES) return fail(error, path, "the program is truncated");
     image.kind = Image::PROGRAM;
     image.regions = {{load, size & ~3u, EXE_HEADER_BYTES, load < 0xA0000000}};
-    if (!image.region_of(entry)) return fail(error, path, "the entry point lies outside the program");
+    if (!image.region_of(entry)) return fail(error, path, "the entry point is outside the program");
     image.entries.push_back(entry);
     return true;
 }
@@ -64,7 +64,7 @@ bool read_bios(const std::string& path, u32 kernel, Image& image, std::string& e
     image.entries = {0xBFC00000, 0x80030000};
     for (const auto& regions : BIOS_REGIONS)
         if (regions[0].offset == kernel) image.regions.assign(std::begin(regions), std::end(regions));
-    return !image.regions.empty() || fail(error, path, "no BIOS has its kernel there");
+    return !image.regions.empty() || fail(error, path, "no known BIOS has its kernel at this offset");
 }
 
 bool is_overlay_at(u32 load_address, u64 size) {
@@ -74,7 +74,7 @@ bool is_overlay_at(u32 load_address, u64 size) {
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error) {
     if (read_file(path, image.bytes, RAM_BYTES_MAX, &error) != FileRead::ok) return false;
     u32 size = (u32)image.bytes.size() & ~3u;
-    if (!is_overlay_at(load_address, size)) return fail(error, path, "the overlay doesn't fit into memory at its load address");
+    if (!is_overlay_at(load_address, size)) return fail(error, path, "the overlay doesn't fit in memory at its load address");
     image.kind = Image::OVERLAY;
     image.regions = {{load_address, size, 0, true}};
     return true;

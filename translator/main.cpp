@@ -14,17 +14,17 @@ namespace {
 
 const char HELP[] = R"(translate IMAGE --out FOLDER [options]
   IMAGE             a PS-X EXE, a 512 KiB BIOS image or, with --at, an overlay
-  --at ADDRESS      where the overlay runs, in hexadecimal
-  --name NAME       what sources and functions are called; the image's file name by default
+  --at ADDRESS      the overlay's load address, in hexadecimal
+  --name NAME       name for sources and functions; default: the image's file name
   --files N         spread the functions over N files
-  --seeds FILE      more addresses at which functions begin, in hexadecimal, one a line
-  --kernel OFFSET   where a BIOS image keeps its kernel, in hexadecimal: 1E4D4 as ours, or 10000 as those of consoles
+  --seeds FILE      addresses of more functions, in hexadecimal, one per line
+  --kernel OFFSET   where the kernel is in a BIOS image, in hexadecimal: 1E4D4 in ours, 10000 in those of consoles
 
 translate IMAGE --library FILE.so [--kernel OFFSET] [--jobs N]
-  Makes a library of a BIOS image, for the runtime to load.
+  Builds a library from a BIOS image, for the runtime to load.
 
 translate --captures FILE --libraries FOLDER [--compiler NAME] [--jobs N]
-  Makes libraries of the code that the runtime captured while it had to interpret it, with the machine's C compiler.
+  Builds libraries from the code that the runtime captured while it had to interpret it, with this machine's C compiler.
 )";
 
 struct Options {
@@ -83,7 +83,7 @@ Options read_options(int argc, char** argv) {
             options.naming.files = (u32)atoi(value().c_str());
             if (options.naming.files < 1 || options.naming.files > 100) refuse("--files takes 1 to 100");
         } else if (arg[0] == '-' || !options.image.empty()) {
-            refuse("what is " + arg + "? See --help");
+            refuse("unknown argument " + arg + "; see --help");
         } else {
             options.image = arg;
         }
@@ -110,8 +110,8 @@ void check_program() {
     const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
     if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH || env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
         return;
-    refuse(format("stale overlay toolchain: this one has the codegen hash %08X, but the program that runs has %s. Start the "
-                  "program again, or install both anew.",
+    refuse(format("stale overlay toolchain: this one has the codegen hash %08X, but the running program has %s. Restart the "
+                  "program, or reinstall both.",
                   PSX_OVERLAY_CODEGEN_HASH, wanted));
 }
 

@@ -38,7 +38,7 @@ template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit&
         store.is_unwritten = !write_file_atomic(store.path, changed.data(), changed.size(), &error);
         if (!store.is_unwritten) return true;
     }
-    log_warn("gamepads' layouts aren't kept: %s", error.c_str());
+    log_warn("gamepad mappings not saved: %s", error.c_str());
     return false;
 }
 

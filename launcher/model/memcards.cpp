@@ -18,7 +18,7 @@ static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
         is_same |=
             fs::equivalent(path, other, error) || fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error);
     }
-    model->cards[slot].error = is_same ? fmt::format("That memory card is in slot {} already.", 2 - slot) : "";
+    model->cards[slot].error = is_same ? fmt::format("That memory card is already in slot {}.", 2 - slot) : "";
     return is_same;
 }
 
@@ -52,7 +52,7 @@ void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path
     if (!path_fits(path, model->cards[slot].error) || is_in_other_slot(model, slot, path)) return;
     bool is_written = false;
     ask_drive(path, is_written, [file = std::string(path)](bool& done) { done = memcard_format_file(file.c_str()) == 0; });
-    model->cards[slot].error = is_written ? "" : "The new memory card could not be written there.";
+    model->cards[slot].error = is_written ? "" : "The new memory card could not be created there.";
     if (is_written) launcher_model_set_memcard_path(model, slot, path);
 }
 

@@ -91,7 +91,7 @@ static void clear_path(LauncherModel* model, const TovelLauncherCModFeature& fea
 static void open_folder(LauncherModel* model, const TovelLauncherCModResource& resource) {
     std::string url, error;
     if (find_program("xdg-open").empty()) {
-        error = "there is no xdg-open (Debian's package xdg-utils)";
+        error = "xdg-open not found. Install the package xdg-utils.";
     } else if (launcher_directory_url(resource.path, url, error)) {
         if (SDL_OpenURL(url.c_str())) return mod_note_done(model, fmt::format("{} opened.", resource.label));
         error = text_or(SDL_GetError(), "The system folder opener failed.");

@@ -63,8 +63,8 @@ void draw_version_choice(LauncherModel* model, const TovelLauncherCModPackage& p
 // Returns why a version can't be removed; null: it can.
 const char* why_kept(const TovelLauncherCModPackage& package, bool active, bool removable) {
     if (removable) return nullptr;
-    return active && package.any_enabled ? "It is switched on. Switch it off on the page \"Features\" first."
-                                         : "It came with the program, or another mod needs it.";
+    return active && package.any_enabled ? "This mod is enabled. Disable it on the \"Features\" page first."
+                                         : "This mod comes with the program, or another mod needs it.";
 }
 
 // Each version can be removed, whichever is chosen.

@@ -80,7 +80,7 @@ static void install_package(LauncherModel* model, const char* path) {
     const std::map<std::string, int> before = installed_packages(mods);
     if (!mods.install(mods.user_data, path)) {
         mod_note_error(model);
-        if (!is_archive(path)) model->mods.error = fmt::format("This file is no mod package: {}", path);
+        if (!is_archive(path)) model->mods.error = fmt::format("This file isn't a mod package: {}", path);
         return;
     }
     select_new_package(model, before);
@@ -231,7 +231,7 @@ static void draw_load_errors(LauncherModel* model) {
     if (count < 1) return;
     const std::string title = fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
     if (!ImGui::CollapsingHeader(title.c_str())) return;
-    wrapped_text("Install their archives again, remove them, or fix the manifest and restart.", g_th->faint);
+    wrapped_text("Reinstall or remove them, or fix the manifest and restart.", g_th->faint);
     for (int i = 0; i < count; i++) {
         TovelLauncherCModDiagnostic problem = {};
         if (!mods.load_error_get(mods.user_data, i, &problem)) continue;

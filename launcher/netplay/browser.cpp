@@ -47,7 +47,7 @@ static void np_push_blocks(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
     if (!net(&NetLayer::is_connected)) {
         if (pages.server.has_blocks && !net(&NetLayer::connecting))
-            pages.status = "The connection to the lobby server is lost. Refresh connects again.";
+            pages.status = "Lost the connection to the lobby server. Press Refresh to reconnect.";
         pages.server.has_blocks = false;
         return;
     }

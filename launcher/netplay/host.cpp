@@ -220,7 +220,7 @@ static void draw_spectators(const LauncherModel* model, const Net& net) {
     bool allowed = net(&NetLayer::spectators_allowed_get);
     if (ImGui::Checkbox(tr("Allow Spectators"), &allowed)) net(&NetLayer::spectators_allowed_set, int(allowed));
     ImGui::SameLine(0, 10);
-    muted_text("up to 4, on top of the players");
+    muted_text("up to 4, in addition to the players");
 }
 
 static void draw_endpoint(LauncherModel* model, const LauncherTheme& theme) {

@@ -240,9 +240,9 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
         "input_delay",
         "Off (default): at match start the host sets input delay from the highest peer latency in the lobby.\n\nOn: use the "
         "frame value to the right for every player.",
-        "How many frames late every player's input reaches the game.\n\nWith rollback, by the highest latency:\n  below 50 ms: "
-        "4,  80 ms: 5,  120 ms: 7,\n  160 ms: 8,  200 ms: 9,  above: 10.\n\nWithout rollback the delay covers the way between "
-        "the players and 3 frames more.\n\nToo low stalls when packets arrive late. Too high adds input lag for everyone.",
+        "How many frames every player's input is delayed.\n\nWith rollback, by the highest latency:\n  below 50 ms: "
+        "4,  80 ms: 5,  120 ms: 7,\n  160 ms: 8,  200 ms: 9,  above: 10.\n\nWithout rollback, the delay covers the latency "
+        "between the players plus 3 frames.\n\nToo low stalls when packets arrive late. Too high adds input lag for everyone.",
         MOST_DELAY,
         &NetLayer::input_delay_set};
     static constexpr FrameSetting PREDICTION = {

@@ -117,8 +117,8 @@ void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme,
     ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what, more);
     if (!g_pad_count) return;
     muted_text(!capture.pad      ? "On a gamepad, B (Circle) cancels."
-               : capture.map_all ? "Press nothing for 5 seconds to skip it. Hold the last button for 2 seconds to end."
-                                 : "Press nothing for 5 seconds to leave it as it is.");
+               : capture.map_all ? "Wait 5 seconds to skip this button. Hold the last button for 2 seconds to finish."
+                                 : "Wait 5 seconds to keep the current binding.");
 }
 
 constexpr float PAD_BUTTON = 176;
@@ -284,7 +284,7 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     if (!model->capture.any()) draw_clearing_hint();
     if (ImGui::GetTime() < s_told_until)
         ImGui::TextColored(color(s_is_saved ? theme.accent : theme.warning), "%s",
-                           tr(s_is_saved ? "Input Profile Saved!" : "The input profile can't be saved."));
+                           tr(s_is_saved ? "Input Profile Saved!" : "Input Profile Not Saved!"));
     end_panel();
 }
 

@@ -108,7 +108,7 @@ static void draw_pad_modes(LauncherModel* model, int player) {
         const bool current = begins_plain(model, player) == (mode == PLAYER_DIGITAL);
         if (marked_button(current, tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
         if (mode == PLAYER_DIGITAL && model->settings.pad_type[player] == PLAYER_BY_GAME)
-            tooltip("As on a console: the game switches the sticks on if it knows them.");
+            tooltip("As on a console: games that support the sticks turn them on.");
         if (mode == 1) ImGui::SameLine(0, 4);
     }
 }

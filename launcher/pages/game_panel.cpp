@@ -163,7 +163,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
     }
     if (model->game.missing && !disc.identified) {
         gap(6);
-        const char* why = drive_answers(model->game.path) ? "It isn't there:" : "Its drive doesn't answer:";
+        const char* why = drive_answers(model->game.path) ? "File not found:" : "Drive not responding:";
         return wrapped_text(fmt::format("{}\n{}", tr(why), model->game.path), theme.warning, width);
     }
     const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || disc.fingerprint_ok || tells_tracks;
@@ -225,7 +225,7 @@ static void draw_conversion(LauncherModel* model, float width) {
     if (!model->info.prepare_disc || (model->disc_checked && !model->disc.is_raw_dump)) return;
     if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
         request_dump_picker(model, false, launcher_model_start_convert_dump);
-    tooltip("Makes a disc image out of a raw dump with 2448 bytes per sector. The dump stays as it is.");
+    tooltip("Creates a disc image from a raw dump with 2448 bytes per sector. The dump isn't changed.");
 }
 
 static void draw_missing_bios(const LauncherModel* model, const LauncherTheme& theme) {

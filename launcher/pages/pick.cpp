@@ -199,7 +199,7 @@ static bool goes_to(int place) {
 
 static std::vector<PickerEntry> list_folder() {
     std::vector<PickerEntry> entries;
-    if (!is_folder(g_picker.folder)) return g_picker.error = "This folder can't be reached.", entries;
+    if (!is_folder(g_picker.folder)) return g_picker.error = "This folder can't be opened.", entries;
     std::error_code error;
     const bool files_too = g_picker.request.kind != PickKind::folder;
     fs::directory_iterator folder(g_picker.folder, fs::directory_options::skip_permission_denied, error);
@@ -358,7 +358,7 @@ static void draw_browser(const LauncherTheme& theme) {
     if (focus_leads()) {
         ImGui::SameLine();
         ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (34 - ImGui::GetFrameHeight()) / 2);
-        muted_text("Right leads here from the list.");
+        muted_text("In the list, press Right to get here.");
     }
     if (confirmed) confirm();
     if (cancelled) builtin_picker_finish(nullptr);

@@ -112,7 +112,7 @@ void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
 void ask_about_gamepad(LauncherModel* model, const LauncherTheme& theme) {
     const std::string name = model->settings.pad_name[model->config_player];
     const Paragraph text[] = {
-        {Tone::text, "The name and all buttons of this gamepad are forgotten. Its player gets the keyboard."},
+        {Tone::text, "The name and all bindings of this gamepad will be deleted. Its player will use the keyboard."},
         {Tone::muted, name.c_str()}};
     static constexpr Answer answers[] = {{"Cancel", 120, [](LauncherModel* m) { m->confirm_delete_gamepad = false; }},
                                          {"Delete Gamepad", 150, [](LauncherModel* m) {

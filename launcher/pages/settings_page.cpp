@@ -227,7 +227,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
         ImGui::EndTable();
     }
     draw_clearing_hint();
-    if (g_pad_count && model->info.host_shortcut_count) muted_text("A gamepad's own shortcuts: first page, \"Configure\".");
+    if (g_pad_count && model->info.host_shortcut_count) muted_text("Gamepad shortcuts: see \"Configure\" on the first page.");
     end_panel();
 }
 

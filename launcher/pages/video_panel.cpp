@@ -219,7 +219,7 @@ static void draw_size_rows(const SettingRow& row) {
                   "Internal-resolution SSAA.\nOffline: full software/GL supersampling.\nNetplay (OpenGL): present quality via "
                   "GPU FBO;\nCPU VRAM authority stays at 1x for snaps/digests.");
     if (info.on_television)
-        muted_text("Game mode fills the screen.");
+        muted_text("Game mode is always fullscreen.");
     else
         row.choose("Fullscreen", FULLSCREEN_MODES);
     if (info.display_layouts.count) row.cycle("Screen layout", DISPLAY_LAYOUTS);
@@ -275,8 +275,8 @@ void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (info.hdpack_offered) draw_hd_textures(row);
     if (info.mod_provider)
         wrapped_text(launcher_mod_fits_game(info.mod_provider, "widescreen")
-                         ? tr("Resolution, filters and a wide picture are among the mods.")
-                         : tr("Resolution and filters are among the mods."),
+                         ? tr("For resolution, filters and widescreen, see Mods.")
+                         : tr("For resolution and filters, see Mods."),
                      theme->faint);
     end_panel();
 }

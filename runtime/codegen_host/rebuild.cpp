@@ -31,7 +31,7 @@ constexpr char START[] = R"( || give_up "Build failed. Fix the errors above, the
     "Launching now would reopen setup in a loop. Please report" "this to the port maintainer."
 [ -x "$EXE" ] || give_up "Build finished but the game executable is missing:" "$EXE"
 EXE=$("$PYTHON" "$CLI" install --project-root "$ROOT" --build-dir "$BUILD_DIR" --target "$TARGET" --old-program "$OLD_PROGRAM") ||
-    give_up "The new program can't take the old one's place, which stays as it is."
+    give_up "The new program can't be installed. The old one hasn't been changed."
 echo "Starting $DISPLAY_NAME..."
 exec "$EXE" --launcher
 )";
@@ -45,7 +45,7 @@ std::string set_variable(const char* name, const std::string& value) {
 
 std::string script(bool pgo, const char* disc) {
     const CodegenHost& host = g_codegen;
-    std::string text = "#!/bin/sh\n# Written by the game's setup: builds the program anew and starts it.\n";
+    std::string text = "#!/bin/sh\n# Written by the game's setup: rebuilds the program and starts it.\n";
     text += set_variable("PYTHON", host.python) + set_variable("CLI", host.cli) + set_variable("ROOT", host.root);
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
@@ -120,6 +120,6 @@ void psxtovel_codegen_host_relaunch_or_exit(const char* disc) {
     if (g_codegen.chose_bios) codegen_remember_bios();
     log_plain_error("psxtovel-codegen: starting %s", path);
     const std::string error = process_become(command_for(path), g_codegen.root);
-    log_plain_error("psxtovel-codegen: it doesn't start: %s", error.c_str());
+    log_plain_error("psxtovel-codegen: can't start it: %s", error.c_str());
     exit(EXIT_FAILURE);
 }

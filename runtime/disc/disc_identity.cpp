@@ -172,8 +172,8 @@ std::string advice_for_chd(const fs::path& path) {
     chd_file* file = nullptr;
     const chd_error error = chd_open(path.string().c_str(), CHD_OPEN_READ, nullptr, &file);
     if (file) chd_close(file);
-    if (error == CHDERR_UNSUPPORTED_VERSION) return " It has an old format: convert it to CHD version 5.";
-    if (error == CHDERR_REQUIRES_PARENT) return " Part of it lies in another image, its parent: convert it to one without.";
+    if (error == CHDERR_UNSUPPORTED_VERSION) return " It uses an old format. Convert it to CHD version 5.";
+    if (error == CHDERR_REQUIRES_PARENT) return " It depends on a parent image. Convert it to a CHD without a parent.";
     return "";
 }
 
@@ -213,8 +213,8 @@ void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& 
 
 std::string describe_other_file(const fs::path& path, std::span<const u8> start) {
     if (const char* kind = archive_kind(start))
-        return "This is a " + std::string(kind) + " archive. Unpack it, then choose the disc image that was inside.";
-    if (path_has_extension_ci(path, ".m3u")) return "This is a list of discs. Choose one of the images that it names.";
+        return "This is a " + std::string(kind) + " archive. Extract it, then select the disc image that was inside.";
+    if (path_has_extension_ci(path, ".m3u")) return "This is a playlist of discs. Select one of its disc images instead.";
     return "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
 }
 
@@ -369,9 +369,9 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
         else
             identify_file(found, resolution, expected_serial, crc);
         if (found.missing.empty() && lacks_tracks(disc, resolution))
-            found.missing = "This disc has music, but there is no .cue that tells where it is.";
+            found.missing = "This disc has music, but its .cue file is missing.";
         if (found.missing.empty() && lacks_streams(disc))
-            found.missing = "This kind of image has no room for the sound of films. A .cue with its .bin has.";
+            found.missing = "This image format can't hold movie sound. Use a .cue with its .bin instead.";
     };
     if (!ask_drive(resolution.mount_path, identity, look)) {
         identity.message = DRIVE_IS_SILENT;

@@ -18,7 +18,7 @@ struct DiscPathResolution {
     std::string cue_problem;        // why the disc's cue sheet can't be used; empty: it can, or there is none
 };
 
-inline constexpr char DRIVE_IS_SILENT[] = "The drive with this disc image doesn't answer.";
+inline constexpr char DRIVE_IS_SILENT[] = "The drive with this disc image isn't responding.";
 DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);
 
 // Returns the disc number in an image's name, such as "Game (Disc 1).cue"; 0: there is none.

@@ -17,7 +17,7 @@ const char* read_exe_header(std::span<const u8> file, u32 ram_bytes, ExeHeader& 
     if (field(0x30)) header.stack = field(0x30) + field(0x34);
     if (header.size == 0 || (header.load_address & 3) || !fits(header.load_address, header.size, ram_bytes) ||
         (header.bss_size && !fits(header.bss, header.bss_size, ram_bytes)))
-        return "the program doesn't fit into memory";
-    if ((header.entry & 3) || !fits(header.entry, 4, ram_bytes)) return "the program begins outside of memory";
+        return "the program doesn't fit in memory";
+    if ((header.entry & 3) || !fits(header.entry, 4, ram_bytes)) return "the program's entry point is outside of memory";
     return nullptr;
 }

@@ -78,7 +78,7 @@ static void serve_disc_requests() {
 
 static void tell_of_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
-    if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping ended: a file can't be written.", SHOWN_MS);
+    if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping stopped: a file can't be written.", SHOWN_MS);
 }
 
 // Games treat a damaged disc like an empty drive, or hang.
@@ -87,8 +87,8 @@ static void tell_of_damaged_disc() {
     static bool s_told;
     if (session_quit_requested()) return; // that ends the wait for a missing disc, which isn't damaged
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
-    log_warn("the game wants a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
-    host_osd_warn("Part of this disc can't be read:\nits image is incomplete or damaged.", SHOWN_MS);
+    log_warn("the game needs a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
+    host_osd_warn("Part of this disc can't be read.\nIts image is incomplete or damaged.", SHOWN_MS);
 }
 
 // Few games say more than that saving failed.
@@ -98,7 +98,7 @@ static void tell_of_unsaved_cards() {
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const i32 result = memcard_last_flush_result(slot);
         if (std::exchange(s_results[slot], result) == result) continue;
-        const char* warning = slot ? "Memory card 2 can't be written" : "Memory card 1 can't be written";
+        const char* warning = slot ? "Can't save to memory card 2" : "Can't save to memory card 1";
         if (result == CARD_FLUSH_OK) host_osd_take_back(warning);
         if (result == CARD_FLUSH_FAILED || result == CARD_FLUSH_REFUSED) host_osd_warn(warning, SHOWN_MS);
     }

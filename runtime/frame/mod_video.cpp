@@ -182,5 +182,5 @@ void mod_video_start() {
     const GpuEffects* effects = gr_features().effects;
     if (!effects || s_bezel_path.empty()) return;
     if (!drive_answers(s_bezel_path) || !effects->load_bezel(s_bezel_path.c_str()))
-        host_osd_warn("No artwork: its image can't be read. Launcher, Mods", MESSAGE_MS);
+        host_osd_warn("The border artwork can't be read. Change it in the launcher, under Mods.", MESSAGE_MS);
 }

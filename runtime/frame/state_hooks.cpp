@@ -47,7 +47,7 @@ static void psx_frontend_on_rb_snap_loaded() {
 }
 
 static void psx_frontend_on_state_waits(bool still) {
-    constexpr char TEXT[] = "Wait: the memory card is in use";
+    constexpr char TEXT[] = "Waiting for the memory card";
     still ? host_osd_push(TEXT, 3000) : host_osd_take_back(TEXT);
 }
 

@@ -165,7 +165,7 @@ fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0
             if (validate_bios_for_launch(chosen)) return chosen;
             if (!own_allowed) return {};
         } else if (!chosen.empty()) {
-            log_warn("%s isn't there, so it can't be the BIOS", chosen.c_str());
+            log_warn("BIOS not found: %s", chosen.c_str());
         }
     }
     return own_allowed ? use_own_bios(argv0) : pick_bios();

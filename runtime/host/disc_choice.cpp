@@ -142,8 +142,8 @@ bool validate_disc_for_launch(const fs::path& p, const GameConfig& title) {
         launcher_warning("Disc Image Warning",
                          check.message +
                              "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway." +
-                             (is_dump ? "\n\nIt seems to be a raw dump with 2448 bytes per sector, which the launcher can "
-                                        "convert: start with --launcher."
+                             (is_dump ? "\n\nIt looks like a raw dump with 2448 bytes per sector. The launcher can convert "
+                                        "it: start with --launcher."
                                       : ""));
     }
     return check.found;
@@ -182,7 +182,7 @@ fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string&
     const bool is_gone = !disc.empty() && !can_be_reached(disc);
     if (is_gone && cli_disc.empty())
         launcher_warning("Disc Image Not Found",
-                         std::string(g_title_name) + " has a disc that isn't there any more:\n\n" + disc.string());
+                         "The disc of " + std::string(g_title_name) + " can't be found:\n\n" + disc.string());
     else if (!disc.empty() && validate_disc_for_launch(disc, title))
         return disc;
     return cli_disc.empty() ? pick_disc(title) : fs::path();

@@ -28,7 +28,7 @@ static bool look_for_card() {
     const std::string name = driver_name();
     const auto is_named = [&](const char* driver) { return name.find(driver) != name.npos; };
     if (std::none_of(std::begin(ON_THE_PROCESSOR), std::end(ON_THE_PROCESSOR), is_named)) return true;
-    log_info("OpenGL has no graphics card here (%s)", name.c_str());
+    log_info("OpenGL runs without a graphics card (%s)", name.c_str());
     return false;
 }
 

@@ -37,13 +37,13 @@ static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
-    if (!disc.cut.empty()) return disc.cut + " The game stops where it needs that: copy the image again.";
+    if (!disc.cut.empty()) return disc.cut + " The game will stop when it gets there. Copy the image again.";
     if (verdict == DISC_VERDICT_VERIFIED || verdict == DISC_VERDICT_INCOMPLETE)
         return disc.netplay_ok ? disc.missing : disc.netplay_message;
     if (verdict == DISC_VERDICT_WARNINGS)
-        return fmt::format("This is {}, but not the edition that it was made for. It may not work.", g_title_name);
-    if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
-    return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
+        return fmt::format("This is {}, but not the expected edition. It may not work.", g_title_name);
+    if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This isn't a PlayStation disc image." : disc.message;
+    return fmt::format("This disc belongs to another game{}. {} needs {}. To play this disc, run psxtovel --disc FILE.",
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
 }
 
@@ -204,7 +204,7 @@ int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
     if (!has_text(path) || !out) return 0;
     if (!ask_drive(path, card,
                    [file = std::string(path)](MemcardSummary& found) { memcard_summary_path(file.c_str(), &found); }))
-        card.problem = "Its drive doesn't answer";
+        card.problem = "Drive not responding";
     out->formatted = card.valid;
     out->used_blocks = card.used_blocks;
     memcpy(out->block_used, card.block_used, sizeof out->block_used);

@@ -100,7 +100,7 @@ fs::path kept_place(const Owner& owner, const fs::path& folder, const std::strin
     const fs::path place = folder / (owner.name + ending), old = folder / (owner.old_name + ending);
     std::error_code error;
     if (owner.old_name.empty() || !drive_answers(place) || fs::exists(place, error) || !fs::exists(old, error)) return place;
-    log_info("found again: %s -> %s", old.c_str(), place.c_str());
+    log_info("copied from the old name: %s -> %s", old.c_str(), place.c_str());
     copy_whole(old, place);
     return place;
 }

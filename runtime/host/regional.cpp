@@ -153,7 +153,7 @@ int spawn(const Profile& profile, const fs::path& disc) {
     if (find_program(profile.backend).empty()) return EXIT_FAILURE;
     remember(profile, disc);
     setenv(PACKAGE, s_root.c_str(), 1);
-    log_error("%s couldn't be started: %s", profile.backend.c_str(), process_become(arguments, "").c_str());
+    log_error("can't start %s: %s", profile.backend.c_str(), process_become(arguments, "").c_str());
     return EXIT_FAILURE;
 }
 

@@ -51,7 +51,7 @@ static bool is_unseen(const SessionOptions& options) {
 static bool open_window(const WindowOptions& options) {
     if (window_open(options)) return true;
     if (gr_backend() == GR_SOFTWARE) return false;
-    log_error("no window for this renderer; falling back to software");
+    log_error("can't open a window for this renderer; falling back to software");
     gpu_use_renderer(GR_SOFTWARE);
     return window_open(options);
 }
@@ -65,7 +65,7 @@ static bool open_screen(const SessionOptions& options) {
     s_failed_renderer = gr_backend() == wanted ? int(GR_SOFTWARE) : wanted;
     if (s_failed_renderer) {
         const std::string name = s_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
-        host_osd_warn((name + " doesn't work here.\nThe game runs with Software.").c_str(), 6000);
+        host_osd_warn((name + " isn't available.\nUsing the Software renderer instead.").c_str(), 6000);
     }
     // After present_start(), for which SDL may recreate the window.
     const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;

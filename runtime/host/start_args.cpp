@@ -11,17 +11,17 @@
 #include <cstring>
 #include <filesystem>
 
-const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with it, or another disc
-  --disc IMAGE        the disc: .cue, .chd, .iso or .bin. Its name alone will do, too
-  --game FILE         what the program has to know of a game: docs/config_schema.md
-  --memcard-dir DIR   where memory cards and savestates are kept, as a whole path; beside the program without it
-  --bios FILE         another BIOS image than our own
+const char START_HELP[] = R"(psxtovel [options]: plays the built-in game, or another disc
+  --disc IMAGE        play this disc: .cue, .chd, .iso or .bin. IMAGE alone works, too
+  --game FILE         play the game that this file describes: docs/config_schema.md
+  --memcard-dir DIR   keep memory cards and savestates in this folder (absolute path); default: beside the program
+  --bios FILE         use this BIOS image instead of the built-in one
   --renderer NAME     software, opengl or vulkan
-  --launcher          opens the launcher first, whatever the settings say; --no-launcher goes straight to the game
-  --game-mode         fills the screen; --no-game-mode never does
+  --launcher          open the launcher first, whatever the settings say; --no-launcher goes straight to the game
+  --game-mode         fill the screen; --no-game-mode never does
   --window-title TEXT
-  --headless          shows and plays nothing, and doesn't wait; --hidden-window only hides the window
-Variables of the environment change more: docs/environment.md
+  --headless          run at full speed without picture and sound; --hidden-window only hides the window
+For more settings, see the environment variables in docs/environment.md
 )";
 
 namespace {
@@ -37,7 +37,7 @@ struct Option {
 int renderer_code(const char* name, int otherwise) {
     for (int code = 0; code < int(std::size(RENDERER_NAMES)); code++)
         if (strcmp(name, RENDERER_NAMES[code]) == 0) return code;
-    log_warn("--renderer %s is none of software, opengl and vulkan", name);
+    log_warn("--renderer must be software, opengl or vulkan, not %s", name);
     return otherwise;
 }
 
@@ -129,7 +129,7 @@ StartArgs read_start_args(int argc, const char* const* argv) {
             if (argv[i][0] != '-')
                 take_positional(args, argv[i]);
             else if (strncmp(argv[i], "--regional-", 11) != 0) // handled by another step
-                log_warn("%s is no option, or lacks its value: see --help", argv[i]);
+                log_warn("unknown option, or missing value: %s (see --help)", argv[i]);
             continue;
         }
         std::string text;

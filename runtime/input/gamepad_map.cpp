@@ -139,8 +139,8 @@ void read_gamepad_maps(const std::string& text) {
         StoredMap& map = s_maps_by_guid[profile.guid];
         if (file.enabled) read_rows(profile.sources, map, unknown);
     }
-    for (const std::string& key : file.unknown) log_warn("input.ini: %s means nothing here; is it misspelt?", key.c_str());
-    for (const std::string& source : unknown) log_warn("input.ini: %s is no button or direction of gamepads", source.c_str());
+    for (const std::string& key : file.unknown) log_warn("input.ini: unknown key %s; is it misspelled?", key.c_str());
+    for (const std::string& source : unknown) log_warn("input.ini: %s isn't a gamepad button or direction", source.c_str());
     if (file.deadzone >= 0) controller_deadzone = file.deadzone;
 }
 

@@ -37,7 +37,7 @@ void load_input_config(const std::string& folder) {
     const std::string path = folder + "/input.ini";
     std::string text, error;
     const FileRead result = read_text_file(path, text, 1 << 20, &error);
-    if (result == FileRead::failed) log_warn("gamepads keep their usual buttons: %s", error.c_str());
+    if (result == FileRead::failed) log_warn("using the default gamepad buttons: %s", error.c_str());
     read_gamepad_maps(text);
     if (result == FileRead::missing) {
         const std::string defaults = first_input_ini();

@@ -186,7 +186,7 @@ static void poll_fast_forward() {
 }
 
 static void toggle_rewind() {
-    if (!g_rewind_enabled) return host_osd_push("Rewind is off: launcher, Mods", 2500);
+    if (!g_rewind_enabled) return host_osd_push("Rewind is off. Turn it on in the launcher, under Mods.", 2500);
     psx_rewind_toggle();
 }
 
@@ -237,12 +237,14 @@ static void switch_fullscreen() {
 static void switch_scanlines() {
     const bool has_failed = session_failed_renderer() == GR_OPENGL;
     if (!gr_features().effects)
-        return host_osd_push(
-            has_failed ? "Scanlines need OpenGL, which doesn't work here" : "Scanlines need OpenGL: launcher, Settings", 2500);
+        return host_osd_push(has_failed ? "Scanlines need OpenGL, which isn't available."
+                                        : "Scanlines need OpenGL. Select it in the launcher, under Settings.",
+                             2500);
     const bool on = !psx_video_get_scanlines(nullptr);
     psx_video_set_scanlines(on, -1);
     const bool is_mods = PSXTovelV4::mod_runtime_choose_option("psx.crt-filter", "scanlines", on ? "on" : "off");
-    if (on && !is_mods) return host_osd_push("Scanlines on\nTo keep them: launcher, Mods, Television", 3000);
+    if (on && !is_mods)
+        return host_osd_push("Scanlines on\nTo keep them, turn on \"CRT screen\" in the launcher, under Mods.", 3000);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
     if (is_mods && !psx_mod_save_selection()) tell_unsaved(PSXTovelV4::mod_runtime_unsaved());
 }

@@ -119,12 +119,12 @@ static void look_for_disc() {
     host_pause_service();
     if (!is_time_to_look()) return;
     cdrom_look_for_file();
-    tell_of_missing("The disc has gone. Waiting for\n", cdrom_missing_file());
+    tell_of_missing("The disc is missing. Waiting for\n", cdrom_missing_file());
 }
 
 static void look_for_card() {
     host_pause_service();
-    if (is_time_to_look()) tell_of_missing("Waiting for the drive with\n", memcard_awaited_file());
+    if (is_time_to_look()) tell_of_missing("Drive not responding. Waiting for\n", memcard_awaited_file());
 }
 
 // --- The loops ---

@@ -48,7 +48,7 @@ static void show_how_it_stands() {
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     *s_subtitle = 0;
     if (s_restart)
-        snprintf(s_subtitle, sizeof s_subtitle, "Starts the game anew");
+        snprintf(s_subtitle, sizeof s_subtitle, "Restarts the game");
     else if (mounted)
         snprintf(s_subtitle, sizeof s_subtitle, "Mounted: Disc %d", mounted);
     else if (disc_count() > 1) // the last one couldn't be opened
@@ -63,7 +63,7 @@ static void apply_video() {
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
     else if (s_restart)
-        tell("The game starts anew when you close the menu");
+        tell("The game restarts when you close the menu");
 }
 
 static void hold_guest(bool on) {
@@ -350,8 +350,8 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
     if (!gr_features_of(s_video.renderer).threads)
-        s_extra[0].help = session_failed_renderer() == GR_OPENGL ? "Needs the OpenGL renderer, which doesn't work here."
-                                                                 : "Needs the OpenGL renderer (launcher, Settings).";
+        s_extra[0].help = session_failed_renderer() == GR_OPENGL ? "Needs the OpenGL renderer, which isn't available."
+                                                                 : "Needs OpenGL: select it in the launcher's settings.";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = s_subtitle;

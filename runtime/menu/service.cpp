@@ -298,7 +298,7 @@ static void leave() {
     if (!kind) return;
     if (*kind == MENU_EXIT_FRONT_END) {
         if (!launcher_platform_can_open()) // otherwise the game would just restart
-            return host_osd_warn("The launcher needs OpenGL 3.3,\nwhich doesn't work here.", 5000);
+            return host_osd_warn("The launcher needs OpenGL 3.3,\nwhich isn't available.", 5000);
         log_info("in-game menu -> frontend loop");
         session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
     } else if (*kind == MENU_EXIT_RELAUNCH) {

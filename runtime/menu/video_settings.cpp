@@ -62,10 +62,12 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 // --- Saving ---
 
 void tell_unsaved(const std::string& why) {
-    log_warn("a change is for this run only: %s", why.c_str());
+    log_warn("a change can't be saved and applies to this run only: %s", why.c_str());
     const size_t reason = why.rfind(": "); // after a path that is too long for any screen
-    host_osd_warn(("For this run only, because it can't be saved:\n" + why.substr(reason == why.npos ? 0 : reason + 2)).c_str(),
-                  6000);
+    host_osd_warn(
+        ("This change can't be saved and applies to this run only:\n" + why.substr(reason == why.npos ? 0 : reason + 2))
+            .c_str(),
+        6000);
     tovel_ui_psx_menu_tell("Not saved"); // the menu has just said "Saved"
 }
 

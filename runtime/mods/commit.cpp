@@ -168,7 +168,7 @@ static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
     if (others.empty()) return plan;
     ModPackageManager rest = state.catalog();
     for (const FeatureKey& feature : others) {
-        log_info("mod %s stays out: it is for another disc", mod_feature_title(feature.first, feature.second).c_str());
+        log_info("mod %s not loaded: it is for another disc", mod_feature_title(feature.first, feature.second).c_str());
         switch_off(rest, feature);
     }
     return resolve(rest);
@@ -195,7 +195,7 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     for (const std::string& id : plan.left_out) {
         const ModPackage& package = *state.catalog().selected_package(id);
         const std::string games = other_games_of(package, state.game.id);
-        log_info("mod %s stays out: it is for %s", package.name.c_str(), games.empty() ? "another disc" : games.c_str());
+        log_info("mod %s not loaded: it is for %s", package.name.c_str(), games.empty() ? "another disc" : games.c_str());
     }
     timing.ok = install_plan(std::move(plan), use, error);
     if (timing.ok && use == PLAN_OWN_RUN) {

@@ -104,8 +104,9 @@ bool add_stock_tracks(fs::path& image, std::string* error) {
     if (!write_file_atomic(own, text.data(), text.size(), &why))
         return set_error(error, "cannot write " + own.string() + ": " + why);
     if (!parse_cue_sheet(own).usable())
-        return set_error(error, "The disc's music can't be found for this mod: a cue sheet can't name its folder.\nRename " +
-                                    stock.mount_path.parent_path().string());
+        return set_error(error,
+                         "This mod can't use the disc's music, because a cue sheet can't hold the folder's name.\nRename " +
+                             stock.mount_path.parent_path().string());
     image = own;
     return true;
 }

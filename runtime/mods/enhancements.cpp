@@ -66,7 +66,7 @@ struct Word {
 
 // Logs values that a package offers, but its plugin doesn't know.
 static int not_known(const char* text, int otherwise) {
-    if (text && *text) log_warn("a mod's option is \"%s\", which means nothing to its plugin", text);
+    if (text && *text) log_warn("a mod's option is \"%s\", which its plugin doesn't support", text);
     return otherwise;
 }
 

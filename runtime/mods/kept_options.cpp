@@ -67,7 +67,7 @@ static void read_saved() {
     std::string text, line, error;
     const FileRead result = read_text_file(s_file, text, 1 << 16, &error);
     s_may_write = result != FileRead::failed;
-    if (!s_may_write) log_warn("the game's own options are the usual ones, and won't be kept: %s", error.c_str());
+    if (!s_may_write) log_warn("using the game's default options; changes won't be saved: %s", error.c_str());
     if (result != FileRead::ok) return;
     s_reading.opened = 1;
     std::istringstream lines(text);
@@ -90,7 +90,7 @@ void game_options_save_now() {
     bool is_worth_it = s_reading.matched;
     for (u32 i = 0; i < s_count; i++) {
         if (s_options[i].awaits_store && !std::exchange(s_options[i].told, true))
-            log_info("'%s' stays as it was kept: the game never stored it at its init_store_pc", s_options[i].name);
+            log_info("'%s' keeps its saved value: the game never stored it at its init_store_pc", s_options[i].name);
         const u32 value = s_options[i].awaits_store ? s_options[i].saved : value_in_memory(s_options[i]);
         text += s_options[i].name + ("=" + std::to_string(value)) + "\n";
         is_worth_it |= value != 0;
@@ -144,7 +144,7 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
         for (char& c : option.name) // it has to fit a line "name=value"
             if (c && (u8(c) < ' ' || strchr("=\"\\", c))) c = '_';
         if (!from.init_store_pc)
-            log_warn("game_options.toml: '%s' has no init_store_pc, so it is saved, but never comes back", option.name);
+            log_warn("game_options.toml: '%s' has no init_store_pc, so it is saved but never restored", option.name);
     }
     read_saved();
     if (!s_reading.matched) return;
@@ -152,7 +152,7 @@ void game_options_configure(const std::string& file, const std::vector<GameOptio
         s_options[i].awaits_store = options[i].init_store_pc && s_options[i].has_saved;
         if (s_options[i].awaits_store) site_add(options[i].init_store_pc, store_saved, nullptr);
     }
-    log_info("%d of the game's options kept from the last run", s_reading.matched);
+    log_info("%d of the game's options loaded from the last run", s_reading.matched);
 }
 
 // --- For the debug server ---

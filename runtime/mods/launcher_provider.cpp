@@ -165,7 +165,7 @@ static std::string why_not_here(const ModPackage& package, const ModFeature& fea
     const bool widens = std::ranges::any_of(package.plugins, [&](const ModPlugin& plugin) {
         return plugin.feature == feature.id && plugin.id == "psx.widescreen";
     });
-    return widens && !has_wide_picture(mods().game.title) ? "Not described for this game" : "";
+    return widens && !has_wide_picture(mods().game.title) ? "Not set up for this game" : "";
 }
 
 static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {
@@ -322,7 +322,7 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     put(out->file_description, resource.file_description);
     put(out->kind, resource.format);
     out->required = resource.required;
-    if (!path.empty() && !drive_answers(path)) return put(out->status, "Its drive doesn't answer"), 1;
+    if (!path.empty() && !drive_answers(path)) return put(out->status, "Drive not responding"), 1;
     out->verified = !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
     put(out->status, out->verified ? "Selected" : path.empty() ? "Not selected" : "Selected path is missing");
     if (resource.texture_game_id.empty() || path.empty()) return 1;

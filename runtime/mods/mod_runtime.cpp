@@ -59,8 +59,8 @@ static bool load_selection(ModPackageManager& catalog, std::string* error) {
     const bool is_read = catalog.load_state(&fault);
     if (!is_read) {
         const std::string aside = catalog.set_state_aside();
-        set_error(error, "The mods that were chosen can't be read, so the usual ones are on.\n\n" + fault +
-                             (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside));
+        set_error(error, "Your mod settings can't be read, so the defaults are used.\n\n" + fault +
+                             (aside.empty() ? "" : "\n\nThe old file was kept as:\n" + aside));
     }
     forget_lost_choices(catalog);
     for (const std::string& id : catalog.dormant_selections())
@@ -115,10 +115,10 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
 
 void forget_lost_choices(ModPackageManager& catalog) {
     for (const std::string& id : catalog.clear_lost_pins())
-        log_info("mod %s: the chosen version isn't there any more; %s takes its place", id.c_str(),
+        log_info("mod %s: the selected version is no longer installed; using %s", id.c_str(),
                  catalog.selected_package(id)->version.c_str());
     for (const std::string& option : catalog.clear_lost_values())
-        log_info("mod %s: the chosen value isn't offered any more; the usual one takes its place", option.c_str());
+        log_info("mod %s: the selected value no longer exists; using the default", option.c_str());
 }
 
 // --- Which game they are for ---
@@ -156,7 +156,7 @@ bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::st
     catalog.set_game(owner.came_along ? "" : owner.name);
     const bool is_read = load_selection(catalog, error);
     make_texture_folders(kept_place(owner, catalog.root / "texture-packs", ""));
-    if (is_read && !is_kept) set_error(error, "What you chose for the other game can't be saved:\n\n" + unsaved);
+    if (is_read && !is_kept) set_error(error, "Your settings for the other game can't be saved:\n\n" + unsaved);
     return is_read && is_kept;
 }
 

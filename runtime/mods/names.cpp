@@ -28,7 +28,7 @@ static void tell_what_helps(std::string& text) {
     for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {
         text.erase(at, reason.size());
         text.insert(std::min(text.find('\n', at), text.size()),
-                    " isn't for this disc. Switch its features off, or choose the disc that it is for.");
+                    " isn't for this disc. Disable its features, or select the disc it was made for.");
     }
 }
 

@@ -95,7 +95,7 @@ static void program_is_there(CPUState*, void*) {
         const std::string whose = mod_feature_title(other->package, other->feature);
         log_error("mod plan %s rejected at 0x%08X of %s (expected-byte guard failed; booting unmodified)", plan,
                   u32(other->address), whose.c_str());
-        host_osd_warn(("Doesn't fit this game: " + whose).c_str(), MESSAGE_MS);
+        host_osd_warn(("Not compatible with this game: " + whose).c_str(), MESSAGE_MS);
         mods().writes_refused = !mods().writes_applied;
         return;
     }

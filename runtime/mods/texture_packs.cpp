@@ -30,7 +30,7 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
         if (!change.resource.empty() && change.resource != resource.id) continue;
         const std::string folder =
             change.resource.empty() ? catalog.feature_resource_path(id, feature, resource.id).string() : change.folder;
-        if (!folder.empty() && !drive_answers(folder)) return set_error(error, "The texture pack's drive doesn't answer");
+        if (!folder.empty() && !drive_answers(folder)) return set_error(error, "The texture pack's drive isn't responding");
         const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
         if (!status.fits) return set_error(error, status.message);
     }
@@ -56,14 +56,14 @@ static std::string pack_in(const std::string& chosen, const char* resource) {
 
 static int refuse(const std::string& why) {
     log_error("HD textures: %s", why.c_str());
-    host_osd_warn(("No texture pack: " + why).c_str(), MESSAGE_MS);
+    host_osd_warn(("Texture pack off: " + why).c_str(), MESSAGE_MS);
     return 0;
 }
 
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
     char chosen[4096];
-    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) return refuse("no folder is chosen for it");
-    if (!drive_answers(chosen)) return refuse("its drive doesn't answer");
+    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) return refuse("no folder selected");
+    if (!drive_answers(chosen)) return refuse("its drive isn't responding");
     const std::string folder = pack_in(chosen, resource);
     std::string message;
     if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) return refuse(message);
@@ -71,7 +71,7 @@ int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump
     GpuHdTextureDiag pack;
     gpu_hd_textures_get_diag(&pack);
     if (replacements && !dump && !pack.replacement_count)
-        host_osd_warn("The texture pack has no pictures: launcher, Mods", MESSAGE_MS);
+        host_osd_warn("The texture pack is empty. Change it in the launcher, under Mods.", MESSAGE_MS);
     return 1;
 }
 

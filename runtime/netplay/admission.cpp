@@ -144,7 +144,7 @@ void tell_about_wait(Wait& wait, u64 now) {
     constexpr u64 INTERVAL_MS = 2000;
     if (now - wait.told < INTERVAL_MS) return;
     wait.told = now;
-    host_osd_push("Waiting for the others. Escape leaves", int(INTERVAL_MS));
+    host_osd_push("Waiting for the other players. Press Escape to leave.", int(INTERVAL_MS));
     log_error("netplay admit waiting sim=%u stall=%s lead=%d (%llums%s)", wait.sim, wait.stall, wait.lead,
               (unsigned long long)(now - wait.began), wait.is_running ? "" : ", linking");
     if (wait.is_running) return;

@@ -60,7 +60,7 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
 // --- Starting ---
 
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
-    const char* reason = code < 0 ? "this build can't play over the net" : "the session couldn't be started";
+    const char* reason = code < 0 ? "this build doesn't support online play" : "the session couldn't be started";
     log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, reason, config.slot, config.bind, config.peer);
     return reason;
 }

@@ -49,12 +49,12 @@ static const char* explain(const char* reason) {
     } REASONS[] = {
         {"netplay_start_failed", "the session couldn't be started"},
         {"netplay_peer_disconnect", "the other player has left"},
-        {"netplay_boot_mismatch", "the other machine was started differently"},
-        {"netplay_load_failed", "the saved game couldn't be loaded everywhere"},
-        {"netplay_load_stall", "the others didn't load the saved game"},
-        {"netplay_admit_stall", "the others' input stopped coming"},
-        {"netplay_link_stall", "no connection came about"},
-        {"netplay_barrier_escape", "you left while waiting for the others"},
+        {"netplay_boot_mismatch", "the games didn't start in the same state"},
+        {"netplay_load_failed", "the savestate couldn't be loaded for every player"},
+        {"netplay_load_stall", "the other players didn't load the savestate"},
+        {"netplay_admit_stall", "no more input arrived from the other players"},
+        {"netplay_link_stall", "no connection could be established"},
+        {"netplay_barrier_escape", "you left while waiting for the other players"},
         {"netplay_escape", "you left"},
     };
     for (const auto& known : REASONS)

@@ -91,7 +91,7 @@ static bool report_step(const std::string& line, const BiosModuleProgress& progr
 }
 
 bool psx_bios_module_make(const BiosModuleSource& source, std::string& error, const BiosModuleProgress& progress) {
-    error = "no translator beside the program, or no compiler";
+    error = "the translator or a C compiler is missing";
     if (!psx_bios_module_supported()) return false;
     char kernel[16];
     snprintf(kernel, sizeof kernel, "%X", source.image->kbless_rom_off);

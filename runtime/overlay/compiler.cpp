@@ -277,7 +277,7 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
         if (known != std::end(CHOICES))
             choice = known;
         else if (!wish.empty())
-            log_warn("overlay_backend \"%s\" is none of auto, gcc, tcc and auto-no-gcc", wish.c_str());
+            log_warn("overlay_backend must be auto, gcc, tcc or auto-no-gcc, not \"%s\"", wish.c_str());
     }
     s_backend = has_gcc ? choice->with_gcc : choice->without;
     set_loader_message("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name,
@@ -347,7 +347,7 @@ bool autocompile_request() {
     start.low_priority = true;
     s_runs++;
     if (!start_thread(s_thread, [start] { run_tool(start); })) {
-        s_run.tail = "there is no thread for it";
+        s_run.tail = "can't start a thread for it";
         note_failure();
         return false;
     }

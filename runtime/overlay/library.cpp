@@ -45,7 +45,7 @@ void (*library_function(const Library& library, u32 address))(CPUState*) {
 bool library_is_whole(const std::string& path, std::string& error) {
     Manifest manifest;
     parse_manifest(manifest_path(path), manifest); // its result doesn't count: BIOS modules have no functions there
-    error = "nothing tells what the file should be";
+    error = "there is no manifest for the file";
     return manifest.has_file && fits_manifest(path, manifest, error);
 }
 

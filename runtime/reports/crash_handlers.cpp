@@ -81,7 +81,7 @@ static void report_exception() {
     try {
         if (const std::exception_ptr exception = std::current_exception()) std::rethrow_exception(exception);
     } catch (const std::bad_alloc&) {
-        snprintf(s_abort_reason, sizeof s_abort_reason, "there is no memory left");
+        snprintf(s_abort_reason, sizeof s_abort_reason, "out of memory");
     } catch (const std::exception& e) {
         snprintf(s_abort_reason, sizeof s_abort_reason, "%s", e.what());
     } catch (...) {

@@ -258,8 +258,8 @@ bool write_dump(int kind, bool with_recorders) {
              s_watch.dumps_begun++);
     const bool written = write_report_file(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
     // Fatal ends are logged by the code that ends the run.
-    const char* what = kind == SPIN_FREEZE ? "the game waits for the player or for ever" : "the game hangs or hardly gets on";
-    if (written && kind != WEDGE_FATAL) log_warn("%s; %s tells where", what, name);
+    const char* what = kind == SPIN_FREEZE ? "the game is waiting for input, or hangs" : "the game hangs or is extremely slow";
+    if (written && kind != WEDGE_FATAL) log_warn("%s; see %s", what, name);
     s_dumping = false;
     return written;
 }
@@ -298,7 +298,7 @@ void freeze_heartbeat_start(const char* backend) {
     const auto run = [] {
         for (;; std::this_thread::sleep_for(TICK)) tick();
     };
-    start_thread(watch, run) ? watch.detach() : log_warn("if the game hangs, nothing will tell: there is no thread for that");
+    start_thread(watch, run) ? watch.detach() : log_warn("can't start the thread that detects hangs");
 }
 
 void freeze_heartbeat_set_paused(bool paused) { s_paused = paused; }

@@ -88,13 +88,13 @@ private:
         if (!std::filesystem::exists(folder, ignored)) { // created again, unless its drive or the parent folder is gone
             const bool has_drive = drive_of(folder) == drive_;
             if (!has_drive || folder_id(home_.path) != home_.id) {
-                error_ = folder.string() + (has_drive ? ": its folder is gone" : ": its drive is gone");
+                error_ = folder.string() + (has_drive ? ": the folder no longer exists" : ": the drive was removed");
                 return;
             }
         }
         std::filesystem::create_directories(folder, problem);
         if (problem) {
-            error_ = "can't make " + folder.string() + ": " + problem.message();
+            error_ = "can't create " + folder.string() + ": " + problem.message();
             return;
         }
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
@@ -285,7 +285,7 @@ bool is_allowed(bool is_load, int slot) {
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
         return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
-    if (is_load && !savestates_can_be_read()) return refuse(is_load, slot, "Cannot load: the drive doesn't answer");
+    if (is_load && !savestates_can_be_read()) return refuse(is_load, slot, "Cannot load: the drive isn't responding");
     const SlotFault* fault = is_load ? find_fault(slot) : nullptr;
     return !fault || refuse(is_load, slot, fault->sentence);
 }

@@ -141,8 +141,8 @@ void check_frame(const CPUState& cpu) {
     SelfCheckResult here = result;
     here.first_frame = s_check.first_vblank + 1 + s_check.frame;
     locate(comparison.expected, comparison.first_difference, here);
-    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)here.first_frame,
-              here.section, here.offset);
+    log_error("selfcheck: frame %llu differs when run again: %s, byte 0x%X", (unsigned long long)here.first_frame, here.section,
+              here.offset);
     if (result.differing == 1) result = here;
 }
 
@@ -175,7 +175,7 @@ bool go_back(CPUState& cpu) {
     s_check.phase = SECOND_RUN;
     put_cards_back(s_check.cards);
     if (!boot_state_load_buffer(s_check.start.data(), s_check.start.size(), 0, 0, &cpu)) {
-        log_error("selfcheck: the machine's own state can't be loaded");
+        log_error("selfcheck: can't load the state that was just saved");
         s_check.phase = OFF;
         psx_idle_skip_witness(WITNESS_SELF_CHECK, false);
         return false;

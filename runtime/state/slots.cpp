@@ -57,7 +57,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
         if (!old_folder.empty()) move_old_states(old_folder, openbios_wordsum);
         std::error_code error;
         std::filesystem::create_directories(folder, error);
-        if (error) log_warn("cannot make the folder for savestates, %s: %s", folder.c_str(), error.message().c_str());
+        if (error) log_warn("cannot create the savestates folder %s: %s", folder.c_str(), error.message().c_str());
         found.drive = drive_of(folder);
         found.home.id = folder_id(found.home.path);
         share_states_of_first_disc(folder, has_others);
@@ -129,13 +129,11 @@ const SlotFault* savestate_slot_fault(int slot) {
     static constexpr SlotFault OTHER_MEMORY = {"8 MIB OF MEMORY", "Cannot load: saved with 8 MiB of memory", false},
                                USUAL_MEMORY = {"2 MIB OF MEMORY", "Cannot load: saved without 8 MiB of memory", false},
                                OTHER_VERSION = {"OTHER VERSION", "Cannot load: saved by another version of psxtovel", false},
-                               OTHER_BIOS = {"OTHER BIOS", "Cannot load: saved with another BIOS, or another version of ours",
-                                             false},
+                               OTHER_BIOS = {"OTHER BIOS", "Cannot load: saved with another BIOS or BIOS version", false},
                                OTHER_GAME = {"OTHER GAME", "Cannot load: saved in another game", false},
                                NO_STATE = {"DAMAGED", "Cannot load: the file is damaged", false},
                                OTHER_PROGRAM = {"OTHER PROGRAM",
-                                                "Saved in another version of this game: load it again to try it all the same",
-                                                true};
+                                                "Saved in another version of this game. Load it again to try it anyway.", true};
     const std::vector<u8> start = state_file_start(savestate_slot_path(slot));
     std::string reason;
     if (fits(start, &reason)) {

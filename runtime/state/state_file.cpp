@@ -290,7 +290,7 @@ bool CheckedState::read(const void* data, size_t size, u32 bios_checksum, u32 en
         return false;
     }
     if (const char* missing = sections->missing_section()) {
-        log_plain_error("boot_state: reject — without a section for %s", missing);
+        log_plain_error("boot_state: reject — no section for %s", missing);
         return false;
     }
     sections->pc = state_pc(sections->found[0].data);

@@ -116,7 +116,7 @@ static constexpr struct Doubtful {
     bool (*is_good)(const Row&);
     const char* should_be;
 } DOUBTFUL[] = {
-    {"src_hex", [](const Row& value) { return text_of(value).size() % 2 == 0; }, "two digits a byte"},
+    {"src_hex", [](const Row& value) { return text_of(value).size() % 2 == 0; }, "two digits per byte"},
     {"term", [](const Row& value) { return text_of(value) == "nul" || term_of(text_of(value)) != Term::nul; },
      "\"nul\", \"ffff\" or \"none\""},
     {"ram_addr", is_address, "an address, such as 0x80012340"},
@@ -125,7 +125,7 @@ static constexpr struct Doubtful {
 static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once a file
     for (const Doubtful& value : DOUBTFUL)
         if (row.contains(value.key) && !value.is_good(row.at(value.key)) && told.insert(value.key).second)
-            log_warn("%s: %s in line %zu isn't what it should be: %s", row.location().file_name().c_str(), value.key,
+            log_warn("%s: %s in line %zu should be %s", row.location().file_name().c_str(), value.key,
                      line_of(row.at(value.key)), value.should_be);
 }
 
@@ -144,7 +144,7 @@ static void read_rows(const Row& document, const Kind& kind, const std::string& 
         else if (!left_out++)
             first = line_of(row);
     if (left_out)
-        log_warn("%s: %zu [[%s]] left out, as unfinished or wrong; the first in line %zu",
+        log_warn("%s: ignoring %zu incomplete or invalid [[%s]]; the first is in line %zu",
                  document.location().file_name().c_str(), left_out, kind.key, first);
 }
 
@@ -156,14 +156,14 @@ static bool read_tables(const std::string& path, const std::string& language, bo
         if (read_text_file(path, text, LARGEST, &fault) != FileRead::ok) throw std::runtime_error(fault);
         document = parse_toml(text, path);
     } catch (const std::exception& problem) {
-        log_error("translation left out: %s", problem.what());
+        log_error("translation ignored: %s", problem.what());
         return false;
     }
     for (const auto& [key, value] : document.as_table())
         if (std::ranges::find(KINDS, key, &Kind::key) == std::end(KINDS))
-            log_warn("%s: %s means nothing here; is it misspelt?", path.c_str(), key.c_str());
+            log_warn("%s: unknown key %s; is it misspelled?", path.c_str(), key.c_str());
         else if (!value.is_array())
-            log_warn("%s: %s isn't what it should be: [[%s]]", path.c_str(), key.c_str(), key.c_str());
+            log_warn("%s: %s should be [[%s]]", path.c_str(), key.c_str(), key.c_str());
     for (const Kind& kind : KINDS) // entries are always read, because captured texts are looked up in them
         if (applies || kind.read == read_entry) read_rows(document, kind, language, tables);
     return true;
@@ -179,7 +179,7 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
         if (at->path().extension() == ".toml" && file_exists(at->path()))
             tables.files += read_tables(at->path(), language, applies, tables);
     if (applies && !tables.has_wide_letters && !(tables.entries.empty() && tables.labels.empty())) {
-        log_warn("%s: texts left out: no original has wide letters (Shift-JIS), so this game can't show translations",
+        log_warn("%s: texts ignored: the originals have no wide letters (Shift-JIS), so this game can't show translations",
                  folder.c_str());
         tables.entries.clear(), tables.labels.clear(), tables.messages.clear();
     }

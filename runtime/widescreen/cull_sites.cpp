@@ -13,7 +13,7 @@ AngleCounts g_ws_angles;
 static std::vector<WidescreenSite> s_sites[WS_SITE_KINDS]; // each sorted by address
 
 static int refuse(const char* what, int count) {
-    log_error("[widescreen] %s: a list of %d sites is refused", what, count);
+    log_error("[widescreen] %s: invalid list of %d sites", what, count);
     return 0;
 }
 

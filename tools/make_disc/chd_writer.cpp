@@ -233,7 +233,7 @@ void write_chd(const Disc& disc, const std::filesystem::path& path, const ChdOpt
     std::memcpy(header, "MComprHD", 8);
     chd_put(header + 8, 4, CHD_HEADER_SIZE);
     chd_put(header + 12, 4, 5);
-    if (options.codecs.size() > 4) throw std::runtime_error("a CHD image has room for four codecs");
+    if (options.codecs.size() > 4) throw std::runtime_error("a CHD image can have at most four codecs");
     for (const std::string& codec : options.codecs) {
         const ChdEncoder encoder = chd_find_encoder(codec);
         if (!encoder) throw std::runtime_error("unknown codec " + codec + " (cdzl, cdlz, cdzs, cdfl)");

@@ -173,7 +173,7 @@ void FileSystem::check_names(std::vector<std::string>& warnings) const {
     };
     for (const Directory& directory : directories_) {
         if (std::count(directory.path.begin(), directory.path.end(), '/') + 2 > DEEPEST)
-            throw std::runtime_error(directory.path + " lies too deep");
+            throw std::runtime_error(directory.path + " is nested too deeply");
         if (!directory.path.empty()) check(directory.path, directory.name.size() <= 8);
         for (const size_t file : directory.files) check(files_[file].path, is_short_name(last_name(files_[file].path)));
     }

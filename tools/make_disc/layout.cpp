@@ -44,13 +44,13 @@ double LayoutLine::number(const std::string& name, double otherwise, double leas
         result = std::stod(value, &used);
     } catch (const std::logic_error&) {
     }
-    if (used != value.size() || !(result >= least && result <= most)) fail(name + "=" + value + " makes no sense");
+    if (used != value.size() || !(result >= least && result <= most)) fail(name + "=" + value + " is invalid");
     return result;
 }
 
 void LayoutLine::expect_words(size_t least, size_t most) const {
-    if (words.size() < least) fail("\"" + keyword + "\" needs more words");
-    if (words.size() > most) fail("\"" + words[most] + "\" is too much");
+    if (words.size() < least) fail("\"" + keyword + "\" needs more arguments");
+    if (words.size() > most) fail("unexpected \"" + words[most] + "\"");
 }
 
 void LayoutLine::expect_no_more_settings() const {

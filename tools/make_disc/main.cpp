@@ -15,15 +15,15 @@ namespace {
 
 constexpr const char* USAGE = R"(make_disc [OPTION ...] FOLDER OUT
 
-Packs a folder into a disc image. The ending of OUT chooses the kind:
-  .cue   the sheet, with a .bin beside it
-  .iso   the data track alone; 2048 bytes a sector, or whole sectors when it holds streams
+Packs a folder into a disc image. The extension of OUT selects the format:
+  .cue   a cue sheet, with a .bin beside it
+  .iso   the data track alone; 2048 bytes per sector, or whole sectors if it contains streams
   .chd   compressed
 
-  --bins         for .cue: one .bin for each track
-  --codecs=LIST  for .chd: up to four of cdzl,cdlz,cdfl,cdzs, of which each part of the disc takes the best;
-                 "none" stores everything plain. Without this option: cdzl,cdfl. With cdlz an image is smaller,
-                 but takes eight times as long to read.
+  --bins         for .cue: one .bin per track
+  --codecs=LIST  for .chd: up to four of cdzl,cdlz,cdfl,cdzs; each part of the disc uses the one that suits it best.
+                 "none" stores everything uncompressed. Default: cdzl,cdfl. With cdlz an image is smaller, but takes
+                 eight times as long to read.
 
 )";
 
@@ -61,7 +61,8 @@ void make(const Arguments& a) {
     if (!cue && !iso && !path_has_extension_ci(out, ".chd"))
         throw std::runtime_error(out.string() + " must end in .cue, .iso or .chd");
     const fs::path inside = fs::weakly_canonical(out).lexically_relative(fs::weakly_canonical(folder));
-    if (!inside.empty() && *inside.begin() != "..") throw std::runtime_error("the image can't lie in its own folder");
+    if (!inside.empty() && *inside.begin() != "..")
+        throw std::runtime_error("the image can't be inside the folder that it is made from");
 
     std::vector<std::string> warnings;
     const Disc disc = pack_folder(folder, warnings);
@@ -70,8 +71,8 @@ void make(const Arguments& a) {
     else if (!iso)
         write_chd(disc, out, a.chd);
     else if (!write_iso(disc, out))
-        warnings.push_back("streams need whole sectors: the image has 2352 bytes each");
-    if (iso && disc.tracks.size() > 1) warnings.push_back("an .iso has no room for the audio tracks");
+        warnings.push_back("the image has 2352 bytes per sector, because streams need whole sectors");
+    if (iso && disc.tracks.size() > 1) warnings.push_back("an .iso can't hold the audio tracks");
     for (const std::string& warning : warnings) std::fprintf(stderr, "make_disc: %s\n", warning.c_str());
     std::printf("%s: %zu track%s, %u sectors\n", out.c_str(), disc.tracks.size(), disc.tracks.size() == 1 ? "" : "s",
                 disc.sector_count());

@@ -17,20 +17,20 @@ namespace fs = std::filesystem;
 const char* const LAYOUT_FILE = "disc.layout";
 
 const char* const LAYOUT_HELP =
-    R"(A folder is packed as it stands. What files alone can't say stands in its disc.layout, one thing a line:
+    R"(Everything in FOLDER is packed. An optional file in it, disc.layout, describes the rest, one item per line:
 
-  volume NAME                       the volume's name; else that of the folder
+  volume NAME                       the volume's name; default: the folder's name
   boot FILE [ARGUMENT]              writes SYSTEM.CNF   tcb=4 event=10 stack=801FFF00 (hexadecimal)
-  file FILE                         files named here come first, in this order   sector=N puts one there
-  stream FILE SOUND.wav ...         sounds that play while the drive reads, each in a channel of its own
+  file FILE                         these files come first, in this order   sector=N sets the position
+  stream FILE SOUND.wav ...         sounds that play while the drive reads, each in its own channel
                                     rate=37800 or 18900, channels=2 or 1, speed=2 or 1, number=1, sector=N
-  movie FILE FOLDER                 the folder's pictures in the order of their names
-                                    sound=SOUND.wav fps=15 version=2 or 3, and all of stream
+  movie FILE FOLDER                 the pictures in the folder, sorted by name
+                                    sound=SOUND.wav fps=15 version=2 or 3, and all settings of stream
   audio SOUND.wav                   a CD audio track   pregap=150 (sectors)
 
-FILE is a path on the disc, such as DATA/INTRO.STR. Sounds and pictures lie in the folder or elsewhere; those that
-a line names aren't packed themselves, nor is anything whose name begins with a dot. Names with blanks stand in
-double quotes, # begins a comment.
+FILE is a path on the disc, such as DATA/INTRO.STR. Sounds and pictures can be in the folder or elsewhere; those
+used in disc.layout aren't packed as files, nor is anything whose name starts with a dot. Put names that contain
+spaces in double quotes. # starts a comment.
 )";
 
 namespace {
@@ -52,7 +52,7 @@ struct Plan {
     fs::path source(const std::string& name) {
         const fs::path path = (folder / name).lexically_normal();
         if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path)) // such as a pipe, which may never end
-            throw std::runtime_error(path.string() + " is no regular file");
+            throw std::runtime_error(path.string() + " isn't a regular file");
         sources.insert(path.has_filename() ? path : path.parent_path());
         return path;
     }
@@ -73,7 +73,7 @@ u32 sector_setting(LayoutLine& line) { return static_cast<u32>(line.number("sect
 StreamOptions stream_options(LayoutLine& line) {
     StreamOptions options;
     options.rate = static_cast<u32>(line.number("rate", 37800, 18900, 37800));
-    if (options.rate != 37800 && options.rate != 18900) line.fail("the rate is 37800 or 18900");
+    if (options.rate != 37800 && options.rate != 18900) line.fail("rate must be 37800 or 18900");
     options.channels = static_cast<int>(line.number("channels", 2, 1, 2));
     options.speed = static_cast<u32>(line.number("speed", 2, 1, 2));
     options.file = static_cast<u8>(line.number("number", 1, 0, 255));
@@ -94,7 +94,7 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
 std::string hexadecimal(LayoutLine& line, const std::string& name, const std::string& otherwise) {
     const std::string value = line.text(name, otherwise);
     if (value.empty() || value.size() > 8 || value.find_first_not_of("0123456789ABCDEFabcdef") != std::string::npos)
-        line.fail(name + "=" + value + " makes no sense");
+        line.fail(name + "=" + value + " is invalid");
     return value;
 }
 
@@ -158,7 +158,7 @@ void apply(Plan& plan, LayoutLine& line) {
         line.expect_words(1, 1);
         plan.audio.push_back({plan.source(line.words[0]), static_cast<u32>(line.number("pregap", 150, 0, 4500))});
     } else {
-        line.fail("\"" + line.keyword + "\" is nothing that a disc has");
+        line.fail("unknown keyword \"" + line.keyword + "\"");
     }
     line.expect_no_more_settings();
 }
@@ -226,7 +226,7 @@ struct AudioReader {
 } // namespace
 
 Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
-    if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " is no folder");
+    if (!fs::is_directory(folder)) throw std::runtime_error(folder.string() + " isn't a folder");
     Plan plan;
     plan.folder = fs::absolute(folder).lexically_normal();
     if (!plan.folder.has_filename()) plan.folder = plan.folder.parent_path();
@@ -236,7 +236,7 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
     check_that_files_exist(plan);
     const auto can_boot = [](const DiscFile& file) { return file.path == "SYSTEM.CNF" || file.path == "PSX.EXE"; };
     if (std::ranges::none_of(plan.files, can_boot))
-        warnings.push_back("nothing on this disc starts by itself: disc.layout names no program to boot");
+        warnings.push_back("this disc isn't bootable: disc.layout has no \"boot\" line");
 
     std::string volume = disc_name(plan.volume);
     std::replace(volume.begin(), volume.end(), '.', '_');
@@ -250,7 +250,7 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
         disc.tracks.push_back({true, track.pregap, track.pregap + std::max(length, 1u)});
     }
     if (disc.sector_count() > PS1::MAX_DISC_SECTORS)
-        throw std::runtime_error("all this is too much for a disc: " + std::to_string(disc.sector_count()) + " sectors");
+        throw std::runtime_error("too much data for a disc: " + std::to_string(disc.sector_count()) + " sectors");
     disc.read = [data, audio = plan.audio, tracks = disc.tracks, reader = std::make_shared<AudioReader>()](u32 lba,
                                                                                                            u8* sector) {
         if (lba < tracks[0].count) return data->read(lba, sector);

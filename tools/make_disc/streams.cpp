@@ -54,7 +54,7 @@ std::vector<u8> make_sound_stream(const std::vector<Sound>& sounds, const Stream
     if (encoders.empty()) return {};
     const u32 interval = sound_interval(encoders[0], options.speed);
     if (encoders.size() > interval)
-        throw std::runtime_error("a stream of this kind has room for " + std::to_string(interval) + " sounds");
+        throw std::runtime_error("a stream with these settings can hold at most " + std::to_string(interval) + " sounds");
 
     std::vector<u8> bodies;
     const u8 silence[FORM2_SIZE] = {};
@@ -90,14 +90,15 @@ std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, c
         const Picture picture(pictures[i]);
         if (i == 0) width = picture.width, height = picture.height;
         if (picture.width != width || picture.height != height || width > 640 || height > 512)
-            throw std::runtime_error(pictures[i].string() + ": all pictures of a movie have one size, at most 640x512");
+            throw std::runtime_error(pictures[i].string() +
+                                     ": all pictures of a movie must have the same size, at most 640x512");
         const u32 begin = static_cast<u32>(double(i) * sectors_per_frame);
         const u32 end = static_cast<u32>(double(i + 1) * sectors_per_frame);
         u32 count = 0;
         for (u32 sector = begin; sector < end; sector++) count += !is_sound(sector);
         std::vector<u8> frame = mdec_encode_frame({picture.pixels.get(), width, height}, count * MOVIE_DATA, options.version);
         if (frame.empty())
-            throw std::runtime_error(pictures[i].string() + ": doesn't fit into its time; take fewer frames a second");
+            throw std::runtime_error(pictures[i].string() + ": too much data for its duration; use fewer frames per second");
 
         u8 data[FORM1_SIZE] = {};
         store_le32(data, 0x80010160);

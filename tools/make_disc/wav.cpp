@@ -67,7 +67,7 @@ Sound read_wav(const std::filesystem::path& path) {
     const std::vector<char> file((std::istreambuf_iterator<char>(stream)), {});
     ByteReader in(file.data(), file.size());
     const u8* riff = in.take(12);
-    if (!riff || std::memcmp(riff, "RIFF", 4) != 0 || std::memcmp(riff + 8, "WAVE", 4) != 0) return refuse("is no WAV file");
+    if (!riff || std::memcmp(riff, "RIFF", 4) != 0 || std::memcmp(riff + 8, "WAVE", 4) != 0) return refuse("isn't a WAV file");
 
     Sound sound{};
     int bytes = 0;
@@ -85,7 +85,7 @@ Sound read_wav(const std::filesystem::path& path) {
             const bool integers = format == 1 || (format == 0xFFFE && size >= 26 && load_le16(content + 24) == 1);
             if (!integers || bytes < 1 || bytes > 4 || sound.channels < 1 || sound.channels > 2 || sound.rate < 1000 ||
                 sound.rate > 768000)
-                return refuse("must hold whole-number samples in mono or stereo");
+                return refuse("must have integer samples in mono or stereo");
         }
         if (data) {
             if (bytes == 0) return refuse("has no format");

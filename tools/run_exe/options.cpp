@@ -9,34 +9,34 @@
 #include <cstring>
 
 static const char HELP[] = R"(run_exe PROGRAM [options]
-  PROGRAM           a PS-X EXE; may be left out with --disc and --load
-  --disc IMAGE      put this disc into the drive, and boot from it when there is no PROGRAM
-  --seconds N       end after N seconds of guest time, with exit code 124
-  --bios FILE       another BIOS image than our own
-  --pad SCRIPT      press buttons of the first pad: "60: start; 70:; 200: cross + up", or a file with such lines.
-                    Each names a frame since power-on, and what is held from there on
-  --card1 FILE      memory cards; made, formatted, when they don't exist
+  PROGRAM           a PS-X EXE; optional with --disc or --load
+  --disc IMAGE      insert this disc, and boot from it if there is no PROGRAM
+  --seconds N       stop after N seconds of guest time, with exit code 124
+  --bios FILE       use this BIOS image instead of the built-in one
+  --pad SCRIPT      press buttons on the first pad: "60: start; 70:; 200: cross + up", or a file with such lines.
+                    Each entry has a frame since power-on and the buttons that are held from then on
+  --card1 FILE      memory cards; created and formatted if they don't exist
   --card2 FILE
-  --save FILE       write the machine's state when the program has ended or its --seconds are over
-  --load FILE       start from such a state. A PROGRAM only tells then which translated code belongs to it
-  --interpret       run no translated code, but for that of --overlays
-  --overlays FOLDER translate what the program loads while it runs, and keep it there as libraries. The guest waits
-                    meanwhile, so that it finds them at the same time in each run. The same with the image of --bios
-  --mods FOLDER     with the mods of such a folder as psxtovel has beside it, "mods", chosen as in the launcher
-  --window          show and play it, at the console's speed
-  --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
-  --vulkan SCALE    the same with Vulkan, in a window
-  --precise         vertices where the program's sums put them, and textures in perspective. --report says how often
-  --wide MODE       as a picture of 16:9, whose 3D is squeezed for it ("ratio") or has more columns ("native")
-  --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370. Every user of this machine
-                    may connect, and write files with your rights
-  --vram FILE.png   write the whole video memory at the end, as large as it is drawn
+  --save FILE       save the machine's state when the program has ended or its --seconds are over
+  --load FILE       start from such a state. PROGRAM then only selects the translated code that belongs to it
+  --interpret       run no translated code, except that of --overlays
+  --overlays FOLDER translate code that the program loads while it runs, and keep the libraries in FOLDER. The guest
+                    waits for them, so that every run is the same. Also translates the image of --bios
+  --mods FOLDER     run with the mods enabled in FOLDER, which is laid out like the "mods" folder beside psxtovel
+  --window          open a window, play the sound, and run at the console's speed
+  --opengl SCALE    draw with OpenGL at that scale; needs a display
+  --vulkan SCALE    draw with Vulkan at that scale, in a window
+  --precise         draw with precise vertices and perspective-correct textures. --report says how often
+  --wide MODE       draw in 16:9: "ratio" squeezes the 3D scene to fit, "native" adds columns to the picture
+  --debug-port N    let tools/debug_client.py inspect and control the guest; 0 is port 4370. Every user of this machine
+                    can connect, and write files with your permissions
+  --vram FILE.png   write the whole video memory at the end, at the scale it is drawn at
   --wav FILE.wav    record the sound
-  --self-check      run every frame twice, and end with exit code 1 if any came out different
-  --lockstep        check translated code against the interpreter all along, and end with exit code 1 if it went wrong
-  --report          end with the cycle count and a digest of the machine
-A program that crashes leaves psx_last_run_report.json and psx_crash.txt in the working folder, and exit code 1. With
---debug-port it can then still be looked into, until the client says "quit".
+  --self-check      run every frame twice, and end with exit code 1 if any of them differs
+  --lockstep        check translated code against the interpreter, and end with exit code 1 if they disagree
+  --report          print the cycle count and a digest of the machine at the end
+If a program crashes, psx_last_run_report.json and psx_crash.txt are written to the working folder, and the exit code is 1.
+With --debug-port, the guest can still be inspected until the client sends "quit".
 )";
 
 Options g_options;
@@ -61,7 +61,7 @@ static int read_port(const char* text) {
 
 static int read_width(const char* text) {
     const int wide = !strcmp(text, "ratio") ? WS_RATIO : !strcmp(text, "native") ? WS_NATIVE_WIDE : WS_OFF;
-    if (wide == WS_OFF) refuse("not a way to be wide", text);
+    if (wide == WS_OFF) refuse("--wide must be ratio or native, not", text);
     return wide;
 }
 
@@ -145,7 +145,7 @@ int read_options(Start& start) {
         return EXIT_SUCCESS;
     }
     if (!g_options.program && start.args.disc.empty() && !g_options.load)
-        refuse("neither program nor disc given; see --help", nullptr);
+        refuse("no program or disc given; see --help", nullptr);
     if (g_options.program) start.args.window_title = g_options.program;
     return GO_ON;
 }

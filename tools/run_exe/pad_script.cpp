@@ -46,7 +46,7 @@ bool read_pad_script(const std::string& argument, std::vector<PadScriptEntry>& o
         if (entry.empty()) return true;
         out.push_back({});
         if (read_entry(entry, out.back()) && (out.size() < 2 || out.end()[-2].frame <= out.back().frame)) return true;
-        error = "not \"FRAME: BUTTON + BUTTON\", or earlier than the entry before: " + entry;
+        error = "not \"FRAME: BUTTON + BUTTON\", or earlier than the previous entry: " + entry;
         return false;
     });
 }

@@ -33,7 +33,7 @@ int read_program(Start& start) {
     if (read_file(path, s_program.file, EXE_HEADER_BYTES + u32(RAM_BYTES_MAX), &error) != FileRead::ok)
         refuse("cannot read program", error.c_str());
     if (const char* fault = read_exe_header(s_program.file, g_psx_ram_size, s_program)) refuse(fault, path);
-    if (s_program.size > s_program.file.size() - EXE_HEADER_BYTES) refuse("program is cut short", path);
+    if (s_program.size > s_program.file.size() - EXE_HEADER_BYTES) refuse("program is truncated", path);
     if (!s_program.stack) s_program.stack = 0x801FFF00;
     start.title.entry_pc = s_entry_pc = s_program.entry;
     return GO_ON;
@@ -119,7 +119,7 @@ void tell_of_lost_guest() {
     const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel
     s_frames_inside = psx_get_in_exception() || is_at_vector ? s_frames_inside + 1 : 0;
     if (s_frames_inside == A_SECOND && g_options.debug_port < 0) // while debugging it may be on purpose
-        log_warn("the guest hangs: for a second it hasn't come out of its exception handler, at 0x%08X", g_guest_place.pc);
+        log_warn("the guest hangs: it has been in its exception handler for a second, at 0x%08X", g_guest_place.pc);
 }
 
 void end_when_time_is_up() {

@@ -49,15 +49,15 @@ static bool begins_with_a_header(const std::vector<u8>& file) {
 
 const char* card_problem(const std::vector<u8>& file) {
     if (file.size() < CARD_BYTES) return "Not a memory card (too short)";
-    return begins_with_a_header(file) ? "Another program's: save it there as .mcr" : nullptr;
+    return begins_with_a_header(file) ? "Unsupported format: export it as .mcr" : nullptr;
 }
 
 const char* missing_card_problem(const std::string& path) {
     std::error_code error;
     const std::filesystem::path file = path, folder = file.has_parent_path() ? file.parent_path() : ".";
-    if (is_symlink(file, error)) return "Its link leads nowhere";
-    if (!is_directory(folder, error)) return "Its folder isn't there";
-    return folder_is_writable(folder) ? nullptr : "Its folder can't be written";
+    if (is_symlink(file, error)) return "Broken link";
+    if (!is_directory(folder, error)) return "Folder not found";
+    return folder_is_writable(folder) ? nullptr : "Folder is read-only";
 }
 
 int memcard_summary_path(const char* path, MemcardSummary* out) {
@@ -80,7 +80,7 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
         out->used_blocks += out->block_used[block];
     }
     const bool is_too_long = file.size() > 2 * CARD_BYTES;
-    if (!out->problem && out->valid && is_too_long) out->problem = "Can't be written (too long)";
+    if (!out->problem && out->valid && is_too_long) out->problem = "Can't be saved (too long)";
     if (!out->problem && !out->valid) out->problem = is_too_long ? "Not a memory card" : "Not formatted";
     return 0;
 }

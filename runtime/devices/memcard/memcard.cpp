@@ -114,7 +114,7 @@ FileRead card_load(int slot) {
         card_read_extension(slot);
         return result;
     }
-    log_warn("memory card %d stays out: %s", slot + 1,
+    log_warn("memory card %d not inserted: %s", slot + 1,
              error.empty() ? (card.file.path + ": " + card.problem).c_str() : error.c_str());
     return FileRead::failed;
 }
@@ -142,8 +142,8 @@ static bool make_card(int slot) {
     const FileRead result = card_load(slot);
     if (result != FileRead::missing) return result == FileRead::ok;
     card.problem = missing_card_problem(card.file.path);
-    if (!card.problem) card.problem = "Can't be made";
-    log_warn("memory card %d stays out: %s", slot + 1, error.c_str());
+    if (!card.problem) card.problem = "Can't be created";
+    log_warn("memory card %d not inserted: %s", slot + 1, error.c_str());
     return false;
 }
 
@@ -265,7 +265,7 @@ static i32 write_back(int slot, std::string* error) {
     Card& card = g_cards[slot];
     for (int tries = 0; tries < MOST_TRIES; tries++) {
         if (!card_make_extension(slot)) {
-            *error = "what lies behind the card in its file isn't understood";
+            *error = "the file has unknown data after the card's";
             return CARD_FLUSH_REFUSED;
         }
         const auto content = std::make_shared<std::vector<u8>>(CARD_BYTES + card.extension.size());
@@ -282,11 +282,11 @@ static i32 write_back(int slot, std::string* error) {
         if (result != SharedWrite::changed) return result == SharedWrite::ok ? CARD_FLUSH_OK : CARD_FLUSH_FAILED;
         load_again(slot);
         if (card.guest_knows.is_wrong) {
-            *error = "it is another one now";
+            *error = "the file has been replaced with another card";
             return CARD_FLUSH_EXCHANGED;
         }
     }
-    *error = "other programs change it all the time";
+    *error = "other programs keep changing it";
     return CARD_FLUSH_FAILED;
 }
 

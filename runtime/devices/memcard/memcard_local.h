@@ -44,7 +44,7 @@ template <class Found, class Work> Found card_ask_drive(Card& card, Found withou
     const bool answers = card_drive_lets_finish(card, [=](SharedFile& file) { *found = work(file); });
     return answers ? std::move(*found) : without_answer;
 }
-inline constexpr char CARD_DRIVE_IS_SILENT[] = "Its drive doesn't answer";
+inline constexpr char CARD_DRIVE_IS_SILENT[] = "Drive not responding";
 
 // --- Content ---
 FileRead card_load(int slot);                             // logs why it failed; a missing file leaves the card as it was

@@ -18,7 +18,8 @@ constexpr auto QUIET = std::chrono::milliseconds(500);
 
 void settle(const std::string& path) {
     std::string error;
-    if (!flush_file(path, &error) && file_exists(path)) log_warn("a memory card may be lost with the power: %s", error.c_str());
+    if (!flush_file(path, &error) && file_exists(path))
+        log_warn("a memory card may not survive a power failure: %s", error.c_str());
 }
 
 class Settler {

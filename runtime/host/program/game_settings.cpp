@@ -34,7 +34,7 @@ static void set_broken_file_aside(const fs::path& file) {
         aside.empty() ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside;
     const bool is_games = file.parent_path().filename() == GAMES;
     const std::string settings =
-        is_games ? "disc, memory cards, kind of pad and language" : "renderer, BIOS/disc paths, everything";
+        is_games ? "disc, memory cards, controller type and language" : "renderer, BIOS/disc paths, everything";
     launcher_warning(
         "Settings file ignored",
         name + " has a TOML syntax error, so ALL settings in it were ignored this run (" + settings + ").\n\n" + place +
@@ -50,7 +50,7 @@ UserSettings read_settings_file(const fs::path& file, const UserSettings& usual)
     if (!settings.unreadable.empty())
         launcher_warning("Settings file ignored",
                          file.filename().string() +
-                             " can't be read, so the settings in it don't count for this run, and none are "
+                             " can't be read. Its settings are ignored for this run, and changes won't be "
                              "saved:\n\n" +
                              settings.unreadable);
     return settings;
@@ -93,7 +93,8 @@ void take_game_settings(Start& start, const fs::path& disc) {
         settings = own;
         static_cast<GameSettings&>(own) = start.usual;
         if (!own.is_locked() && own != start.usual)
-            log_warn("%s: only disc, memory cards, kind of pad and language are each game's own; all else counts in %s alone",
+            log_warn("%s: only disc, memory cards, controller type and language can be set per game; all other settings belong "
+                     "in %s",
                      files.game.c_str(), files.common.c_str());
     }
 

@@ -196,7 +196,7 @@ static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLaunch
     info.renderer_labels = opengl_has_card() ? RENDERERS : WITHOUT_CARD;
     info.renderer_count = title.offer_vulkan ? 3 : 2;
     info.renderer_offered = info.display_extras_offered = info.vsync_offered = 1;
-    if (!opengl_has_card()) info.renderer_note = "There is no graphics card for OpenGL here: Software is faster.";
+    if (!opengl_has_card()) info.renderer_note = "No graphics card found for OpenGL. Software is faster.";
     info.linear_filtering_withheld = info.sample_rate_withheld = 1;
     info.render_pipeline_offered = title.offer_render_pipeline;
     info.renderers_with_threads = gr_renderers_with(&GpuFeatures::threads);
@@ -222,7 +222,7 @@ static int inspect_card(const char* path, TovelLauncherCMemcard* card) {
     const Start& start = *s_launcher.start;
     const bool is_own = path == own_card(start, 0) || path == own_card(start, 1);
     if (told && !is_own && !*card->problem && !file_exists(path))
-        copy_text(card->problem, "It is gone (a game makes a new one)");
+        copy_text(card->problem, "Not found (the game will create a new one)");
     return told;
 }
 
@@ -348,7 +348,7 @@ static int run_launcher(Start& start) {
     if (!unsaved.empty() && result == LAUNCHER_PLAY)
         tell_unsaved(unsaved);
     else if (!unsaved.empty())
-        launcher_warning("Settings", "What you chose can't be saved:\n\n" + unsaved);
+        launcher_warning("Settings", "Your settings can't be saved:\n\n" + unsaved);
     for (const int i : {0, 1})
         if (edited.source[i] == SOURCE_GAMEPAD) start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;
@@ -379,8 +379,8 @@ int show_launcher(Start& start) {
         psx_game_codegen_relaunch_or_exit(start.choices.disc.c_str());
     case LAUNCHER_REGIONAL_HANDOFF: SDL_Quit(); return PSXTovelV4::regional::handoff();
     case LAUNCHER_CANNOT_START:
-        launcher_warning("Launcher", "It needs OpenGL 3.3, which doesn't work here. The game starts without it.\n\n"
-                                     "With --no-launcher it does so at once.");
+        launcher_warning("Launcher", "The launcher needs OpenGL 3.3, which isn't available. The game will start without "
+                                     "it.\n\nTo skip this message, start with --no-launcher.");
     }
     // A Wayland desktop may still send events for the closed window, which crash SDL 2.26, so the game opens a new connection.
     while (SDL_WasInit(SDL_INIT_VIDEO)) SDL_QuitSubSystem(SDL_INIT_VIDEO);

@@ -51,21 +51,20 @@ static void tell_of_end(std::string text) {
     audio_pause();
     if (current_thread_id() == getpid()) window_hide(); // it would cover the text in fullscreen; main thread only
     if (std::current_exception()) {
-        text = "The game can't go on: this computer has too little memory left, or the program has a fault.";
+        text = "The game can't continue. Either this computer is out of memory, or the program has a bug.";
     } else if (disc_is_damaged()) {
         const std::string cut = PSXTovelV4::identify_disc(s_disc).cut;
-        text = "The game can't go on: parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
+        text = "The game can't continue, because parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
     }
-    if (g_psx_fatal_reason)
-        text += "\n\nThe exact reason:\n" + std::string(g_psx_fatal_reason, strcspn(g_psx_fatal_reason, "\n"));
+    if (g_psx_fatal_reason) text += "\n\nDetails:\n" + std::string(g_psx_fatal_reason, strcspn(g_psx_fatal_reason, "\n"));
     launcher_warning("The Game Has Stopped", text);
 }
 
-static void tell_of_halt() { tell_of_end("The game can't go on: it did something that no console survives."); }
+static void tell_of_halt() { tell_of_end("The game has crashed. It would probably have crashed on a console, too."); }
 
 static void program_has_ended(CPUState* cpu, void*) {
     kernel_fault_report(cpu);
-    tell_of_end("The game has ended by itself.");
+    tell_of_end("The game ended on its own.");
     psx_stop_guest(); // a console would hang
 }
 

@@ -3,7 +3,8 @@
 #include "runtime/host/program/start_steps.h"
 
 static int open_no_port(Start& start) {
-    if (start.args.debug_port) log_warn("nobody listens on port %d: only psxtovel_debug does", start.args.debug_port);
+    if (start.args.debug_port)
+        log_warn("--debug-port %d is ignored: only psxtovel_debug has a debug server", start.args.debug_port);
     return GO_ON;
 }
 

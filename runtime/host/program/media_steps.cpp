@@ -103,9 +103,9 @@ static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
     std::string text = disc.cut;
-    if (text.empty() && !disc.missing.empty()) text = "The disc image isn't complete: some of its sound can't be heard.";
+    if (text.empty() && !disc.missing.empty()) text = "The disc image is incomplete. Some sound will be missing.";
     if (game.file.empty() && disc.iso_found)
-        text += (text.empty() ? "" : "\n") + std::string("The program that this disc starts can't be read.");
+        text += (text.empty() ? "" : "\n") + std::string("The disc's program can't be read.");
     if (text.empty()) return;
     log_warn("%s", text.c_str());
     host_osd_warn(text.c_str(), SHOWN_MS);
@@ -143,11 +143,11 @@ static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool w
     std::string text;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const char* problem = memcard_problem(slot);
-        if (!problem && were_gone[slot] && memcard_is_present(slot)) problem = "It was gone. This one is new";
+        if (!problem && were_gone[slot] && memcard_is_present(slot)) problem = "Not found, new one created";
         if (!problem) continue;
         const bool is_own = files[slot].parent_path() == state_folder && drive_answers(files[slot]);
         if (is_own && !folder_is_writable(state_folder))
-            return host_osd_warn("This folder keeps no saved games:\nstart with --memcard-dir DIR", SHOWN_MS);
+            return host_osd_warn("Games can't be saved in this folder.\nStart with --memcard-dir DIR.", SHOWN_MS);
         text += (text.empty() ? "" : "\n") + files[slot].filename().string() + ": " + problem;
     }
     host_osd_warn(text.c_str(), SHOWN_MS);

@@ -154,7 +154,7 @@ static bool commit_mods(Start& start, std::string* error) {
 static int offer_launcher(const Start& start, const std::string& error) {
     if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
     const std::string why =
-        "The game can't start with the mods that are switched on:\n\n" + PSXTovelV4::mod_runtime_with_names(error);
+        "The game can't start with the mods that are enabled:\n\n" + PSXTovelV4::mod_runtime_with_names(error);
     if (has_skipped_launcher(start)) {
         setenv("PSX_MODS_ERROR", why.c_str(), 1);
         return start_anew(true);
@@ -196,7 +196,7 @@ int bring_mods_to_the_disc(Start& start) {
     PSXTovelV4::mod_runtime_enable_disc_patches(); // for the disc that is in the drive now
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
-    if (!known) log_error("savestates are off: %s", why.c_str());
+    if (!known) log_error("savestates are disabled: %s", why.c_str());
     savestate_set_content_scope(known ? scope : "unknown");
     return GO_ON;
 }

@@ -52,8 +52,8 @@ static void find_disc(const UserSettings& s, Start& start) {
     if (check.found ? check.id_matches : !has_own)
         start.choices.disc = chosen;
     else if (start.args.disc.empty())
-        log_warn("%s was chosen as the disc and isn't played: it %s", chosen.c_str(),
-                 check.found ? "is another game's" : "isn't there");
+        log_warn("ignoring the selected disc, %s: it %s", chosen.c_str(),
+                 check.found ? "belongs to another game" : "doesn't exist");
 }
 
 static void find_bios(const UserSettings& s, Start& start) {

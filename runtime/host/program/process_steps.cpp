@@ -55,7 +55,7 @@ int read_environment_file(Start&) {
         const size_t sign = line.find('=');
         const std::string name = trimmed(line.substr(0, sign));
         if (sign == line.npos || name.find_first_of(" \t") != name.npos)
-            log_warn(".psxtovel.env: line %d isn't what it should be: NAME=value", number);
+            log_warn(".psxtovel.env: line %d should be NAME=value", number);
         else
             setenv(name.c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
     }
@@ -87,7 +87,7 @@ int doubt_variables(Start&) {
         const std::string name(*variable, strcspn(*variable, "="));
         const bool is_for_us = name.starts_with("PSX_") || name.starts_with("PSXTOVEL_");
         if (is_for_us && !strstr(KNOWN_VARIABLES, (';' + name + ';').c_str()))
-            log_warn("%s means nothing here; is it misspelt?", name.c_str());
+            log_warn("unknown variable %s; is it misspelled?", name.c_str());
     }
     return GO_ON;
 }

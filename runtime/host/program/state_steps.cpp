@@ -61,6 +61,6 @@ int prepare_savestates(Start& start) {
     else if (!savestate_request_load(int(number)))
         error = "state_load_refused";
     openxr_ready_record_load_request(int(number), error);
-    if (error) log_error("PSX_LOAD_SLOT=%s names no slot that could be loaded", slot);
+    if (error) log_error("PSX_LOAD_SLOT=%s: that slot can't be loaded", slot);
     return GO_ON;
 }

@@ -54,8 +54,8 @@ static fs::path find_title_file(const Start& start) {
     const fs::path built_for = remembered_path("game.cfg");
     if (may_be_there(built_for)) return built_for;
     if (!built_for.empty())
-        launcher_warning("Game Not Found", "The game that this program was made for isn't there any more:\n\n" +
-                                               built_for.string() + "\n\nThe built-in game starts instead.");
+        launcher_warning("Game Not Found", "The game that this program was built for can't be found:\n\n" + built_for.string() +
+                                               "\n\nThe built-in game will start instead.");
     const fs::path own = exe_dir_from_argv(start.argv[0]) / "disc/game.toml";
     if (file_exists(own)) return own;
     return {};
@@ -148,7 +148,7 @@ int read_title(Start& start) {
     const fs::path file = find_title_file(start);
     if (file.empty()) return GO_ON;
     try {
-        if (!drive_answers(file)) throw std::runtime_error("Its drive doesn't answer.");
+        if (!drive_answers(file)) throw std::runtime_error("The drive isn't responding.");
         start.title = PSXTovelV4::load_game_config(file);
     } catch (const std::exception& error) {
         const std::string fault = PSXTovelV4::fault_with_line(error);
@@ -224,7 +224,7 @@ static void apply_code_sites(const GameConfig& title) {
     for (const PSXTovelV4::DrawDistanceClamp& clamp : title.draw_distance_clamps)
         clamps.push_back({clamp.address, clamp.expected, clamp.reg, clamp.max});
     psx_draw_distance_set_clamp_sites(clamps.data(), i32(clamps.size()));
-    if (!fits) log_error("game.toml names more places in the code than there is room for; some are left out");
+    if (!fits) log_error("game.toml lists too many places in the code; some are ignored");
 }
 
 int apply_title(Start& start) {

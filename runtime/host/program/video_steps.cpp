@@ -126,7 +126,7 @@ static int supersample_for(const RuntimeConfig& r, int wanted, int display) {
     const int milli = supersample_from_environment(r.supersample);
     if (milli == 1000) return milli;
     if (!wanted || wanted == IR_NATIVE)
-        log_info("supersample %.3gx waits for an internal resolution above the console's", milli / 1000.0);
+        log_info("supersample %.3gx has no effect unless the internal resolution is higher than the console's", milli / 1000.0);
     else if (!r.supersample_disable_at_lines)
         log_info("supersample %.3gx on the internal-resolution target", milli / 1000.0);
     return milli;
