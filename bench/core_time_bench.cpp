@@ -32,7 +32,7 @@ static void guest_second(benchmark::State& state) {
         psx_write_word(0x1F801104, 0x58);
     }
     for (auto _ : state) {
-        u64 end = psx_cycle_count + CYCLES_A_SECOND;
+        u64 end = psx_cycle_count + CYCLES_PER_SECOND;
         while (psx_cycle_count < end) {
             psx_cyc_charge(20);
             psx_block_end(cpu, 0x80010000);

@@ -1,5 +1,5 @@
 // What changing host stacks costs: the run loop and every interrupt pay for it.
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/jump.h"
 #include <benchmark/benchmark.h>
 
@@ -9,15 +9,15 @@ static void answer(void*) {
     for (;;) psx_fiber_switch(s_main);
 }
 
-static void fibre_round_trip(benchmark::State& state) {
+static void fiber_round_trip(benchmark::State& state) {
     s_main = psx_fiber_convert_thread();
     PsxFiber* fiber = psx_fiber_create(64 * 1024, answer, nullptr);
     for (auto _ : state) psx_fiber_switch(fiber);
     psx_fiber_destroy(fiber);
 }
-BENCHMARK(fibre_round_trip);
+BENCHMARK(fiber_round_trip);
 
-static void fibre_create_and_destroy(benchmark::State& state) {
+static void fiber_create_and_destroy(benchmark::State& state) {
     s_main = psx_fiber_convert_thread();
     for (auto _ : state) {
         PsxFiber* fiber = psx_fiber_create(1024 * 1024, answer, nullptr);
@@ -25,7 +25,7 @@ static void fibre_create_and_destroy(benchmark::State& state) {
         psx_fiber_destroy(fiber);
     }
 }
-BENCHMARK(fibre_create_and_destroy);
+BENCHMARK(fiber_create_and_destroy);
 
 static JumpPoint s_point;
 

@@ -18,7 +18,7 @@ static void poll(benchmark::State& state, u32 offset) {
         cpu->gpr[RA] = 0;
         run_from(cpu, LOOP);
     }
-    const double seconds = (double)(psx_cycle_count - start) / CYCLES_A_SECOND;
+    const double seconds = (double)(psx_cycle_count - start) / CYCLES_PER_SECOND;
     state.counters["console"] = benchmark::Counter(seconds, benchmark::Counter::kIsRate);
     state.SetItemsProcessed((i64)state.iterations() * READS);
 }

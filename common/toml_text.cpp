@@ -130,11 +130,11 @@ toml::value parse_toml(const std::string& text, const std::string& name) {
     return toml::parse(stream, preparation.added_breaks() ? name + " (with long lists split into lines)" : name);
 }
 
-void TomlRemarks::doubt(const std::string& key, const std::string& should_be) {
-    m_doubts.insert(key + " should be " + should_be);
+void TomlRemarks::report_invalid(const std::string& key, const std::string& should_be) {
+    m_invalid.insert(key + " should be " + should_be);
 }
 
-void TomlRemarks::idle(const std::string& key) { m_doubts.insert(key + " has no effect in this program"); }
+void TomlRemarks::idle(const std::string& key) { m_invalid.insert(key + " has no effect in this program"); }
 
 static void add_unknown(const toml::value& value, const std::string& name, const std::unordered_set<const toml::value*>& known,
                         std::set<std::string>& remarks) {
@@ -151,7 +151,7 @@ static void add_unknown(const toml::value& value, const std::string& name, const
 }
 
 std::vector<std::string> TomlRemarks::of(const toml::value& document) const {
-    std::set<std::string> remarks = m_doubts;
+    std::set<std::string> remarks = m_invalid;
     add_unknown(document, "", m_known, remarks);
     return {remarks.begin(), remarks.end()};
 }

@@ -103,8 +103,8 @@ public:
         throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), m_value->at(key));
     }
     // Only warns the file's author; reading goes on.
-    void doubt(const char* key, const char* should_be) const {
-        if (m_remarks) m_remarks->doubt(label(key), should_be);
+    void report_invalid(const char* key, const char* should_be) const {
+        if (m_remarks) m_remarks->report_invalid(label(key), should_be);
     }
     void idle(const char* key) const {
         if (has(key) && m_remarks) m_remarks->idle(label(key));

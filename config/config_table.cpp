@@ -65,7 +65,7 @@ Table::Table(const toml::value& value, std::string name, TomlRemarks* remarks)
 
 bool Table::has(const char* key) const {
     const bool is_there = m_value->contains(key);
-    if (is_there && m_remarks) m_remarks->know(m_value->at(key));
+    if (is_there && m_remarks) m_remarks->mark_known(m_value->at(key));
     return is_there;
 }
 

@@ -38,9 +38,10 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     config.name = game.get<std::string>("name");
     game.read("id", config.id);
     const bool is_program = config.id.size() == 11 && config.id[4] == '_' && config.id[8] == '.';
-    if (is_program) game.doubt("id", "the disc's serial, such as \"SLES-00001\"; mods identify the game by it");
+    if (is_program) game.report_invalid("id", "the disc's serial, such as \"SLES-00001\"; mods identify the game by it");
     game.read("region", config.region);
-    if (game.read("players", config.players) && (config.players < 1 || config.players > 2)) game.doubt("players", "1 or 2");
+    if (game.read("players", config.players) && (config.players < 1 || config.players > 2))
+        game.report_invalid("players", "1 or 2");
     std::string program;
     if (!game.read("exe", program) && !game.read("rom", program)) fail("{}: [game] missing 'exe' or 'rom' field", path);
     config.exe_path = anchored(program);
@@ -201,7 +202,7 @@ GameConfig load_game_config(const fs::path& file) {
              "and Image Filtering mods, docs/config_schema.md)",
              path);
     config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
-    tell_idle_keys(root);
+    report_idle_keys(root);
     config.remarks = remarks.of(document);
     return config;
 }

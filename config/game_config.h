@@ -200,7 +200,7 @@ struct GameConfig {
 GameConfig load_game_config(const std::filesystem::path& config);
 
 // Whether the title says how to recognize gameplay: nothing else is shown wide.
-bool has_wide_picture(const GameConfig& config);
+bool can_recognize_gameplay(const GameConfig& config);
 
 // Whether the instruction computes with this register, as a DrawDistanceClamp requires.
 bool draw_distance_clamp_reads(u32 instruction, u32 reg);

@@ -16,6 +16,6 @@ void read_video(const Table& video, const std::filesystem::path& config_path, Ru
 void read_controller(const Table& controller, RuntimeConfig& runtime);
 std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, const std::string& path);
 std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const std::string& path);
-void tell_idle_keys(const Table& root);
+void report_idle_keys(const Table& root);
 
 } // namespace PSXTovelV4

@@ -21,7 +21,7 @@ using Bindings = std::vector<Binding>;
 struct Action {
     const char* name;
     const char* usual; // as in the file
-    Bindings bindings = {}, usual_bindings = {};
+    Bindings bindings = {}, default_bindings = {};
 };
 
 Action s_actions[HOST_ACTIONS] = {
@@ -141,7 +141,7 @@ std::string label_of_key(u32 keycode) {
 } // namespace
 
 void host_keymap_load(const std::string& path) {
-    for (Action& action : s_actions) action.bindings = action.usual_bindings = bindings_of(action.usual);
+    for (Action& action : s_actions) action.bindings = action.default_bindings = bindings_of(action.usual);
     std::string text, error;
     if (read_text_file(path, text, 1 << 20, &error) == FileRead::failed)
         log_warn("using the default hotkeys: %s", error.c_str());
@@ -160,8 +160,8 @@ bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifier
     return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].bindings, keycode, scancode, modifiers);
 }
 
-bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifiers) {
-    return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].usual_bindings, keycode, scancode, modifiers);
+bool host_keymap_match_default(int action, u32 keycode, int scancode, u32 modifiers) {
+    return action >= 0 && action < HOST_ACTIONS && match(s_actions[action].default_bindings, keycode, scancode, modifiers);
 }
 
 int host_keymap_down(int action, const bool keys[512], u32 modifiers) {
@@ -182,7 +182,7 @@ std::string host_keymap_label(int action) {
     return label + label_of_key(binding.keycode);
 }
 
-std::string host_keymap_way_back(int action) {
+std::string host_keymap_close_hint(int action) {
     const std::string key = uppered(host_keymap_label(action));
     return key.empty() ? "ESC / CIRCLE: BACK" : "ESC / " + key + " / CIRCLE: BACK";
 }

@@ -25,9 +25,9 @@ void host_keymap_load(const std::string& path); // call again after a change
 // Modifiers must be exactly those of the binding. Keycodes, scancodes and modifiers are SDL's.
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
 // The same for the action's default keys.
-bool host_keymap_match_usual(int action, u32 keycode, int scancode, u32 modifiers);
+bool host_keymap_match_default(int action, u32 keycode, int scancode, u32 modifiers);
 int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
 
 std::string host_keymap_label(int action); // "Ctrl+L": the first binding
 // How to close what the action has opened: "ESC / CTRL+L / CIRCLE: BACK".
-std::string host_keymap_way_back(int action);
+std::string host_keymap_close_hint(int action);

@@ -4,7 +4,7 @@
 
 namespace PSXTovelV4 {
 
-void tell_idle_keys(const Table& root) {
+void report_idle_keys(const Table& root) {
     const auto tell = [](const Table& table, std::initializer_list<const char*> keys) {
         for (const char* key : keys) table.idle(key);
     };

@@ -80,7 +80,7 @@ static void read_disc_speed(const Table& runtime, RuntimeConfig& out) {
     if (!runtime.read("disc_speed", speed)) return;
     for (const auto& [word, times] : {std::pair{"1x", 1}, {"2x", 2}, {"4x", 4}, {"instant", 0}})
         if (speed == word) return void(out.disc_speed = times);
-    runtime.doubt("disc_speed", R"("1x", "2x", "4x" or "instant")");
+    runtime.report_invalid("disc_speed", R"("1x", "2x", "4x" or "instant")");
 }
 
 static void read_region_floor(const Table& runtime, RuntimeConfig& out) {

@@ -27,20 +27,21 @@ public:
         m_name = name;
         m_table = m_root.contains(name) ? &m_root.at(name) : nullptr;
         if (!m_table) return;
-        remarks.know(*m_table);
+        remarks.mark_known(*m_table);
         if (m_table->is_table()) return;
-        remarks.doubt(name, "a table");
+        remarks.report_invalid(name, "a table");
         m_table = nullptr;
     }
     template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
         const std::string key = text.substr(0, text.find(' '));
         if (!m_table || !m_table->contains(key)) return;
         const toml::value& written = m_table->at(key);
-        remarks.know(written);
+        remarks.mark_known(written);
         if (written.is_string() && toml::get<std::string>(written).empty()) return; // counts as missing
         T read = setting;
         const bool is_usable = form.read(written, read);
-        if (!is_usable || (form.is_meant && !form.is_meant(written))) remarks.doubt(m_name + '.' + key, form.should_be());
+        if (!is_usable || (form.is_meant && !form.is_meant(written)))
+            remarks.report_invalid(m_name + '.' + key, form.should_be());
         if (is_usable) setting.choose(read);
     }
     template <typename T> void old_row(const std::string& key, Setting<T>& setting, const Form<T>& form) {

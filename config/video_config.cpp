@@ -113,7 +113,8 @@ static void read_screen(const Table& video, RuntimeConfig& out) {
                     "\"raw\"|\"crt\"|\"composite\"|\"trinitron\": {}");
     video.read("scanlines", out.scanlines);
     video.read("scanline_strength", out.scanline_strength);
-    if (!(out.scanline_strength >= 0 && out.scanline_strength <= 1)) video.doubt("scanline_strength", "a number from 0 to 1");
+    if (!(out.scanline_strength >= 0 && out.scanline_strength <= 1))
+        video.report_invalid("scanline_strength", "a number from 0 to 1");
     out.scanline_strength = out.scanline_strength > 0 ? std::min(out.scanline_strength, 1.0) : 0; // NaN too
 }
 
@@ -180,7 +181,7 @@ static void read_pad_modes(const Table& table, RuntimeConfig& out) {
     for (const char* key : {"default_mode", "p1_mode", "p2_mode"})
         if (std::string text; table.read(key, text)) {
             set(key, pad_mode_from_string(text, PLAYER_ANALOG));
-            if (pad_mode_from_string(text, -1) < 0) table.doubt(key, PAD_MODES);
+            if (pad_mode_from_string(text, -1) < 0) table.report_invalid(key, PAD_MODES);
         }
 }
 
@@ -201,8 +202,8 @@ void read_controller(const Table& table, RuntimeConfig& out) {
     read_pad_modes(table, out);
     table.read("p1_device", out.p1_device);
     table.read("p2_device", out.p2_device);
-    if (!is_player_device(out.p1_device)) table.doubt("p1_device", PLAYER_DEVICES);
-    if (!is_player_device(out.p2_device)) table.doubt("p2_device", PLAYER_DEVICES);
+    if (!is_player_device(out.p1_device)) table.report_invalid("p1_device", PLAYER_DEVICES);
+    if (!is_player_device(out.p2_device)) table.report_invalid("p2_device", PLAYER_DEVICES);
     out.has_p1_device = !out.p1_device.empty();
     out.has_p2_device = !out.p2_device.empty();
     table.read("lock_mode", out.lock_mode);

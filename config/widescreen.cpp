@@ -134,7 +134,7 @@ void read_widescreen(const Table& root, GameConfig& config) {
     if (wide.has("dome")) wide.table("dome").read_hex("call_sites", config.ws_dome_call_sites);
 }
 
-bool has_wide_picture(const GameConfig& config) {
+bool can_recognize_gameplay(const GameConfig& config) {
     return config.ws_gte_game_mode || config.ws_full_2d || !config.ws_gameplay_state_values.empty() ||
            !config.ws_sprite_tag_funcs.empty();
 }

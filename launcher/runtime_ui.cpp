@@ -45,7 +45,7 @@ void ui_show_status(TovelRuntimeUi& ui, std::string_view text, i32 frames) {
     ui.status_frames = text.empty() ? 0 : frames;
     ui.status_accum = 0;
     ui.pending_confirm = nullptr;
-    ui.told = !text.empty();
+    ui.has_new_status = !text.empty();
 }
 
 void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text) {
@@ -220,10 +220,10 @@ bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed
 // --- Changing ---
 
 // Shows `note` on success, unless the callback has set a message of its own.
-template <typename Change> static bool tell_unless_told(TovelRuntimeUi& ui, const char* note, Change change) {
-    ui.told = false;
+template <typename Change> static bool show_default_note(TovelRuntimeUi& ui, const char* note, Change change) {
+    ui.has_new_status = false;
     const bool done = change() != 0;
-    if (done && !ui.told) ui_show_status(ui, note, NOTE_FRAMES);
+    if (done && !ui.has_new_status) ui_show_status(ui, note, NOTE_FRAMES);
     return done;
 }
 
@@ -232,7 +232,7 @@ static void act(TovelRuntimeUi& ui, const TovelRuntimeUiItem& item) {
     const size_t number = size_t(&item - ui.desc.items);
     const char* prompt = number < ui.prompts.size() ? ui.prompts[number] : nullptr;
     if (prompt && !tovel_runtime_ui_confirm(&ui, &item, prompt)) return;
-    tell_unless_told(ui, "Done", [&] { return ui.desc.action(ui.desc.user, &item); });
+    show_default_note(ui, "Done", [&] { return ui.desc.action(ui.desc.user, &item); });
 }
 
 static void edit_text(TovelRuntimeUi& ui, const TovelRuntimeUiItem& item) {
@@ -284,7 +284,7 @@ void tovel_runtime_ui_adjust_current(TovelRuntimeUi* ui, int direction, bool acc
     const i32 next = next_value(*item, value, direction < 0 ? -1 : 1, repeat);
     if (next == value) return;
     const auto set = [&] { return ui->desc.set(ui->desc.user, item, next); };
-    if (tell_unless_told(*ui, "Saved", set) && ui->desc.changed) ui->desc.changed(ui->desc.user);
+    if (show_default_note(*ui, "Saved", set) && ui->desc.changed) ui->desc.changed(ui->desc.user);
 }
 
 bool tovel_runtime_ui_commit_text(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* text) {

@@ -59,9 +59,9 @@ struct TovelRuntimeUi {
     std::vector<u64> row_stack; // the selected rows of the folders above
 
     std::string status;
-    i32 status_frames = 0;  // until it disappears; counted down when drawing
-    float status_accum = 0; // the part of the current frame that has passed
-    bool told = false;      // a new status was set since the latest callback began
+    i32 status_frames = 0;       // until it disappears; counted down when drawing
+    float status_accum = 0;      // the part of the current frame that has passed
+    bool has_new_status = false; // a new status was set since the latest callback began
     const TovelRuntimeUiItem* pending_confirm = nullptr;
 
     bool text_active = false; // text_buf is being edited for the selected row

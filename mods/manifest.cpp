@@ -33,13 +33,13 @@ void ManifestReader::each(const char* key, size_t most, const std::function<void
 
 bool Entry::has(const char* key) const {
     const bool is_there = m_table.contains(key);
-    if (is_there) m_remarks.know(m_table.at(key));
+    if (is_there) m_remarks.mark_known(m_table.at(key));
     return is_there;
 }
 
-void Entry::know_whole(const char* key) const {
+void Entry::mark_table_known(const char* key) const {
     if (!has(key) || !m_table.at(key).is_table()) return;
-    for (const auto& [name, value] : m_table.at(key).as_table()) m_remarks.know(value);
+    for (const auto& [name, value] : m_table.at(key).as_table()) m_remarks.mark_known(value);
 }
 
 std::vector<Entry> Entry::rows(const char* key, size_t most) const {

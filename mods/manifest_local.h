@@ -23,7 +23,7 @@ public:
     void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
 
     // Throws if the key is missing or has another type.
-    template <typename T> T get(const char* key) const { return know_whole(key), toml::find<T>(m_table, key); }
+    template <typename T> T get(const char* key) const { return mark_table_known(key), toml::find<T>(m_table, key); }
     template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
     // These treat a value of another type as missing.
@@ -40,11 +40,11 @@ public:
 private:
     std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
     Entry inner(const toml::value& table, const char* key) const { return {table, label(key), m_remarks}; }
-    void know_whole(const char* key) const;
+    void mark_table_known(const char* key) const;
     bool is(const char* key, bool (toml::value::*right_type)() const noexcept, const char* should_be) const {
         if (!has(key)) return false;
         const bool is_right = (m_table.at(key).*right_type)();
-        if (!is_right) m_remarks.doubt(label(key), should_be);
+        if (!is_right) m_remarks.report_invalid(label(key), should_be);
         return is_right;
     }
 

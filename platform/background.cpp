@@ -24,7 +24,7 @@ BackgroundJob::~BackgroundJob() {
     if (thread_.joinable()) thread_.join();
 }
 
-void BackgroundJob::start(std::function<void(const GoesOn&)> work) {
+void BackgroundJob::start(std::function<void(const StillWanted&)> work) {
     std::unique_lock lock(mutex_);
     latest_++;
     if (!thread_.joinable() && !start_thread(thread_, [this] { run(); })) {

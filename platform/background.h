@@ -16,10 +16,10 @@ void thread_to_background();
 // the job itself.
 class BackgroundJob {
 public:
-    using GoesOn = std::function<bool()>; // false: the job is no longer wanted, and should end soon
+    using StillWanted = std::function<bool()>; // false: the job is no longer wanted, and should end soon
 
     ~BackgroundJob();
-    void start(std::function<void(const GoesOn&)> work);
+    void start(std::function<void(const StillWanted&)> work);
     void stop(); // without waiting for its end
     bool is_busy() const { return busy_; }
 
@@ -28,7 +28,7 @@ private:
 
     std::mutex mutex_;
     std::condition_variable wake_;
-    std::function<void(const GoesOn&)> next_;
+    std::function<void(const StillWanted&)> next_;
     std::thread thread_;
     std::atomic<u64> latest_ = 0;
     std::atomic<bool> busy_ = false;

@@ -1,5 +1,5 @@
 #include "platform/crash_signals.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/native_stack.h"
 #include "platform/native_stack_local.h"
 #include <atomic>

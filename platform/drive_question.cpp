@@ -67,7 +67,7 @@ void DriveQuestion::begin(std::function<void()> work) {
     thread.detach();
 }
 
-bool DriveQuestion::stands_still() {
+bool DriveQuestion::is_blocked() {
     timespec now;
     if (!is_open() || !clock_ || clock_gettime(clock_, &now) != 0) return false;
     const u64 worked_ns = u64(now.tv_sec) * 1000000000 + u64(now.tv_nsec);

@@ -71,12 +71,12 @@ bool drive_answers(const std::string& path) {
     return true;
 }
 
-bool drive_lets_finish(const std::string& path, std::function<void()> work) {
+bool run_on_drive(const std::string& path, std::function<void()> work) {
     if (!drive_answers(path)) return false;
     DriveQuestion question;
     for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait()) {
         if (!drive_answers(path)) return false;
-        if (question.stands_still() && !has_time(10)) return give_up(path, std::move(question)), false;
+        if (question.is_blocked() && !has_time(10)) return give_up(path, std::move(question)), false;
     }
     return true;
 }

@@ -25,10 +25,10 @@ bool can_be_reached(const std::string& path); // it exists, on a drive that answ
 // Runs `work`, which reads from the drive that holds `path`, and waits for it as long as the drive answers. False: the drive
 // stopped answering, and `found` is unchanged. `work` may still be running then, so it must own everything else that it
 // touches.
-bool drive_lets_finish(const std::string& path, std::function<void()> work);
+bool run_on_drive(const std::string& path, std::function<void()> work);
 template <class Found, class Work> bool ask_drive(const std::string& path, Found& found, Work work) {
     const auto own = std::make_shared<Found>(found);
-    const bool answers = drive_lets_finish(path, [=] { work(*own); });
+    const bool answers = run_on_drive(path, [=] { work(*own); });
     if (answers) found = std::move(*own);
     return answers;
 }
@@ -49,7 +49,7 @@ public:
     bool wait();                            // a second at most; false: there is still no answer
     bool is_open() const;
     // True if the thread has used no processor time since the last call: it is waiting for a drive that doesn't answer.
-    bool stands_still();
+    bool is_blocked();
 
 private:
     std::future<void> answer_;

@@ -1,5 +1,5 @@
 // Variables of the environment; docs/environment.md lists all that the program reads. An empty one counts as not set,
-// except for the few readers that ask env_is_there.
+// except for the few readers that ask env_is_set.
 #pragma once
 
 #include "common/types.h"
@@ -32,4 +32,4 @@ std::vector<u32> env_addresses(const char* name);
 u32 env_address(const char* name, u32 usual); // the first
 
 // True even if the variable is empty.
-inline bool env_is_there(const char* name) { return std::getenv(name) != nullptr; }
+inline bool env_is_set(const char* name) { return std::getenv(name) != nullptr; }

@@ -115,7 +115,7 @@ static void read_line(LineServer& s, Client& client) {
     if (end) take_line(s, client, end);
 }
 
-static void hear_out(Client& client) {
+static void drain_input(Client& client) {
     char nothing[4096];
     const ssize_t got = recv(client.socket, nothing, sizeof nothing, 0);
     if (got == 0 || (got < 0 && errno != EAGAIN && errno != EINTR)) drop(client);
@@ -125,7 +125,7 @@ static void attend(LineServer& s, Client& client) {
     switch (client.stage) {
     case Stage::reading: return read_line(s, client);
     case Stage::sending: return send_answer(client);
-    case Stage::leaving: return hear_out(client);
+    case Stage::leaving: return drain_input(client);
     default: return;
     }
 }

@@ -56,7 +56,7 @@ TEST(Board, NarrowWritesChangeTheirPart) {
 }
 
 // A timer that raises no interrupt has no event when it reaches its target.
-TEST(Board, WhatCountsIsReadAsItStandsNow) {
+TEST(Board, TimersAreReadUpToDate) {
     constexpr u32 REACHED_TARGET = 1 << 11;
     power_on();
     psx_write_half(TARGET, 100);

@@ -8,7 +8,7 @@ using namespace drive;
 
 namespace {
 
-constexpr u64 LID_CYCLES = 2 * CYCLES_A_SECOND;
+constexpr u64 LID_CYCLES = 2 * CYCLES_PER_SECOND;
 
 struct CdromDiscs : testing::Test {
     TempFolder folder;

@@ -88,7 +88,7 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
 }
 
 // Players pass descriptions around, and downloads share one folder: only the program's own description may run commands.
-TEST(ProgramConfig, StrangersDescriptionsRunNothing) {
+TEST(ProgramConfig, ForeignDescriptionsRunNoCommands) {
     const Installed program;
     const fs::path top = program.folder.path, own = top / "program";
     constexpr char TOLD[] = "so its compile command isn't used: touch ran";
@@ -120,7 +120,7 @@ TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
                  {"renderer backend requested: opengl\n", "can't open a window for this renderer; falling back to software\n"});
 }
 
-TEST(ProgramConfig, PluginsThatNoPackageNamesAreTold) {
+TEST(ProgramConfig, UndeclaredPluginsAreReported) {
     const Installed program;
     const ProcessResult result = program.run({"--audit-mod-plugins", program.folder.path.string()});
     EXPECT_EQ(result.exit_code, 1);

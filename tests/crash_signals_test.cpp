@@ -1,6 +1,6 @@
 // Reports from a dying program, and looking at stacks and memory that may be bad.
 #include "platform/crash_signals.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/native_stack.h"
 #include <algorithm>
 #include <atomic>
@@ -45,7 +45,7 @@ __attribute__((noinline, no_sanitize("undefined", "address"))) int run_away(int 
     frame[depth % 1000] = 1;
     return depth < 0 ? 0 : run_away(depth + 1) + frame[0];
 }
-void overflow_a_fibre() {
+void overflow_a_fiber() {
     psx_fiber_convert_thread();
     psx_fiber_switch(psx_fiber_create(
         256 * 1024, [](void*) { run_away(0); }, nullptr));
@@ -70,7 +70,7 @@ TEST(CrashSignals, ReportThenDieOfTheSignal) {
         {divide_badly, SIGFPE, "signal 8 none at .*, stack known, code ours"},
         {illegal_instruction, SIGILL, "signal 4 none at .*, stack known, code ours"},
         {sent_from_outside, SIGSEGV, "signal 11 none"},
-        {overflow_a_fibre, SIGSEGV, "signal 11 write at .*, stack known, code ours, walk done"},
+        {overflow_a_fiber, SIGSEGV, "signal 11 write at .*, stack known, code ours, walk done"},
         {fail_on_a_thread, SIGSEGV, "signal 11 write at 0x10, stack known, code ours"},
     };
     for (const auto& c : cases) {
@@ -102,7 +102,7 @@ void spin(void* home) {
     }
     psx_fiber_switch(static_cast<PsxFiber*>(home));
 }
-void spin_on_a_fibre() {
+void spin_on_a_fiber() {
     PsxFiber* fiber = psx_fiber_create(256 * 1024, spin, psx_fiber_convert_thread());
     psx_fiber_switch(fiber);
     psx_fiber_destroy(fiber);
@@ -110,7 +110,7 @@ void spin_on_a_fibre() {
 
 TEST(NativeStack, AnotherThreadsStackIsWalkedWhileItRuns) {
     s_done = false;
-    std::thread worker(spin_on_a_fibre);
+    std::thread worker(spin_on_a_fiber);
     while (s_worker == 0) {
     }
     const u64 function = reinterpret_cast<u64>(&spin);

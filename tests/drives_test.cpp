@@ -7,7 +7,7 @@
 //     bin/drives_test 1000 5000
 #include "common/text.h"
 #include "platform/drives.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/spu/spu.h"
@@ -141,7 +141,7 @@ bool DriveQuestion::wait() {
     for (const u64 end = g_now + SECOND; is_open() && g_now < end;) sleep_until(std::min(end, g_now + STEP));
     return !is_open();
 }
-bool DriveQuestion::stands_still() {
+bool DriveQuestion::is_blocked() {
     const auto asker = find_asker(clock_);
     const u64 steps = asker ? asker->steps : 0;
     return std::exchange(worked_ns_, steps) == steps;
@@ -236,9 +236,9 @@ Disc make_disc(u32 number, bool has_film) {
     film.sector = FILM_LBA;
     for (u32 i = 0; i < FILM_SECTORS; i++) {
         u8 body[SECTOR_BODY_SIZE];
-        const bool is_sound = i % 8 == 7;
+        const bool is_audio = i % 8 == 7;
         const Bytes content = noise(FORM2_SIZE, number * 1000 + i);
-        is_sound ? make_form2_body(body, {1, 0, 0x64, 1}, content.data())
+        is_audio ? make_form2_body(body, {1, 0, 0x64, 1}, content.data())
                  : make_form1_body(body, {1, 0, 0x48, 0}, content.data());
         film.bodies.insert(film.bodies.end(), body, body + sizeof body);
     }
@@ -295,7 +295,7 @@ u64 g_last_heard;
     _exit(0);
 }
 
-void hear_keys() {
+void check_key_latency() {
     constexpr u64 LONGEST = 2 * SECOND + SECOND / 10;
     if (g_now - g_last_heard > LONGEST && !session_quit_requested())
         fail(fmt::format("no key was heard for {} ms", (g_now - g_last_heard) / MS));
@@ -360,14 +360,14 @@ void change_disc(Event& event) {
     if (!event.is_done) return;
     event.is_done = false;
     for (u32 tries = 0; tries < 1 + event.count % 5 && !event.is_done; tries++) {
-        hear_keys();
+        check_key_latency();
         event.is_done = psx_disc_tray_cycle(disc, DISC_TRAY_MENU) == DISC_TRAY_OK;
-        hear_keys();
+        check_key_latency();
         pass_time(g_now + SECOND);
     }
     if (!event.is_done) return;
     note(drive::listen());
-    psx_advance_cycles(3 * CYCLES_A_SECOND);
+    psx_advance_cycles(3 * CYCLES_PER_SECOND);
     for (const u8 question : {drive::GET_STATUS, drive::GET_ID, drive::GET_LAST_TRACK}) tell_drive(question);
     note(drive::listen());
 }
@@ -409,7 +409,7 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     const MemcardChoice cards[] = {{nullptr, true}, {nullptr, false}};
     memcard_init_slots(g_drive.c_str(), cards);
     gpu_set_vblank_callback([] {
-        hear_keys();
+        check_key_latency();
         pass_time(g_now + SECOND / 60);
     });
     for (u32 volume : {spu_rig::MAIN_LEFT, spu_rig::MAIN_RIGHT}) spu_write(volume, 0x3FFF);
@@ -418,7 +418,7 @@ Heard play(Story& story, const std::vector<Nap>& naps) {
     spu_set_pcm_overlay(
         [](i16* frames, int count) { psx_sha256_update(&g_sound, reinterpret_cast<u8*>(frames), size_t(count) * 4); });
     for (Event& event : story.events) play(event);
-    psx_advance_cycles(CYCLES_A_SECOND);
+    psx_advance_cycles(CYCLES_PER_SECOND);
     spu_catch_up();
     Bytes sound(32);
     psx_sha256_final(&g_sound, sound.data());
@@ -452,7 +452,7 @@ void close_program(const Story& story) {
     g_headless = true;
     g_cdrom_wait_for_file = host_pause_loops;
     g_memcard_wait_for_drive = host_wait_for_card;
-    g_host_pause_round = hear_keys;
+    g_host_pause_round = check_key_latency;
     const Heard late = play(story, story.naps), in_time = play(story, {});
     for (size_t i = 0; i < std::max(late.size(), in_time.size()); i++)
         if (i >= late.size() || i >= in_time.size() || late[i] != in_time[i])
@@ -463,7 +463,7 @@ void close_program(const Story& story) {
 }
 
 // What went wrong; "": nothing.
-std::string tell(const Story& story) {
+std::string play_story(const Story& story) {
     *g_fault = 0;
     const pid_t program = fork();
     if (program == 0) tell_here(story);
@@ -482,7 +482,7 @@ TEST(Drives, MayAnswerWhenTheyLike) {
     write_images(g_folder);
     for (int seed = g_first; seed <= g_last; seed++) {
         const Story story = make_story(seed);
-        const std::string fault = tell(story);
+        const std::string fault = play_story(story);
         EXPECT_EQ(fault, "") << "story " << seed << ": " << words(story);
     }
 }

@@ -11,7 +11,7 @@ NAME = "PSX(?:TOVEL)?_[A-Z0-9_]+"
 read = {"PSX_TEST_DISPLAY"}  # by tests
 for path in (file for folder in FOLDERS for file in (ROOT / folder).rglob("*.*") if file.suffix in (".c", ".cpp", ".h")):
     read.update(re.findall(f'"({NAME})"', path.read_text()))
-read.remove("PSX_BIOS_MODULE_PUBLISHED")  # what the translator tells its caller
-told = set(re.findall(f"`({NAME})`", (ROOT / "docs/environment.md").read_text()))
-sys.exit("\n".join([f"docs/environment.md lacks {name}" for name in sorted(read - told)] +
-                   [f"nobody reads {name}" for name in sorted(told - read)]) or 0)
+read.remove("PSX_BIOS_MODULE_PUBLISHED")  # printed by the translator for its caller
+documented = set(re.findall(f"`({NAME})`", (ROOT / "docs/environment.md").read_text()))
+sys.exit("\n".join([f"docs/environment.md lacks {name}" for name in sorted(read - documented)] +
+                   [f"the program doesn't read {name}" for name in sorted(documented - read)]) or 0)

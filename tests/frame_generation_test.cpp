@@ -85,7 +85,7 @@ TEST(Camera, LeavesWhatMovesByItself) {
     // A corner that can't be identified, on a bird's wing
     now[10].id[2] = 0;
     Fit g(before, now);
-    EXPECT_EQ(g.places[32].state, FG_NEIGHBOUR);
+    EXPECT_EQ(g.places[32].state, FG_NEIGHBOR);
 
     // A corner that was hidden, while its twin on another thing wasn't
     FgPrimList twin = before;
@@ -123,7 +123,7 @@ TEST(Camera, SeesGroundThatStartsAnew) {
                  {"the first step", {}, {0, 0, 20}, false},
                  {"a step aside", {0, 0, -1}, {20, 0, 2}, false},
                  {"a shake", {3, -2, 0}, {-4, 3, 0}, false}};
-    for (const auto& c : cases) EXPECT_EQ(fg_ground_starts_anew(c.before, c.way), c.anew) << c.what;
+    for (const auto& c : cases) EXPECT_EQ(fg_ground_was_reset(c.before, c.way), c.anew) << c.what;
 }
 
 TEST(Flat, SlidesToItsNextPlace) {

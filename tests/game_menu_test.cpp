@@ -135,7 +135,7 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     EXPECT_FALSE(is_open());
 }
 
-TEST_F(GameMenu, IsAPictureForWhoCantDrawIt) {
+TEST_F(GameMenu, GivesAnImageToOtherPresenters) {
     attach(1);
     EXPECT_FALSE(psx_host_overlay_images(640, 480).menu.pixels);
     EXPECT_TRUE(press(SDLK_F10));

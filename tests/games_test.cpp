@@ -18,7 +18,7 @@ struct Games : testing::Test {
 
     Games() {
         setenv("APPIMAGE", (folder.path / "psxtovel").c_str(), 1);
-        host_messages_unattended(true);
+        host_messages_set_unattended(true);
     }
     ~Games() { unsetenv("APPIMAGE"); }
 
@@ -78,7 +78,7 @@ TEST_F(Games, AreKnownByTheirIdElseByTheirDisc) {
     fs::remove(delta);
     EXPECT_NE(name(start(folder.path / "bravo/game.toml")), name(start(folder.path / "delta/game.toml")))
         << "both are called My Game";
-    EXPECT_TRUE(start(describe("disc", "MAIN.EXE")).owner.came_along);
+    EXPECT_TRUE(start(describe("disc", "MAIN.EXE")).owner.is_bundled);
 }
 
 TEST_F(Games, HaveTheirOwnSettings) {
@@ -112,16 +112,16 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
     const std::string line = bravo.string() + "\n";
     folder.write("disc.cfg", line); // belongs to the built-in title, as does settings.toml
     folder.write("settings.toml", "[disc]\npath = '" + bravo.string() + "'\nselected = 2\n");
-    EXPECT_EQ(disc_so_far(start(of_alpha)), alpha);
+    EXPECT_EQ(chosen_disc(start(of_alpha)), alpha);
     const fs::path elsewhere = folder.path / "elsewhere.iso";
     for (const std::string& description : {of_alpha, of_bravo}) {
         const fs::path own = fs::path(description).replace_filename("disc.iso");
         fs::rename(own, elsewhere);
         const Start lost = start(description);
-        EXPECT_EQ(disc_so_far(lost), "");
+        EXPECT_EQ(chosen_disc(lost), "");
         EXPECT_EQ(lost.choices.disc, own) << "to say that it isn't there";
         EXPECT_EQ(keep_disc_choice(lost, elsewhere), "");
-        EXPECT_EQ(disc_so_far(start(description)), elsewhere);
+        EXPECT_EQ(chosen_disc(start(description)), elsewhere);
         fs::rename(elsewhere, own);
     }
 }
@@ -139,7 +139,7 @@ TEST_F(Games, KnowTheirDiscsUnderAnyName) {
         const auto choose = [](PSXTovelV4::UserSettings& settings) { settings.disc_selected.choose(2); };
         EXPECT_EQ(change_user_settings(settings_files(chosen), choose), "");
         const Start again = start(description);
-        EXPECT_EQ(disc_so_far(again), two);
+        EXPECT_EQ(chosen_disc(again), two);
         EXPECT_EQ(roster_index_for_disc(again.title, two, again.settings.disc_selected), 1);
         EXPECT_EQ(roster_index_for_disc(again.title, another), -1);
     }
@@ -153,7 +153,7 @@ TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
         const Start begun = start(description, chosen);
         EXPECT_EQ(name(begun), "SLUS-33331");
         const int index = roster_index_for_disc(begun.title, chosen, 1);
-        EXPECT_EQ(discs_at_hand(begun.title.discs, chosen, index), (std::vector{one, two})) << chosen;
+        EXPECT_EQ(find_discs_of_title(begun.title.discs, chosen, index), (std::vector{one, two})) << chosen;
     }
 }
 
@@ -169,8 +169,8 @@ TEST_F(Games, KeepWhatWasChosenBeforeTheyWereDescribed) {
 TEST_F(Games, GoOnWithTheDiscThatWasInBeforeARestart) {
     const fs::path alpha = add_disc("alpha", "SLUS_111.11"), golf = add_disc("golf", "MAIN.EXE");
     setenv("PSX_DISC", golf.c_str(), 1);
-    EXPECT_EQ(disc_so_far(start("", alpha)), golf);
-    EXPECT_EQ(disc_so_far(start("", alpha)), alpha) << "told once";
+    EXPECT_EQ(chosen_disc(start("", alpha)), golf);
+    EXPECT_EQ(chosen_disc(start("", alpha)), alpha) << "told once";
 }
 
 } // namespace

@@ -49,7 +49,7 @@ TEST_P(GlScenes, LookLikeTheSoftwareRenderers) {
 INSTANTIATE_TEST_SUITE_P(Scale, GlScenes, testing::Values(1, 3));
 
 // In this mode, the guest reads what the software renderer has drawn, whatever is shown.
-TEST(GlScenes, AreExactWhileMemoryIsInCharge) {
+TEST(GlScenes, AreExactWhileSoftwareDraws) {
     const Renderer renderer(2);
     gr_set_texture_filter(1);
     gl_renderer_set_cpu_auth_dual(1);

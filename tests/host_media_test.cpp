@@ -136,7 +136,7 @@ TEST(Bios, IsFoundByItsModel) {
 
 // The player's image is used if it fits; otherwise titles that allow it run on our own BIOS.
 TEST(Bios, IsChosen) {
-    host_messages_unattended(true);
+    host_messages_set_unattended(true);
     register_known_bios_images();
     const BiosFolder folder;
     folder.write_image("good.bin", 0x37157331);
@@ -155,7 +155,7 @@ TEST(Bios, IsChosen) {
 // --- Discs ---
 
 TEST(Disc, IsTheOneAskedForOrNone) {
-    host_messages_unattended(true);
+    host_messages_set_unattended(true);
     const TempFolder folder;
     const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue", missing = folder.path / "missing.cue";
     write_cue(small_disc(), own);

@@ -65,7 +65,7 @@ TEST_F(HostKeys, AreTheUsualOnesWithoutAFile) {
     }
     EXPECT_EQ(host_keymap_label(HOST_REWIND), "F8");
     EXPECT_EQ(host_keymap_label(HOST_FULLSCREEN), "Alt+RETURN");
-    EXPECT_EQ(host_keymap_way_back(HOST_FULLSCREEN), "ESC / ALT+RETURN / CIRCLE: BACK");
+    EXPECT_EQ(host_keymap_close_hint(HOST_FULLSCREEN), "ESC / ALT+RETURN / CIRCLE: BACK");
     EXPECT_EQ(host_keymap_label(HOST_ACTIONS), "");
 }
 
@@ -77,7 +77,7 @@ TEST_F(HostKeys, AreWhatTheFileSays) {
     EXPECT_TRUE((Key{"Tab", 0}.matches(HOST_TURBO)));
     EXPECT_FALSE((Key{"F8", 0}.matches(HOST_REWIND))) << "no key was asked for";
     EXPECT_EQ(host_keymap_label(HOST_REWIND), "");
-    EXPECT_EQ(host_keymap_way_back(HOST_REWIND), "ESC / CIRCLE: BACK");
+    EXPECT_EQ(host_keymap_close_hint(HOST_REWIND), "ESC / CIRCLE: BACK");
     EXPECT_TRUE((Key{"D", 0}.matches(HOST_VOLUME_UP)));
     EXPECT_FALSE((Key{"E", 0}.matches(HOST_VOLUME_UP))) << "four are enough";
     EXPECT_EQ(host_keymap_label(HOST_SCANLINES), "Ctrl+EQUAL");

@@ -221,7 +221,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     write_iso(game, path("game.iso"));
     title.has_disc_crc = true; // of another disc
     TovelLauncherCDiscVerify disc;
-    ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
+    ASSERT_EQ(ae_disc_recognize(path("game.iso").c_str(), &disc), 1);
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_WARNINGS);
@@ -230,7 +230,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     const std::filesystem::path remembered = program_folder() + "/disc_examined.cfg";
     EXPECT_FALSE(std::filesystem::exists(remembered)) << "what is wrong is read again";
     title.disc_crc = PSXTovelV4::identify_disc(path("game.iso"), "", 0, false, true).crc32;
-    ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
+    ASSERT_EQ(ae_disc_recognize(path("game.iso").c_str(), &disc), 1);
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
     EXPECT_TRUE(std::filesystem::remove(remembered));

@@ -93,7 +93,7 @@ TEST(LauncherWindow, PlaysWithoutAMouse) {
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
-TEST(LauncherWindow, IsLeftWithAGamepad) { // with the button left of PLAY
+TEST(LauncherWindow, ClosesWithAGamepad) { // with the button left of PLAY
     Window window;
     EXPECT_EQ(window.play("wait:5; gamepad:13; gamepad:0; wait:20; press:PLAY; wait:20", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);

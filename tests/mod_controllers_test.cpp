@@ -97,7 +97,7 @@ TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
 // --- Mouse look ---
 
 TEST(MouseLook, KeepsFractionsButNotWhatIsTooMuch) {
-    HlvLook look;
+    HlvMouseLook look;
     hlv_look_init(&look, 500, false, 2);
     EXPECT_EQ(look.sensitivity, 200);
     hlv_look_set(&look, 0, true);

@@ -82,7 +82,7 @@ TEST_F(ModPluginsTest, SeeFunctionsAndMayLeaveThemOut) {
 }
 
 // In a netplay session whose other players don't have these plugins.
-TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
+TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
         log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
         ctx->gpr[A0] = 50;

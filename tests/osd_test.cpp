@@ -132,13 +132,13 @@ TEST(Osd, ShowsWarningsOneAfterTheOther) {
 
     for (const char* text : {"1", "22", "333"}) host_osd_warn(text, 60000);
     EXPECT_TRUE(host_osd_image(s_text, 640));
-    for (const char* text : {"1", "333"}) host_osd_take_back(text); // one is shown, the other waits
+    for (const char* text : {"1", "333"}) host_osd_retract(text); // one is shown, the other waits
     EXPECT_TRUE(host_osd_image(s_text, 640));
     EXPECT_EQ(s_text.width, TWO);
-    host_osd_take_back("22");
+    host_osd_retract("22");
     EXPECT_FALSE(host_osd_image(s_text, 640));
     host_osd_push("1", 60000);
-    host_osd_take_back("1");
+    host_osd_retract("1");
     EXPECT_FALSE(host_osd_image(s_text, 640));
 }
 

@@ -154,7 +154,7 @@ std::string ranges(u32 count) {
 TEST(Manifest, IsReadWholeOrNotAtAll) {
     const struct {
         std::string text;
-        bool is_sound;
+        bool is_valid;
     } cases[] = {
         {ONE, true},
         {"# a comment\r\nR 80040000 4\n\nS 80000000\r\nP 1F3A00C2D19B7744\n  " + ONE, true},
@@ -176,7 +176,7 @@ TEST(Manifest, IsReadWholeOrNotAtAll) {
     };
     for (const auto& c : cases) {
         Manifest manifest;
-        EXPECT_EQ(parse_manifest_text(c.text, manifest), c.is_sound) << c.text;
+        EXPECT_EQ(parse_manifest_text(c.text, manifest), c.is_valid) << c.text;
     }
 }
 

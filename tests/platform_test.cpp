@@ -139,7 +139,7 @@ ProcessStart shell(const std::string& script) {
 // Even if it was started without them.
 TEST(Program, HasItsStandardStreams) {
     for (const int stream : {0, 1, 2}) ASSERT_NE(fcntl(stream, F_GETFD), -1) << stream;
-    if (env_is_there("PLATFORM_TEST_CLOSED")) return;
+    if (env_is_set("PLATFORM_TEST_CLOSED")) return;
     ProcessStart start = shell("exec \"$0\" --gtest_filter=Program.HasItsStandardStreams <&- >&- 2>&-");
     start.arguments.push_back(program_path());
     start.environment = {"PLATFORM_TEST_CLOSED=1"};
@@ -341,7 +341,7 @@ TEST(Drives, AnswerInTheirTime) {
 TEST(Drives, AreGivenUpWhereAFileLeadsToASilentOne) {
     std::promise<void> wakes_up;
     drives_must_answer();
-    EXPECT_FALSE(drive_lets_finish("/a.cue", [sleeps = wakes_up.get_future().share()] { sleeps.wait(); }));
+    EXPECT_FALSE(run_on_drive("/a.cue", [sleeps = wakes_up.get_future().share()] { sleeps.wait(); }));
     EXPECT_FALSE(drive_answers("/a.cue"));
     EXPECT_TRUE(drive_answers("/b.cue"));
     wakes_up.set_value();
@@ -389,7 +389,7 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
         EXPECT_EQ(env_is_1(name), c.is_1);
         EXPECT_EQ(env_number(name, 7, 2, 9), c.number);
         EXPECT_EQ(env_real(name, 0.5), c.real);
-        EXPECT_EQ(env_is_there(name), c.text != nullptr);
+        EXPECT_EQ(env_is_set(name), c.text != nullptr);
     }
     setenv(name, "80011474, 0xA0000000-ff;main 1234567890\t0", 1);
     EXPECT_EQ(env_addresses(name), (std::vector<u32>{0x80011474, 0xA0000000, 0xFF, 0})) << "what isn't an address is left out";

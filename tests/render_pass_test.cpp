@@ -336,7 +336,7 @@ TEST_F(Passes, AreNotNoticedByAGame) {
         ASSERT_TRUE(boot_state_load_buffer(start.data(), start.size(), 0, 0, cpu));
         if (with_passes) dispatch_call_at(DRAW, entered, this);
         run_from(cpu, MAIN);
-        if (with_passes) dispatch_call_no_more(DRAW, entered, this);
+        if (with_passes) dispatch_cancel_call_at(DRAW, entered, this);
         hashes[with_passes] = state_hash(cpu);
         cycles[with_passes] = psx_cycle_count;
     }

@@ -518,7 +518,7 @@ void start_program() {
     Start start;
     start.argv = arguments;
     start.args.headless = true;
-    start.owner.came_along = true;
+    start.owner.is_bundled = true;
     start.cpu = g_cpu;
     start.state_folder = g_program == OTHER ? g_folder / "other" : drive;
     start.settings.memcard_card1.value = drive / CARD_FILES[g_program == OTHER ? 0 : g_world->first_card];
@@ -587,7 +587,7 @@ void run_player() {
 }
 
 // What went wrong; "": nothing.
-std::string tell(const Story& story) {
+std::string play_story(const Story& story) {
     *g_world = {};
     for (sem_t& turn : g_world->turns) sem_init(&turn, 1, 0);
     g_story = &story;
@@ -614,7 +614,7 @@ Story shortened(Story story, const std::string& fault) {
         for (size_t at = 0; at < story.size();) {
             Story rest = story;
             rest.erase(rest.begin() + long(at), rest.begin() + long(std::min(at + length, rest.size())));
-            if (without_numbers(tell(rest)) == without_numbers(fault))
+            if (without_numbers(play_story(rest)) == without_numbers(fault))
                 story = rest;
             else
                 at += length;
@@ -634,12 +634,12 @@ TEST(Saves, SurviveWhateverHappens) {
     std::set<std::string> known;
     for (int seed = g_first; seed <= g_last && !HasFatalFailure(); seed++) {
         const Story story = make_story(seed);
-        const std::string fault = tell(story);
+        const std::string fault = play_story(story);
         if (fault.empty() || !known.insert(without_numbers(fault)).second) continue;
         const Story rest = shortened(story, fault);
         std::string events;
         for (const Event& event : rest) events += words(event);
-        ADD_FAILURE() << "story " << seed << "\n" << events << tell(rest);
+        ADD_FAILURE() << "story " << seed << "\n" << events << play_story(rest);
     }
     fs::remove_all(g_drive);
 }

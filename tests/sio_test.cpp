@@ -190,7 +190,7 @@ TEST_F(Cards, TakeTheirTimeToComeInWhileTheGuestSaves) {
     exchange(write_command(500, 0x42));
     memcard_format_file(file.c_str());
     EXPECT_EQ(exchange({0x81}).acknowledged, 0u) << "else the new card would get the rest of the save";
-    psx_advance_cycles(CYCLES_A_SECOND);
+    psx_advance_cycles(CYCLES_PER_SECOND);
     expect_packet({0x81, 'S', 0, 0, 0, 0, 0, 0}, {0xFF, 0x08, 0x5A, 0x5D, 4, 0, 0, 0x80}, "a new card");
 }
 
@@ -201,7 +201,7 @@ TEST_F(Cards, AreWaitedForUntilTheGuestHasSaved) {
             exchange(write_command(500, u8(i)));
         }
     };
-    constexpr u32 SECOND = CYCLES_A_SECOND, AT_ONCE = SECOND / 60;
+    constexpr u32 SECOND = CYCLES_PER_SECOND, AT_ONCE = SECOND / 60;
     save(1, 0);
     psx_advance_cycles(2 * SECOND);
     EXPECT_TRUE(sio_guest_is_saving()) << "it may load something between two blocks";

@@ -21,7 +21,7 @@ TEST(SpuMix, a_guest_second_has_44100_frames) {
     EXPECT_EQ(info().rendered_frames, 0u);
     psx_cycle_count += 1;
     EXPECT_EQ(info().rendered_frames, 1u);
-    for (u32 left = CYCLES_A_SECOND; left > 0;) { // asked at odd times
+    for (u32 left = CYCLES_PER_SECOND; left > 0;) { // asked at odd times
         const u32 part = std::min(left, 99991u);
         psx_cycle_count += part;
         left -= part;

@@ -239,7 +239,7 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
 }
 
 // Otherwise their artist wouldn't know why they don't show.
-TEST_F(Packs, PicturesWithANameOfTheirOwnAreTold) {
+TEST_F(Packs, MisnamedPicturesAreReported) {
     const std::string stem = "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32";
     const std::string names[] = {stem + ".png", "Copy of " + stem + ".png", "0123ABCD-index.png", "menu/lake.png"};
     for (const std::string& name : names) write_picture(folder / "replacements" / name, 32, 32);

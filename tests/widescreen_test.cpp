@@ -273,7 +273,7 @@ TEST_F(Widescreen, ConeIsWidenedToTheSidesOnly) {
     EXPECT_FALSE(psx_ws_aspect_cone_contains(0, -100, 0, 0, 4096, 0, 512, 53)) << "behind the camera";
 }
 
-TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
+TEST_F(Widescreen, HudKeepsItsShapeAtItsEdge) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     put_packet({0x60FFFFFF, 10 << 16 | 300, 10 << 16 | 20});
     gpu_ws_tag_hud_prim(PACKET, 1);
@@ -297,7 +297,7 @@ TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
 }
 
 // The game may copy its picture or read it back, so VRAM stays as on the console.
-TEST_F(Widescreen, OnlyTheWidePictureHasTheDisplayAtItsEdge) {
+TEST_F(Widescreen, OnlyTheWidePictureHasTheHudAtItsEdge) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     put_packet({0x60FFFFFF, 10 << 16 | 8, 8 << 16 | 16});
     gpu_ws_tag_hud_prim(PACKET, -1);
@@ -356,7 +356,7 @@ TEST_F(Widescreen, SqueezedPiecesLoseNothing) {
     gr_set_scale(1);
 }
 
-TEST_F(Widescreen, NeighboursOfTheDisplayStayTogether) {
+TEST_F(Widescreen, NeighborsOfTheHudStayTogether) {
     const auto item = [](u32 key, i32 x, i32 y) {
         WidescreenUiItem i = {};
         i.group_key = key, i.x = x, i.y = y, i.width = i.height = 8;
@@ -373,7 +373,7 @@ TEST_F(Widescreen, NeighboursOfTheDisplayStayTogether) {
     EXPECT_EQ(items[4].anchor_x, 160);
 }
 
-TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
+TEST_F(Widescreen, ListIsSearchedForTheHudBeforeItIsSent) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
     enum : u32 { LAYER = 0x20000, BACK = 0x20010, FRONT_LAYER = 0x20040, HUD = 0x20050 };
@@ -403,7 +403,7 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
 
 // However flat a shape is, it belongs to the scene if the geometry engine placed it: even in a picture that is shown twice, and
 // if the game has begun the next picture before it sends this one.
-TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
+TEST_F(Widescreen, ProjectedShapesAreNoHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
     enum : u32 { LAYER = 0x20000, LETTER = 0x20010 };
@@ -436,7 +436,7 @@ TEST_F(Widescreen, ProjectedShapesAreNoDisplay) {
 }
 
 // Whether a frame is one polyline or four lines.
-TEST_F(Widescreen, FramesStayWithTheirDisplay) {
+TEST_F(Widescreen, FramesStayWithTheirHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
     enum : u32 { LAYER = 0x20000, FRAME = 0x20010, CORNER = 10 << 16 | 280, RIGHT = 16, BELOW = 8 << 16 };
@@ -476,7 +476,7 @@ TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
 }
 
 // The world isn't moved, whichever third of the screen it is in, and wherever the game's origin is.
-TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
+TEST_F(Widescreen, HudGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
     enum : u32 { LAYER = 0x20000, WORLD = 0x20010, FRONT_LAYER = 0x20040, DISPLAY = 0x20050, CURTAIN_LAYER = 0x20100 };

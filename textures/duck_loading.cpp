@@ -34,7 +34,7 @@ bool is_meant_to_show(const fs::path& file) {
 }
 
 // Whether the pictures are in the pack's own folder instead of in "replacements" below it.
-bool lies_open(const fs::path& root) {
+bool has_loose_pictures(const fs::path& root) {
     std::error_code error;
     for (fs::directory_iterator at(root, error), end; !error && at != end; at.increment(error)) {
         const std::string name = at->path().filename().string();
@@ -127,7 +127,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     if (!root.has_filename()) root = root.parent_path(); // it ended in a separator
     auto pack = std::make_unique<DuckTexturePack>();
     const bool is_inside = lowered(root.filename().string()) == "replacements";
-    pack->replacements_dir_ = (is_inside || lies_open(root) ? root : root / "replacements").string();
+    pack->replacements_dir_ = (is_inside || has_loose_pictures(root) ? root : root / "replacements").string();
     if (is_inside) root = root.parent_path();
     pack->root_ = root.string();
     pack->dumps_dir_ = (root / "dumps").string();

@@ -148,10 +148,10 @@ std::vector<ImageCache::Picture> HdTexturePack::pictures() const {
 
 namespace {
 
-std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f, const VramRect& cover) {
+std::vector<HdTexturePack::Fragment> uncovered_parts(const HdTexturePack::Fragment& f, const VramRect& cover) {
     std::vector<HdTexturePack::Fragment> remains;
     if (!f.at.overlaps(cover)) return {f};
-    each_remains(f.at, cover, [&](const VramRect& part) {
+    each_uncovered_part(f.at, cover, [&](const VramRect& part) {
         remains.push_back({part, f.src_x + part.x0 - f.at.x0, f.src_y + part.y0 - f.at.y0});
     });
     return remains;
@@ -160,7 +160,7 @@ std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f
 void cut(std::vector<HdTexturePack::Fragment>& fragments, const VramRect& cover) {
     std::vector<HdTexturePack::Fragment> kept;
     for (const HdTexturePack::Fragment& f : fragments)
-        for (const HdTexturePack::Fragment& piece : remains_of(f, cover)) kept.push_back(piece);
+        for (const HdTexturePack::Fragment& piece : uncovered_parts(f, cover)) kept.push_back(piece);
     fragments = std::move(kept);
 }
 
@@ -305,7 +305,7 @@ bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
     return false;
 }
 
-bool is_sound(const HdTexturePack::Upload& u) {
+bool is_valid(const HdTexturePack::Upload& u) {
     if (u.width - 1 >= VRAM_W || u.height - 1 >= VRAM_H || u.fragments.empty()) return false;
     for (const HdTexturePack::Fragment& f : u.fragments) {
         if (!f.at.valid() || !ALL_VRAM.has(f.at)) return false;
@@ -368,7 +368,7 @@ std::optional<HdTexturePack::Tracking> HdTexturePack::parse_tracking(const u8* d
             f.src_x = in.get_u16(), f.src_y = in.get_u16();
             u.fragments.push_back(f);
         }
-        if (in.failed() || !is_sound(u) || !serial || serial >= tracking.next_serial) return {};
+        if (in.failed() || !is_valid(u) || !serial || serial >= tracking.next_serial) return {};
         u.bounds = bounds_of(u.fragments);
         if (!tracking.uploads.emplace(serial, std::move(u)).second) return {};
     }

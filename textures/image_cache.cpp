@@ -162,7 +162,7 @@ u64 ImageCache::picture_of(u64 key) {
 
 // Only compares files that are for the same texture and have the same size.
 std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture> pictures, u32 threads,
-                                                            const BackgroundJob::GoesOn& goes_on) {
+                                                            const BackgroundJob::StillWanted& goes_on) {
     std::map<std::pair<u64, i64>, std::vector<const Picture*>> alike;
     for (const Picture& picture : pictures) alike[{picture.texture, file_size(picture.path)}].push_back(&picture);
     std::vector<const Picture*> unsure;
@@ -187,7 +187,7 @@ std::vector<ImageCache::Picture> ImageCache::without_copies(std::vector<Picture>
 void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
                          std::function<void(const TexturePreloadStats&)> done) {
     preload_.start(
-        [this, all = std::move(pictures), cap, threads, done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
+        [this, all = std::move(pictures), cap, threads, done = std::move(done)](const BackgroundJob::StillWanted& goes_on) {
             const std::vector<Picture> pictures = without_copies(all, threads, goes_on);
             std::atomic<u64> reserved = 0;
             std::atomic<int> resident = 0, over_cap = 0;

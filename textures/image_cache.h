@@ -57,7 +57,7 @@ private:
 
     void run();
     void decode_next(std::unique_lock<std::mutex>& lock);
-    std::vector<Picture> without_copies(std::vector<Picture> pictures, u32 threads, const BackgroundJob::GoesOn& goes_on);
+    std::vector<Picture> without_copies(std::vector<Picture> pictures, u32 threads, const BackgroundJob::StillWanted& goes_on);
     void keep(const Picture& picture, const SharedImage& image);
     bool make_room(u64 incoming);
     bool evict_one(bool also_failed);

@@ -92,7 +92,7 @@ public:
             open_bytes += picture.size;
         }
         if (open_bytes > AT_ONCE_MAX) {
-            job_.start([this, open](const BackgroundJob::GoesOn& goes_on) { check(open, goes_on); });
+            job_.start([this, open](const BackgroundJob::StillWanted& goes_on) { check(open, goes_on); });
             return false;
         }
         check(open, [] { return true; });
@@ -116,7 +116,7 @@ private:
         if (!known->second.fault.empty()) throw std::runtime_error(known->second.fault);
         return true;
     }
-    void check(const std::vector<Picture>& pictures, const BackgroundJob::GoesOn& goes_on) {
+    void check(const std::vector<Picture>& pictures, const BackgroundJob::StillWanted& goes_on) {
         constexpr u32 THREADS = 8;
         texture_preload_run(pictures.size(), THREADS, [&](size_t i) {
             if (!goes_on()) return;

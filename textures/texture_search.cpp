@@ -7,7 +7,7 @@
 
 void TextureSearch::start(const u16* vram) {
     if (wanted_.empty()) return;
-    job_.start([this, words = std::vector<u16>(vram, vram + VRAM_PIXELS)](const BackgroundJob::GoesOn& goes_on) {
+    job_.start([this, words = std::vector<u16>(vram, vram + VRAM_PIXELS)](const BackgroundJob::StillWanted& goes_on) {
         search(words, goes_on);
     });
 }
@@ -23,7 +23,7 @@ std::vector<VramRect> TextureSearch::take_found() {
     return std::exchange(found_, {});
 }
 
-void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::GoesOn& goes_on) {
+void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on) {
     // Rewinding loads many states per second, and only the last one matters.
     for (int i = 0; i < 20 && goes_on(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     // Most games align their textures, so aligned places come first.

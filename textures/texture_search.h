@@ -19,7 +19,7 @@ public:
 private:
     using ByHeight = std::map<u32, std::unordered_set<u64>>;
 
-    void search(const std::vector<u16>& vram, const BackgroundJob::GoesOn& goes_on);
+    void search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on);
     void search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes);
 
     std::map<u32, ByHeight> wanted_; // by width; in words

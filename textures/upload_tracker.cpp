@@ -83,7 +83,7 @@ void UploadTracker::cut(const VramRect& area) {
             if (!piece.area.overlaps(area))
                 kept.push_back(piece);
             else if (piece.splits < options_.MaxVRAMWriteSplits && held_.pieces + 4 <= PIECES_MAX)
-                each_remains(piece.area, area, [&](const VramRect& part) { kept.push_back({part, piece.splits + 1}); });
+                each_uncovered_part(piece.area, area, [&](const VramRect& part) { kept.push_back({part, piece.splits + 1}); });
         }
         held_.pieces += kept.size() - source.pieces.size();
         source.pieces = std::move(kept);

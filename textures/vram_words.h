@@ -7,7 +7,7 @@
 
 // Calls piece(rectangle) for each part of `r` that `cover` leaves visible: above, below, left and right of it. The two must
 // overlap.
-template <typename Piece> void each_remains(const VramRect& r, const VramRect& cover, Piece piece) {
+template <typename Piece> void each_uncovered_part(const VramRect& r, const VramRect& cover, Piece piece) {
     const VramRect i = r.clipped(cover);
     const VramRect remains[] = {
         {r.x0, r.y0, r.x1, i.y0 - 1}, {r.x0, i.y1 + 1, r.x1, r.y1}, {r.x0, i.y0, i.x0 - 1, i.y1}, {i.x1 + 1, i.y0, r.x1, i.y1}};

@@ -209,7 +209,7 @@ private:
         if (part.count == 0 || !is_cached(part.start)) {
             c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.key);
         } else {
-            c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.key,
+            c.line("arrival = psx_arrive_fast(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.key,
                    (unsigned long long)all_.free_in(part));
         }
         take_arrival(c);
@@ -302,8 +302,8 @@ private:
         std::string part = format("shadow, 0x%08Xu, %u", part_->start, part_->count);
         bool is_simple = is_cached(part_->start);
         for (u32 n = 0; n < part_->count; n++) is_simple &= !is_move_from_coprocessor(all_.at(part_->start + 4 * n));
-        return is_simple ? "psx_outlive_quickly(" + part + format(", 0x%Xu)", all_.touched_in(*part_))
-                         : "psx_outlive(" + part + ")";
+        return is_simple ? "psx_shadow_after_fast(" + part + format(", 0x%Xu)", all_.touched_in(*part_))
+                         : "psx_shadow_after(" + part + ")";
     }
 
     // Charges the part's cycles, and returns the shadow after it.

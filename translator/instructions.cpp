@@ -50,7 +50,7 @@ void InstructionWriter::look_at_reach(Text& c, u32 n, const Reach& reach) {
     std::string base = read(reach.base);
     auto at_offset = [&](i32 offset) { return format("%s + 0x%Xu", base.c_str(), (u32)offset); };
     std::string low = at_offset(reach.low), high = at_offset(reach.high);
-    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach.align, stop(n).c_str());
+    c.line("if (RARELY(psx_may_leave_ram(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach.align, stop(n).c_str());
     c.line("m%u = g_psx_ram + ((%s) & g_psx_ram_mask);", reach.base, low.c_str());
     if (reach.has_stores)
         c.line("w%u = IS_WATCHED(%s) | IS_WATCHED(%s);", reach.base, at_offset(reach.store_low).c_str(),
@@ -65,7 +65,7 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
         look_at_reach(c, n, *reach);
     } else {
         compute_address(c, i);
-        const char* condition = is_to_scratchpad ? "!IS_SCRATCHPAD(a, %u)" : "a & (ODD_ADDRESS | %u)";
+        const char* condition = is_to_scratchpad ? "!IS_SCRATCHPAD(a, %u)" : "a & (OUTSIDE_RAM_BITS | %u)";
         c.line("if (RARELY(" + format(condition, align) + ")) " + stop(n));
     }
     std::string value = place(i, reach, is_to_scratchpad ? "SCRATCHPAD" : "RAM");
@@ -87,7 +87,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     u32 size = size_of(i);
     std::string value = i.opcode() == OP_SWC2 ? format("ctx->gte_data[%u]", i.rt()) : read(i.rt());
     const Reach* reach = reaches_.of(n);
-    std::string to = "a", is_odd = format("RARELY(a & (ODD_ADDRESS | %u)) || RARELY(IS_WATCHED(a))", size - 1);
+    std::string to = "a", is_odd = format("RARELY(a & (OUTSIDE_RAM_BITS | %u)) || RARELY(IS_WATCHED(a))", size - 1);
     if (reach) {
         look_at_reach(c, n, *reach);
         to = read(i.rs()) + format(" + 0x%Xu", i.signed_immediate());
@@ -98,7 +98,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     if (i.opcode() == OP_SWC2) wait_for_engine(c, n);
     if (is_unaligned(i)) {
         const char* side = i.opcode() == OP_SWL ? "l" : "r";
-        c.line("if (RARELY(a & ODD_ADDRESS)) " + stop(n));
+        c.line("if (RARELY(a & OUTSIDE_RAM_BITS)) " + stop(n));
         value = format("psx_sw%s(RAM_WORD(a & ~3u), %s, a)", side, value.c_str());
         to = "a & ~3u";
         is_odd = "RARELY(IS_WATCHED(a))";
@@ -111,7 +111,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     } else {
         c.line("if (" + is_odd + ") {");
     }
-    c.line("    if (!psx_store_oddly(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n), stop(n).c_str());
+    c.line("    if (!psx_store_slow(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n), stop(n).c_str());
     c.line("} else {");
     c.line("    " + place(i, reach, "RAM") + " = " + cast + value + ";");
     c.line("}");

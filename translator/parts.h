@@ -65,7 +65,7 @@ struct Parts {
     bool carries_word(u32 address) const { return carried_words_.count(address); }
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
-    // The same for each register, packed for psx_arrive_quickly. psx_outlive_quickly takes touched_in.
+    // The same for each register, packed for psx_arrive_fast. psx_shadow_after_fast takes touched_in.
     u64 free_in(const Part& part) const;
     // What fetching instruction n costs beyond the wait, because it ends the shadow of the part's own last load: one cycle for
     // each instruction that would have run free. NOT_HERE if the shadow doesn't end within the part, or another one may begin

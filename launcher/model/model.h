@@ -198,7 +198,7 @@ bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider, c
 bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id);
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
-bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id); // it exists for this game
+bool launcher_mod_feature_works(const TovelLauncherCModProvider* provider, const char* feature_id); // it exists for this game
 
 // --- The game's file ---
 void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined on another thread

@@ -69,12 +69,12 @@ bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, cons
     return !feature->hidden || (!provider->hide_hidden_features && feature->enabled);
 }
 
-static bool tells_features(const TovelLauncherCModProvider* provider) {
+static bool offers_features(const TovelLauncherCModProvider* provider) {
     return provider && provider->feature_count && provider->feature_get;
 }
 
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id) {
-    if (!tells_features(provider) || !provider->hide_hidden_features) return true;
+    if (!offers_features(provider) || !provider->hide_hidden_features) return true;
     bool has_features = false;
     const int count = provider->feature_count(provider->user_data);
     for (int i = 0; i < count; i++) {
@@ -87,8 +87,8 @@ bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, cons
     return !has_features;
 }
 
-bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const char* feature_id) {
-    const int count = tells_features(provider) ? provider->feature_count(provider->user_data) : 0;
+bool launcher_mod_feature_works(const TovelLauncherCModProvider* provider, const char* feature_id) {
+    const int count = offers_features(provider) ? provider->feature_count(provider->user_data) : 0;
     for (int i = 0; i < count; i++) {
         TovelLauncherCModFeature feature = {};
         if (provider->feature_get(provider->user_data, i, &feature) && !strcmp(feature.id, feature_id) &&
@@ -99,7 +99,7 @@ bool launcher_mod_fits_game(const TovelLauncherCModProvider* provider, const cha
 }
 
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider) {
-    if (!tells_features(provider)) return 0;
+    if (!offers_features(provider)) return 0;
     int listed = 0;
     const int count = provider->feature_count(provider->user_data);
     for (int i = 0; i < count; i++) {

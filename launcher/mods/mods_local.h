@@ -14,7 +14,7 @@ void mod_note_done(LauncherModel* model, const std::string& text);
 void mod_changed(LauncherModel* model, bool ok); // shows the error, if any, and checks whether another BIOS is needed now
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 
-bool tells_features(const TovelLauncherCModProvider& mods); // false: the provider only knows packages
+bool offers_features(const TovelLauncherCModProvider& mods); // false: the provider only knows packages
 
 // --- Parts of the pages ---
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);

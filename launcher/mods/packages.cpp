@@ -29,7 +29,7 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
         selection_listed |= i == model->mods.package;
         if (!mod_text_matches(model->mods.search, package)) continue;
         shown++;
-        const char* state = tells_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
+        const char* state = offers_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
         ImGui::PushID(i);
         if (mod_row(package.name, std::string(package.version) + state, i == model->mods.package, HEIGHT)) {
             model->mods.package = i;
@@ -129,13 +129,13 @@ void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
     if (package.description[0]) wrapped_text(package.description, theme.text);
     gap(8);
     bool enabled = package.any_enabled;
-    if (!tells_features(mods) && mods.enable) {
+    if (!offers_features(mods) && mods.enable) {
         if (ImGui::Checkbox(tr("Enabled"), &enabled)) mod_changed(model, mods.enable(mods.user_data, package.id, enabled));
         ImGui::SameLine();
     }
     draw_versions(model, package);
     ImGui::NewLine();
-    if (!tells_features(mods)) draw_options(model, package, theme);
+    if (!offers_features(mods)) draw_options(model, package, theme);
     ImGui::PopID();
 }
 

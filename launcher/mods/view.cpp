@@ -242,7 +242,7 @@ static void draw_load_errors(LauncherModel* model) {
     }
 }
 
-bool tells_features(const TovelLauncherCModProvider& mods) {
+bool offers_features(const TovelLauncherCModProvider& mods) {
     return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable && mods.feature_set_option;
 }
 
@@ -251,7 +251,7 @@ void draw_mods(LauncherModel* model, const LauncherTheme& theme, int) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!mods) return draw_mod_note(model, theme);
     draw_load_errors(model);
-    if (!tells_features(*mods)) return draw_mod_packages(model, theme);
+    if (!offers_features(*mods)) return draw_mod_packages(model, theme);
     bool& packages = model->mods.shows_packages;
     if (ImGui::RadioButton(tr("Features"), !packages)) packages = false;
     ImGui::SameLine(0, 20);

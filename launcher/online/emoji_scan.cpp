@@ -33,7 +33,7 @@ struct Run {
     u32 first, last;
 };
 
-constexpr Run BY_THEMSELVES[] = {
+constexpr Run EMOJI_BY_DEFAULT[] = {
     {0x231A, 0x231B},   {0x23E9, 0x23EC},   {0x23F0, 0x23F0},   {0x23F3, 0x23F3},   {0x25FD, 0x25FE},   {0x2614, 0x2615},
     {0x2648, 0x2653},   {0x267F, 0x267F},   {0x2693, 0x2693},   {0x26A1, 0x26A1},   {0x26AA, 0x26AB},   {0x26BD, 0x26BE},
     {0x26C4, 0x26C5},   {0x26CE, 0x26CE},   {0x26D4, 0x26D4},   {0x26EA, 0x26EA},   {0x26F2, 0x26F3},   {0x26F5, 0x26F5},
@@ -110,7 +110,7 @@ size_t scan_element(std::string_view text, size_t from) { // its end, or `from`
         reader.take(is_regional);
         return reader.at;
     }
-    if (is_in(BY_THEMSELVES, first)) {
+    if (is_in(EMOJI_BY_DEFAULT, first)) {
         reader.take(AS_EMOJI);
         if (!is_skin(first)) reader.take(is_skin);
         take_tags(reader);

@@ -163,7 +163,7 @@ static void take_axis(LauncherModel* model, int pad, int axis, int value) {
 }
 
 // B cancels like Escape, for players without a keyboard at hand, unless B could be the input that is being captured.
-static bool calls_off(const LauncherModel* model, const SDL_GamepadButtonEvent& event) {
+static bool cancels_capture(const LauncherModel* model, const SDL_GamepadButtonEvent& event) {
     const LauncherCapture& capture = model->capture;
     if (event.button != SDL_GAMEPAD_BUTTON_EAST) return false;
     if (!capture.active || !capture.pad) return true;
@@ -177,7 +177,7 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
     case SDL_EVENT_MOUSE_BUTTON_DOWN: return take_mouse_button(model, event.button);
     case SDL_EVENT_KEY_DOWN: take_key(model, event.key); break;
     case SDL_EVENT_GAMEPAD_BUTTON_DOWN:
-        if (calls_off(model, event.gbutton))
+        if (cancels_capture(model, event.gbutton))
             launcher_model_cancel_capture(model);
         else if (wants_pad)
             take_button(model, int(event.gbutton.which), event.gbutton.button);

@@ -91,21 +91,21 @@ void draw_source_selectables(LauncherModel* model, int player) {
 // --- On the dashboard ---
 
 // Unless the player has chosen a mode, a pad is digital until the game turns on its sticks.
-static bool begins_plain(const LauncherModel* model, int player) {
+static bool starts_digital(const LauncherModel* model, int player) {
     const i32 type = model->settings.pad_type[player];
     return type == PLAYER_DIGITAL || (type == PLAYER_BY_GAME && model->info.pad_modes_offered);
 }
 
 static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
     if (!g_pictures.pad_analog.id) return g_pictures.pad;
-    return begins_plain(model, player) ? g_pictures.pad_digital : g_pictures.pad_analog;
+    return starts_digital(model, player) ? g_pictures.pad_digital : g_pictures.pad_analog;
 }
 
 static void draw_pad_modes(LauncherModel* model, int player) {
     static constexpr const char* modes[] = {"Analog", "D-Pad"};
     const float width = (ImGui::GetContentRegionAvail().x - 4) / 2;
     for (int mode = 1; mode <= 2; mode++) {
-        const bool current = begins_plain(model, player) == (mode == PLAYER_DIGITAL);
+        const bool current = starts_digital(model, player) == (mode == PLAYER_DIGITAL);
         if (marked_button(current, tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
         if (mode == PLAYER_DIGITAL && model->settings.pad_type[player] == PLAYER_BY_GAME)
             tooltip("As on a console: games that support the sticks turn them on.");

@@ -26,7 +26,7 @@ bool focus_goes_down() { return moves(ImGuiDir_Down); }
 bool focus_found_below() { return moves(ImGuiDir_Down) && !ImGui::NavMoveRequestButNoResultYet(); }
 bool focus_goes_up() { return moves(ImGuiDir_Up); }
 
-bool focus_is_in_list() {
+bool focus_is_in_popup() {
     const ImGuiWindow* window = context().NavWindow;
     return window && (window->Flags & ImGuiWindowFlags_Popup) && !(window->Flags & ImGuiWindowFlags_Modal);
 }

@@ -10,7 +10,7 @@ bool focus_goes_right();  // from the last item
 bool focus_goes_down();   // from the focused item
 bool focus_found_below(); // Down has found an item among those drawn so far
 bool focus_goes_up();
-bool focus_is_in_list(); // in an open combo or menu: Escape closes that first
+bool focus_is_in_popup(); // in an open combo or menu: Escape closes that first
 
 // If `is_so`, keys and gamepads can't reach the items between these two calls.
 void begin_out_of_reach(bool is_so);

@@ -168,6 +168,6 @@ void imgui_input_new_frame(const LauncherPlatform& shell) {
     move_with_gamepads(s_input.gamepad_buttons);
 
     s_input.cancel.take(s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1);
-    s_input.cancel.is_new &= !focus_is_in_list(); // there it closes that
+    s_input.cancel.is_new &= !focus_is_in_popup(); // there it closes that
     s_input.clear.take(s_input.held_keys[SCANCODE_DELETE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_WEST & 1);
 }

@@ -274,7 +274,7 @@ void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (info.run_ahead_offered) draw_run_ahead(row);
     if (info.hdpack_offered) draw_hd_textures(row);
     if (info.mod_provider)
-        wrapped_text(launcher_mod_fits_game(info.mod_provider, "widescreen")
+        wrapped_text(launcher_mod_feature_works(info.mod_provider, "widescreen")
                          ? tr("For resolution, filters and widescreen, see Mods.")
                          : tr("For resolution and filters, see Mods."),
                      theme->faint);

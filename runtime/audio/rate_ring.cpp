@@ -178,7 +178,7 @@ static bool next_frame(RabState& s, float fade) {
 
 // After the guest has stalled and caught up, the ring is fuller than before. Steering alone would need half a minute to correct
 // that, with the sound behind the picture all that time.
-static void cut_what_stays_late(RabState& s, int frames) {
+static void cut_lasting_delay(RabState& s, int frames) {
     constexpr double PATIENCE_MS = 250; // uneven batches come and go
     const double taken_ms = frames * 1000 / s.config.out_rate;
     const bool late = s.primed && rab_fill_ms(&s) - taken_ms > fullest_ms(s.config);
@@ -191,7 +191,7 @@ static void cut_what_stays_late(RabState& s, int frames) {
 int rab_pull(RabState* state, i16* out, int frames) {
     RabState& s = *state;
     const int channels = s.config.channels;
-    if (!s.paused) cut_what_stays_late(s, frames);
+    if (!s.paused) cut_lasting_delay(s, frames);
     s.stats.fill_ms = rab_fill_ms(state);
     if (s.stats.fill_ms >= s.config.target_ms) s.primed = true;
     if (!s.paused) steer(s, frames);

@@ -57,7 +57,7 @@ fs::path find_toolchain_pack(const fs::path& folder) {
 
 bool is_our_pack(const fs::path& folder) { return file_exists(folder / PACK_MARK); }
 
-static bool is_somebody_elses(const fs::path& place) {
+static bool is_foreign(const fs::path& place) {
     std::error_code error;
     const fs::file_type type = fs::symlink_status(place, error).type();
     return type == fs::file_type::symlink || (fs::exists(place, error) && !is_our_pack(place));
@@ -65,7 +65,7 @@ static bool is_somebody_elses(const fs::path& place) {
 
 fs::path place_for_pack(const fs::path& base, const std::string& name, const char* ending) {
     fs::path place = base / (name + ending);
-    for (int number = 2; is_somebody_elses(place); number++) place = base / (name + "-" + std::to_string(number) + ending);
+    for (int number = 2; is_foreign(place); number++) place = base / (name + "-" + std::to_string(number) + ending);
     return place;
 }
 

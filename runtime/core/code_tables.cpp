@@ -169,7 +169,7 @@ FoundCode found_before(u32 pc) {
 void keep_found(u32 pc, FoundCode found) {
     if (found.kind == FoundCode::NONE) return;
     if (found.kind == FoundCode::NOT_NOW) return translated_code_allow(pc, refuse);
-    if (lockstep_is_on_trial(pc)) return; // the lockstep checker has to see the guest arrive there
+    if (lockstep_needs_every_entry(pc)) return; // the lockstep checker has to see the guest arrive there
     if (g_dispatch_sees_calls)
         found_at(pc) = {pc, translated_code_epoch(), found.function};
     else

@@ -228,7 +228,7 @@ void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
     dispatch_watch_address(address);
 }
 
-void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user) {
+void dispatch_cancel_call_at(u32 address, PsxStopCallback reached, void* user) {
     for (u32 i = 0; i < s_call_count; i++) {
         Call& call = s_calls[i];
         if (call.reached != reached || call.user != user || call.physical != physical_address(address)) continue;
@@ -240,7 +240,7 @@ void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user) {
 
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user) {
     Call& stop = s_stops[slot & 7];
-    if (stop.reached) dispatch_call_no_more(stop.physical, stop.reached, stop.user);
+    if (stop.reached) dispatch_cancel_call_at(stop.physical, stop.reached, stop.user);
     stop = {};
     if (!address || !reached) return;
     stop = {address, reached, user};

@@ -24,7 +24,7 @@ void psx_set_overlay_region_floor(u32 address);
 // (runtime/core/run_loop.h). Costs nothing at other addresses.
 using PsxStopCallback = void (*)(CPUState* ctx, void* user);
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user);
-void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user);
+void dispatch_cancel_call_at(u32 address, PsxStopCallback reached, void* user);
 // The same with a slot, 0 to 7, that holds one of them at a time; address 0 frees it.
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
 

@@ -44,7 +44,7 @@ void game_start_now(CPUState* cpu) {
     if (s_on_start) s_on_start(cpu);
 }
 
-void game_start_look(CPUState* cpu, u32 address) {
+void game_start_check(CPUState* cpu, u32 address) {
     if (s_started || !s_entry) return;
     const bool at_entry = physical_address(address) == s_entry;
     if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address))) game_start_now(cpu);

@@ -12,4 +12,4 @@ void game_start_expect(u32 entry); // its entry address; 0: not known
 void game_start_call(bool (*is_there)(), void (*started)(CPUState* cpu));
 void game_start_restore(bool started); // for savestates: doesn't call `started`
 void game_start_now(CPUState* cpu);
-void game_start_look(CPUState* cpu, u32 address); // called by the dispatcher for the address that it goes to
+void game_start_check(CPUState* cpu, u32 address); // called by the dispatcher for the address that it goes to

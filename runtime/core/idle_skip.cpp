@@ -90,7 +90,7 @@ void psx_idle_look() {
     }
     if (g_idle_skip_enabled && s_stage == BUSY) s_stage = LOOKING;
 }
-void psx_idle_leave_one_out() { s_leaves_one_out = true; }
+void psx_idle_skip_next_look() { s_leaves_one_out = true; }
 int psx_idle_is_looking() { return s_stage != BUSY; }
 void psx_idle_forget() { enter(BUSY); }
 

@@ -21,7 +21,7 @@ void psx_idle_skip_witness(IdleSkipWitness who, bool is_there);
 // Call after a device event: the next block end checks whether the guest is waiting.
 void psx_idle_look();
 // Skips that check at the next event, because translated code takes over again right after it.
-void psx_idle_leave_one_out();
+void psx_idle_skip_next_look();
 int psx_idle_is_looking();
 // Call at a block end without an interrupt; the guest continues at pc.
 void psx_idle_note_check(CPUState* ctx, u32 pc);

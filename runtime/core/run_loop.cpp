@@ -1,7 +1,7 @@
 #include "runtime/core/run_loop.h"
 
 #include "platform/environment.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/jump.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -22,7 +22,7 @@ enum Escape : u32 { RESUME_THREAD, RESUME_AT, END };
 CPUState* s_ctx;
 bool s_running, s_stopped;
 JumpPoint s_target;
-PsxFiber* s_fibre; // whose stack the run loop uses
+PsxFiber* s_fiber; // whose stack the run loop uses
 
 Escape s_escape;
 u32 s_resume_pc;
@@ -32,9 +32,9 @@ u32 s_caller_tcb; // continues when the current thread's dispatch ends
 
 [[noreturn]] void leave() {
     render_pass_before_escape();
-    if (psx_fiber_current() != s_fibre) {
+    if (psx_fiber_current() != s_fiber) {
         s_escape_waits = true;
-        psx_fiber_switch(s_fibre);
+        psx_fiber_switch(s_fiber);
         abort(); // the run loop drops this stack
     }
     jump_to(s_target);
@@ -85,7 +85,7 @@ bool turn(CPUState* ctx) {
 
 bool psx_scheduler_run(CPUState* ctx) {
     s_ctx = ctx;
-    s_fibre = psx_fiber_convert_thread();
+    s_fiber = psx_fiber_convert_thread();
     s_running = true;
     if (jump_set(s_target)) drop_host_frames();
     while (turn(s_ctx)) {

@@ -1,7 +1,7 @@
 #include "runtime/core/threads.h"
 
 #include "platform/environment.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
@@ -73,16 +73,16 @@ namespace {
 
 struct HostThread {
     u32 tcb;
-    PsxFiber* fibre;
-    PsxFiber* return_fibre;
+    PsxFiber* fiber;
+    PsxFiber* return_fiber;
     u32 return_tcb;
     CPUState* ctx;
-    bool used, owns_fibre, done;
+    bool used, owns_fiber, done;
 };
 HostThread s_threads[32];
-PsxFiber* s_main_fibre;
+PsxFiber* s_main_fiber;
 
-size_t fibre_stack_bytes() {
+size_t fiber_stack_bytes() {
     static const size_t bytes = (size_t)env_number("PSX_FIBER_STACK_KB", 1024, 256, 1 << 20) * 1024;
     return bytes;
 }
@@ -108,45 +108,45 @@ void run_guest_thread(void* param) {
         u32 pc = psx_restore_context_from_tcb(ctx, t->tcb);
         if (pc) psx_dispatch(ctx, pc);
         t->done = true;
-        if (!t->return_fibre) trap_crash("BIOS thread fiber returned with no scheduler target");
+        if (!t->return_fiber) trap_crash("BIOS thread fiber returned with no scheduler target");
         if (psx_tcb_is_valid(ctx, t->return_tcb)) {
             psx_sched_set_current_tcb(ctx, t->return_tcb);
             psx_restore_context_from_tcb(ctx, t->return_tcb);
         }
-        psx_fiber_switch(t->return_fibre);
+        psx_fiber_switch(t->return_fiber);
         trap_crash("BIOS thread fiber returned with no scheduler target");
     }
 }
 
 // Continues `to` on its own host stack. Returns when a thread switches back to the caller's, whose context is then in
 // ctx again.
-void switch_fibre(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
-    if (!s_main_fibre && !(s_main_fibre = psx_fiber_convert_thread())) trap_crash("psx_fiber_convert_thread failed");
+void switch_fiber(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
+    if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread())) trap_crash("psx_fiber_convert_thread failed");
 
     HostThread* caller = host_thread_for(from);
-    caller->fibre = psx_fiber_current();
-    caller->owns_fibre = caller->fibre != s_main_fibre;
+    caller->fiber = psx_fiber_current();
+    caller->owns_fiber = caller->fiber != s_main_fiber;
     caller->ctx = ctx;
     u32 status = psx_tcb_status(ctx, from);
     if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, from, resume_pc);
     if (status == TCB_FREE) caller->done = true; // it closed itself: no thread will switch back to it
 
     HostThread* target = host_thread_for(to);
-    if (target->done && target->owns_fibre && target->fibre != psx_fiber_current()) {
-        psx_fiber_destroy(target->fibre);
-        target->fibre = nullptr;
+    if (target->done && target->owns_fiber && target->fiber != psx_fiber_current()) {
+        psx_fiber_destroy(target->fiber);
+        target->fiber = nullptr;
     }
-    if (!target->fibre) {
-        target->fibre = psx_fiber_create(fibre_stack_bytes(), run_guest_thread, target);
-        if (!target->fibre) trap_crash("psx_fiber_create failed for BIOS thread");
-        target->owns_fibre = true;
+    if (!target->fiber) {
+        target->fiber = psx_fiber_create(fiber_stack_bytes(), run_guest_thread, target);
+        if (!target->fiber) trap_crash("psx_fiber_create failed for BIOS thread");
+        target->owns_fiber = true;
     }
     target->done = false;
     target->ctx = ctx;
-    target->return_fibre = psx_fiber_current();
+    target->return_fiber = psx_fiber_current();
     target->return_tcb = from;
     psx_sched_set_current_tcb(ctx, to);
-    psx_fiber_switch(target->fibre);
+    psx_fiber_switch(target->fiber);
     psx_scheduler_take_escape();
 }
 
@@ -154,7 +154,7 @@ void switch_fibre(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
 
 void psx_threads_reset() {
     for (HostThread& t : s_threads) {
-        if (t.used && t.owns_fibre && t.fibre != psx_fiber_current()) psx_fiber_destroy(t.fibre);
+        if (t.used && t.owns_fiber && t.fiber != psx_fiber_current()) psx_fiber_destroy(t.fiber);
         t = {};
     }
 }
@@ -194,7 +194,7 @@ int psx_change_thread(CPUState* ctx, u32 target) {
         psx_sched_set_current_tcb(ctx, target);
         psx_scheduler_resume_thread(current);
     }
-    switch_fibre(ctx, current, target, resume_pc);
+    switch_fiber(ctx, current, target, resume_pc);
     psx_sched_set_current_tcb(ctx, current);
     ctx->pc = psx_restore_context_from_tcb(ctx, current);
     return 1;

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 static constexpr u32 LONGEST_LINE = 2157; // PAL's, in cycles
-u32 g_psx_vblank_cycles = CYCLES_A_SECOND / 60;
+u32 g_psx_vblank_cycles = CYCLES_PER_SECOND / 60;
 u32 g_psx_hblank_cycles = 2146;
 u32 g_psx_lines_per_frame = 263;
 static int s_pal;
@@ -21,7 +21,7 @@ int psx_video_timing_set_pal(int pal) {
     if (pal == s_pal) return 0;
     s_pal = pal;
     s_generation++;
-    g_psx_vblank_cycles = CYCLES_A_SECOND / (pal ? 50 : 60);
+    g_psx_vblank_cycles = CYCLES_PER_SECOND / (pal ? 50 : 60);
     g_psx_hblank_cycles = pal ? LONGEST_LINE : 2146;
     g_psx_lines_per_frame = pal ? 314 : 263;
     return 1;
@@ -95,7 +95,7 @@ static u32 follow_mode(const Timer& t) { return t.mode >> 1 & 3; }
     }
 }
 
-static bool stands(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(i); }
+static bool is_paused(u32 i) { return follows_beam(s_timers[i]) && is_held_by_beam(i); }
 
 [[gnu::cold]] static u32 cycles_to_blank_or_picture() {
     u32 next = ~0u;
@@ -134,7 +134,7 @@ static Clock clock_of(u32 i) {
 
 // Returns the ticks that a timer counts in `cycles`, and updates its remainder towards the next one.
 static u32 ticks_in(u32 cycles, u32 i, u32& remainder) {
-    if (stands(i)) return 0;
+    if (is_paused(i)) return 0;
     const Clock clock = clock_of(i);
     if (clock.tick == 1) return cycles;
     remainder += cycles * clock.parts;
@@ -222,7 +222,7 @@ u32 timers_cycles_to_irq(u32 mask) {
         const Timer& t = s_timers[i];
         if (!(mask & 1u << (IRQ_TIMER0 + i)) || !interrupts(t)) continue;
         if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // what comes then isn't known yet
-        if (stands(i)) continue;
+        if (is_paused(i)) continue;
         u32 ticks = 0x10000 - t.count;
         if (t.mode & IRQ_AT_TARGET) {
             u32 to_target = ticks_to_target(t);

@@ -89,13 +89,13 @@ static void put_shadow(CPUState* ctx, LoadShadow shadow) {
 static void put_back(CPUState* ctx, PsxFlow flow) {
     psx_stretch_end(g_psx_until - (u64)flow.left);
     put_shadow(ctx, unpack_shadow((u32)(flow.next >> 32)));
-    ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
+    ctx->pc = (u32)flow.next & ~(u32)MUST_RETURN;
 }
 
 // --- Running ---
 
 // False: the code has no entry there, or nothing can run the instruction there.
-static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left; }
+static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)MUST_RETURN) != from.next || to.left != from.left; }
 
 static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
     bool moved = false;
@@ -104,7 +104,7 @@ static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
         if (!has_moved(flow, now)) break;
         flow = now;
         moved = true;
-        if ((flow.next & EVERYBODY_OUT) || !goes_on((u32)flow.next, return_pc)) break;
+        if ((flow.next & MUST_RETURN) || !goes_on((u32)flow.next, return_pc)) break;
     }
     put_back(ctx, flow);
     return moved;
@@ -164,7 +164,7 @@ static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
 // Returns to translated code, if that is still valid.
 static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
     i32 left = start_countdown();
-    if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= EVERYBODY_OUT;
+    if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= MUST_RETURN;
     return {left, (u64)take_shadow(ctx) << 32 | pc};
 }
 
@@ -175,7 +175,7 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     do {
         if (!interpreter_run(ctx, pc, 0)) { // nothing can run it: the dispatcher knows what to do
-            pc |= EVERYBODY_OUT;
+            pc |= MUST_RETURN;
             break;
         }
         pc = ctx->pc;
@@ -212,7 +212,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     psx_stretch_end(g_psx_until - (u64)left + cycles);
     put_shadow(ctx, now);
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
-    psx_idle_leave_one_out();
+    psx_idle_skip_next_look();
     note_polling(place.pc);
     return interpret(ctx, place.pc, s_epoch);
 }
@@ -242,7 +242,7 @@ PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* e
     u32 pc = (u32)next;
     const PsxEntry *end = entries + count,
                    *found = std::lower_bound(entries, end, pc, [](const PsxEntry&e, u32 address) { return e.pc < address; });
-    bool is_there = !(next & EVERYBODY_OUT) && found != end && found->pc == pc;
+    bool is_there = !(next & MUST_RETURN) && found != end && found->pc == pc;
     *entry = is_there ? (u32)(found - entries) : (u32)NO_ENTRY;
     if (!is_there) return {left, next};
     u64 arrival = arrive_at(left, (u32)(next >> 32), pc, found->count);
@@ -261,7 +261,7 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
         shadow = (u32)(arrival >> 32);
     };
     if (shadow) {
-        take(psx_arrive_quickly(left, shadow, pc, stub->count, stub->free));
+        take(psx_arrive_fast(left, shadow, pc, stub->count, stub->free));
     } else if (!psx_is_fetched(pc)) {
         left -= (i32)psx_fetch_line(pc);
     }
@@ -272,14 +272,14 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
     }
     for (u32 i = 0; i < PSX_STUB_REGISTERS; i++) ctx->gpr[stub->registers[i]] = stub->values[i];
     left -= (i32)stub->count;
-    if (shadow) shadow = psx_outlive_quickly(shadow, pc, stub->count, stub->touched);
+    if (shadow) shadow = psx_shadow_after_fast(shadow, pc, stub->count, stub->touched);
     return psx_call(ctx, left, (u64)shadow << 32 | stub->target);
 }
 
 // --- Functions that preserve registers ---
 
-static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
-    if (address & (ODD_ADDRESS | (size - 1))) {
+static int store_slow(u32 address, u32 value, u32 size, u32 pc) {
+    if (address & (OUTSIDE_RAM_BITS | (size - 1))) {
         if (!IS_SCRATCHPAD(address, size - 1)) return 0;
         memcpy(g_psx_scratchpad + (address & 0x3FF), &value, size);
         return 1;
@@ -300,5 +300,5 @@ static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
 #endif
 
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
-KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
-KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc) { return store_oddly(address, value, size, pc); }
+KEEPS_REGISTERS u32 psx_shadow_after(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
+KEEPS_REGISTERS int psx_store_slow(u32 address, u32 value, u32 size, u32 pc) { return store_slow(address, value, size, pc); }

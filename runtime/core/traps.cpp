@@ -28,7 +28,7 @@ const CPUState* debug_cpu_ptr;
 const char* g_psx_fatal_reason;
 void (*g_psx_report_halt)(const char* reason);
 void (*g_psx_stop_drawing)();
-void (*g_psx_tell_player)();
+void (*g_psx_show_halt)();
 
 void psx_fatal_halt(const char* message) {
     static bool s_halted;
@@ -38,7 +38,7 @@ void psx_fatal_halt(const char* message) {
         log_error("%s", g_psx_fatal_reason);
         if (g_psx_report_halt) g_psx_report_halt(g_psx_fatal_reason);
         if (g_psx_stop_drawing) g_psx_stop_drawing();
-        if (g_psx_tell_player) g_psx_tell_player();
+        if (g_psx_show_halt) g_psx_show_halt();
     }
     exit(1);
 }

@@ -13,7 +13,7 @@ extern const char* g_psx_fatal_reason; // the first fatal event; null while the 
 extern void (*g_psx_report_halt)(const char* reason); // null: it is only logged
 // Called next, if set: ends the drawing threads. A graphics driver that is still drawing crashes when the process exits.
 extern void (*g_psx_stop_drawing)();
-extern void (*g_psx_tell_player)(); // called last, if set: may block until the player has read the message
+extern void (*g_psx_show_halt)(); // called last, if set: may block until the player has read the message
 
 // Writes the text to psx_crash.txt and halts.
 [[noreturn]] void trap_crash(const char* text);

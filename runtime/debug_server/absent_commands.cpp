@@ -102,7 +102,7 @@ void write_sound(const DebugRequest& request, DebugReply& reply) {
 void tell_frame_costs(const DebugRequest&, DebugReply& reply) {
     reply.fail("no frame_perf samples (GL timer queries unavailable, or no GL frames yet)");
 }
-void answer_nothing(const DebugRequest&, DebugReply& reply) { reply.stay_silent(); }
+void answer_nothing(const DebugRequest&, DebugReply& reply) { reply.discard(); }
 
 template <size_t... N> constexpr auto rows(std::index_sequence<N...>) {
     return std::array{DebugCommand{"audio_wav", write_sound}, DebugCommand{"frame_perf", tell_frame_costs},

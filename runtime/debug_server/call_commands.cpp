@@ -161,8 +161,8 @@ bool is_call(u32 word) {
 
 void stop_watching() {
     for (u32 i = 0; i < s_place_count; i++) {
-        dispatch_call_no_more(s_places[i], begin_call, nullptr);
-        dispatch_call_no_more(s_places[i] + 8, end_call, nullptr);
+        dispatch_cancel_call_at(s_places[i], begin_call, nullptr);
+        dispatch_cancel_call_at(s_places[i] + 8, end_call, nullptr);
     }
     s_place_count = s_low = s_high = 0;
 }

@@ -49,8 +49,8 @@ void come_to_end(CPUState* cpu, void*) {
 
 void stop_watching() {
     if (!s_watch.armed) return;
-    dispatch_call_no_more(s_watch.anchor, come_to_anchor, nullptr);
-    if (s_watch.end) dispatch_call_no_more(s_watch.end, come_to_end, nullptr);
+    dispatch_cancel_call_at(s_watch.anchor, come_to_anchor, nullptr);
+    if (s_watch.end) dispatch_cancel_call_at(s_watch.end, come_to_end, nullptr);
     s_watch.armed = s_watch.inside = false;
 }
 
@@ -134,7 +134,7 @@ void come_to_place(CPUState* cpu, void* user) {
 }
 
 void forget_places() {
-    for (u32 i = 0; i < s_place_count; i++) dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
+    for (u32 i = 0; i < s_place_count; i++) dispatch_cancel_call_at(s_places[i].address, come_to_place, &s_places[i]);
     s_place_count = 0;
     s_samples.arm(SAMPLES);
 }

@@ -92,7 +92,7 @@ static void tell_phases(const DebugRequest& request, DebugReply& reply) {
     Ring<CycleSample>& samples = guest_cycle_profile();
     Ring<DmaHold>& holds = dma_debug_rings().holds;
     const int seconds = request.number("window", 10, 1, 62);
-    const u64 span = u64(seconds) * CYCLES_A_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
+    const u64 span = u64(seconds) * CYCLES_PER_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
     u64 all = 0, in_handlers = 0, spent[PHASES] = {}, hold = holds.total();
     for (u64 n = samples.total(); n-- > samples.oldest() && samples.get(n)->cycle >= start;) {
         const CycleSample& s = *samples.get(n);

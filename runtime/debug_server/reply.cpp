@@ -114,7 +114,7 @@ void DebugReply::fail(const char* message) {
     text("error", message);
 }
 
-void DebugReply::stay_silent() {
+void DebugReply::discard() {
     text_.clear();
     open_.clear();
 }

@@ -84,7 +84,7 @@ bool was_called(const CPUState* cpu, u32 address) {
 
 void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_last_sp ^ cpu->gpr[29]) > 0xFFFF) record_stack_domain(cpu, address);
-    if (g_fntrace_wanted & WANTED_START) game_start_look(cpu, address);
+    if (g_fntrace_wanted & WANTED_START) game_start_check(cpu, address);
     if (g_fntrace_wanted & WANTED_PARITY) parity_trace_note(cpu, THREAD_DISPATCH, address);
     const bool is_call = (g_fntrace_wanted & (WANTED_CALLS | WANTED_RANGE)) && was_called(cpu, address);
     const bool in_range = is_call && address - s_range_low < s_range_high - s_range_low;

@@ -29,7 +29,7 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
 // dispatcher, so everything runs slower. Null: off.
 void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
 
-void fntrace_watch_start(bool on); // game_start_look sees every dispatch
+void fntrace_watch_start(bool on); // game_start_check sees every dispatch
 
 // --- Armed functions ---
 // Record order and widths are what the debug server dumps.

@@ -55,7 +55,7 @@ static void arrive(CPUState* cpu, void*) {
 }
 
 void instruction_trace_freeze_at(u32 address, u32 nth) {
-    if (s_freeze.address) dispatch_call_no_more(s_freeze.address, arrive, nullptr);
+    if (s_freeze.address) dispatch_cancel_call_at(s_freeze.address, arrive, nullptr);
     s_freeze = {physical_address(address), nth, 0, false, {}, 0};
     if (s_freeze.address) dispatch_call_at(s_freeze.address, arrive, nullptr);
 }

@@ -1,6 +1,6 @@
 #include "runtime/diagnostics/stack_profile.h"
 
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 
 Ring<StackDepth> g_stack_profile;
 StackDepth g_stack_now, g_stack_deepest;

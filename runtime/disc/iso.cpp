@@ -37,10 +37,10 @@ struct MountedDisc {
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;
-    bool owes_answer = false, is_opening = false;
+    bool should_retry = false, is_opening = false;
 
     bool read(u32 lba, bool raw, u8* sector);
-    std::string open_anew();
+    std::string reopen();
 
 private:
     std::function<void()> reading(u32 lba, bool raw);
@@ -56,14 +56,14 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
 
 // Reads ahead: the next sectors are read while the guest is busy with these.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
-    owes_answer = false;
+    should_retry = false;
     if (is_opening) return false; // and the table of contents changes
     const bool has_sector = raw ? image->HasRawSector(lba) : lba < image->GetSectorCount();
     if (!has_sector) return false;
     if (!sectors->hold(lba, raw)) {
-        owes_answer = !question.wait();
-        if (!owes_answer && !next->begin_at(lba, raw)) owes_answer = !question.ask(reading(lba, raw));
-        if (owes_answer) return false;
+        should_retry = !question.wait();
+        if (!should_retry && !next->begin_at(lba, raw)) should_retry = !question.ask(reading(lba, raw));
+        if (should_retry) return false;
         std::swap(sectors, next);
         next->lba = Sectors::NOWHERE; // a failure is reported once
         if (!sectors->hold(lba, raw)) return false;
@@ -73,11 +73,11 @@ bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
     return true;
 }
 
-std::string MountedDisc::open_anew() {
+std::string MountedDisc::reopen() {
     if (question.is_open()) return image->GetBinPath();
-    if (owes_answer) return ""; // the answer has arrived
+    if (should_retry) return ""; // the answer has arrived
     const auto missing = std::make_shared<std::string>();
-    is_opening = !question.ask([image = image, missing] { *missing = image->OpenAnew(); });
+    is_opening = !question.ask([image = image, missing] { *missing = image->Reopen(); });
     return is_opening ? image->GetBinPath() : *missing;
 }
 
@@ -89,8 +89,8 @@ IsoHandle iso_open(const char* path) {
 }
 
 void iso_close(IsoHandle disc) { delete disc; }
-std::string iso_open_anew(IsoHandle disc) { return disc ? disc->open_anew() : ""; }
-bool iso_owes_answer(IsoHandle disc) { return disc && disc->owes_answer; }
+std::string iso_reopen(IsoHandle disc) { return disc ? disc->reopen() : ""; }
+bool iso_should_retry(IsoHandle disc) { return disc && disc->should_retry; }
 
 // --- Sectors ---
 

@@ -14,10 +14,10 @@ using IsoHandle = MountedDisc*;
 IsoHandle iso_open(const char* path);
 void iso_close(IsoHandle disc);
 
-// Call after a failed read; see ISOReader::OpenAnew. Also returns the disc's path while its drive doesn't answer.
-std::string iso_open_anew(IsoHandle disc);
+// Call after a failed read; see ISOReader::Reopen. Also returns the disc's path while its drive doesn't answer.
+std::string iso_reopen(IsoHandle disc);
 // Whether the last read failed only because the drive hasn't answered yet. To get the answer, read the same sector again.
-bool iso_owes_answer(IsoHandle disc);
+bool iso_should_retry(IsoHandle disc);
 
 // The 2048 user bytes of a data sector; `length` is the room in the buffer.
 int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length);

@@ -123,7 +123,7 @@ bool ISOReader::OpenFiles(const CueSheet& cue) {
     return BuildMap(cue);
 }
 
-std::string ISOReader::OpenAnew() {
+std::string ISOReader::Reopen() {
     if (chd_) {
         std::vector<CDTrack> tracks;
         auto chd = file_size_on_drive(path_) == chd_->file_size ? open_chd(path_, tracks) : nullptr;

@@ -62,7 +62,7 @@ public:
     bool IsOpen() const { return open_; }
     // Call after a failed read: reopens the files, which is necessary once an unplugged drive has come back. Returns the first
     // file that can't be reached or has changed; "" if all are there.
-    std::string OpenAnew();
+    std::string Reopen();
     // The file that holds the beginning of the disc.
     std::string GetBinPath() const { return path_; }
 

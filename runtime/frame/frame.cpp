@@ -76,13 +76,13 @@ static void serve_disc_requests() {
         host_osd_push("Disc unavailable. Open game menu to choose another.", SHOWN_MS);
 }
 
-static void tell_of_texture_dumps() {
+static void warn_about_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
     if (gpu_hd_textures_take_dump_failure()) host_osd_warn("Texture dumping stopped: a file can't be written.", SHOWN_MS);
 }
 
 // Games treat a damaged disc like an empty drive, or hang.
-static void tell_of_damaged_disc() {
+static void warn_about_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
     if (session_quit_requested()) return; // that ends the wait for a missing disc, which isn't damaged
@@ -92,14 +92,14 @@ static void tell_of_damaged_disc() {
 }
 
 // Few games say more than that saving failed.
-static void tell_of_unsaved_cards() {
+static void warn_about_unsaved_cards() {
     constexpr int SHOWN_MS = 10000;
     static i32 s_results[CARD_SLOTS];
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
         const i32 result = memcard_last_flush_result(slot);
         if (std::exchange(s_results[slot], result) == result) continue;
         const char* warning = slot ? "Can't save to memory card 2" : "Can't save to memory card 1";
-        if (result == CARD_FLUSH_OK) host_osd_take_back(warning);
+        if (result == CARD_FLUSH_OK) host_osd_retract(warning);
         if (result == CARD_FLUSH_FAILED || result == CARD_FLUSH_REFUSED) host_osd_warn(warning, SHOWN_MS);
     }
 }
@@ -155,9 +155,9 @@ static bool host_frame(bool& hurried) {
     fps_telemetry_tick();
     if (!psx_netplay_is_resimulating()) tend_native_code();
     if (!g_headless) serve_disc_requests();
-    tell_of_texture_dumps();
-    tell_of_unsaved_cards();
-    tell_of_damaged_disc();
+    warn_about_texture_dumps();
+    warn_about_unsaved_cards();
+    warn_about_damaged_disc();
     if (!g_headless && !drain_host_events()) return false;
     if (!psx_netplay_active()) psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;

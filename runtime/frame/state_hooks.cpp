@@ -48,7 +48,7 @@ static void psx_frontend_on_rb_snap_loaded() {
 
 static void psx_frontend_on_state_waits(bool still) {
     constexpr char TEXT[] = "Waiting for the memory card";
-    still ? host_osd_push(TEXT, 3000) : host_osd_take_back(TEXT);
+    still ? host_osd_push(TEXT, 3000) : host_osd_retract(TEXT);
 }
 
 const StateHooks FRONTEND_STATE_HOOKS = {psx_frontend_on_savestate_notify, psx_frontend_on_savestate_refused,

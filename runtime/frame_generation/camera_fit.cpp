@@ -63,7 +63,7 @@ static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const 
 }
 
 // Keeps one pair for each corner of the reference frame: the one that the camera's motion explains, else the closest.
-static void drop_strangers(std::vector<Pair>& pairs) {
+static void keep_one_pair_per_corner(std::vector<Pair>& pairs) {
     const auto way = [](const Pair& p) { return p.inlier ? 0 : (fg_vec(p.from.at) - fg_vec(p.to.at)).square(); };
     std::sort(pairs.begin(), pairs.end(), [&](const Pair& a, const Pair& b) {
         return order_of(a.from) == order_of(b.from) ? way(a) < way(b) : order_of(a.from) < order_of(b.from);
@@ -168,7 +168,7 @@ static bool find_motion(std::vector<Pair>& pairs, const FgCamParams& params, Mot
     return most >= 3;
 }
 
-bool fg_ground_starts_anew(const FgVec& before, const FgVec& way) {
+bool fg_ground_was_reset(const FgVec& before, const FgVec& way) {
     const double along = way.dot(before);
     const bool turns_back = along < 0 && along * along * 2 > way.square() * before.square(); // within 45 degrees
     return turns_back && way.square() > 16 * before.square();
@@ -263,13 +263,13 @@ static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* 
     for (int k = 0; things && k < 3; k++) {
         if (c[k].state != FG_CAMERA || c[k].matched) continue;
         const FgVec from = before[k] + way * (1.0 / things);
-        c[k].state = prim.seen[k][2] < 1 ? FG_NEIGHBOUR : FG_OBJECT;
+        c[k].state = prim.seen[k][2] < 1 ? FG_NEIGHBOR : FG_OBJECT;
         c[k].seen[0] = float(from.x), c[k].seen[1] = float(from.y), c[k].seen[2] = float(from.z);
     }
 }
 
 // Unmatched corners move with their triangle.
-static void place_neighbours(const FgPrimList& placed, const FgCamFit& fit, std::vector<FgVertexPlace>& places) {
+static void place_neighbors(const FgPrimList& placed, const FgCamFit& fit, std::vector<FgVertexPlace>& places) {
     for (size_t i = 0; i < placed.size(); i++) {
         FgVertexPlace* c = &places[3 * i];
         const auto is_object = [](const FgVertexPlace& p) { return p.state == FG_OBJECT; };
@@ -279,7 +279,7 @@ static void place_neighbours(const FgPrimList& placed, const FgCamFit& fit, std:
         for (int k = 0; k < 3; k++)
             if (c[k].view >= 0) view = c[k].view;
         for (int k = 0; known > 0 && known < 3 && k < 3; k++)
-            if (c[k].state == FG_UNCHANGED && !placed[i].id[k]) c[k].state = FG_NEIGHBOUR, c[k].view = view;
+            if (c[k].state == FG_UNCHANGED && !placed[i].id[k]) c[k].state = FG_NEIGHBOR, c[k].view = view;
     }
 }
 
@@ -317,7 +317,7 @@ bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgC
         view.message = fit_view(reference, placed, params, view, pairs);
         view.ok = !view.message;
         some |= view.ok;
-        drop_strangers(pairs);
+        keep_one_pair_per_corner(pairs);
         if (view.ok)
             place_view(placed, params, view.key, int(i), pairs, *places);
         else if (sizes[i] >= params.min_pairs && !fit->message)
@@ -328,8 +328,8 @@ bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgC
         places->assign(placed.size() * 3, {FG_UNCHANGED, -1, false, {}});
         return false;
     }
-    place_neighbours(placed, *fit, *places);
-    u32* const counts[] = {&fit->unchanged, &fit->placed_camera, &fit->placed_object, &fit->placed_neighbour};
+    place_neighbors(placed, *fit, *places);
+    u32* const counts[] = {&fit->unchanged, &fit->placed_camera, &fit->placed_object, &fit->placed_neighbor};
     for (const FgVertexPlace& place : *places) ++*counts[place.state];
     return true;
 }

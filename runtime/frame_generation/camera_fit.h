@@ -43,9 +43,9 @@ struct FgViewFit {
 
 enum FgVertexState : u8 {
     FG_UNCHANGED,
-    FG_CAMERA,   // fixed in the world
-    FG_OBJECT,   // moves by itself
-    FG_NEIGHBOUR // unknown, moves with other corners of its triangles
+    FG_CAMERA,  // fixed in the world
+    FG_OBJECT,  // moves by itself
+    FG_NEIGHBOR // unknown, moves with other corners of its triangles
 };
 struct FgVertexPlace { // of each corner of the placed frame
     FgVertexState state;
@@ -70,8 +70,8 @@ struct FgCamFit {
     bool ok, freeze_small_views;
     const char* message;
     u32 views, prims;
-    u32 placed_camera, placed_object, placed_neighbour, unchanged; // corners
-    u32 clamped, guessed;                                          // set by fg_cam_place
+    u32 placed_camera, placed_object, placed_neighbor, unchanged; // corners
+    u32 clamped, guessed;                                         // set by fg_cam_place
     FgViewFit view[FG_VIEWS];
 
     float largest_view() const;
@@ -79,7 +79,7 @@ struct FgCamFit {
 };
 // Games may draw endless ground by moving it back by one of its pieces now and then, and there is no position in between. The
 // camera's motion then suddenly reverses, and is far larger than before.
-bool fg_ground_starts_anew(const FgVec& way_before, const FgVec& way);
+bool fg_ground_was_reset(const FgVec& way_before, const FgVec& way);
 bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
                 std::vector<FgVertexPlace>* places);
 

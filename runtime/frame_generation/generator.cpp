@@ -74,7 +74,7 @@ static bool hold_instead() {
 static void show_held() {
     if (!std::exchange(s_is_held, false)) return;
     const WindowSize size = window_size();
-    gl_rest();
+    gl_reset_state();
     if (size.w != s_held.w || size.h != s_held.h) clear_window();
     bind_window();
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s_held.fbo);
@@ -386,7 +386,7 @@ static const FgViewFit& main_view() {
 
 static bool goes_on() {
     const FgVec way = fg_vec(main_view().t) * (s_pending.moves_older ? -1 : 1);
-    if (!fg_ground_starts_anew(std::exchange(g_fg_history.way, way), way)) return true;
+    if (!fg_ground_was_reset(std::exchange(g_fg_history.way, way), way)) return true;
     s_fit.message = "ground starts anew";
     return false;
 }

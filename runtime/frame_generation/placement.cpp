@@ -104,7 +104,7 @@ static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector
     const auto key = [](int x, int y) { return u64(u32(x)) << 32 | u32(y); };
     std::unordered_multimap<u64, size_t> loose;
     for (size_t i = 0; i < places.size(); i++)
-        if (places[i].state == FG_NEIGHBOUR) loose.emplace(key(cell(list[i / 3].x[i % 3]), cell(list[i / 3].y[i % 3])), i);
+        if (places[i].state == FG_NEIGHBOR) loose.emplace(key(cell(list[i / 3].x[i % 3]), cell(list[i / 3].y[i % 3])), i);
     std::vector<bool> solved(places.size());
     std::vector<float> nearest(loose.empty() ? 0 : places.size(), 0.75f);
     for (size_t i = 0; !loose.empty() && i < places.size(); i++) {
@@ -134,7 +134,7 @@ static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector
 
 static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::vector<FgVertexPlace>& places,
                              const std::vector<bool>& solved, std::vector<Shift>& shifts) {
-    const auto follows = [&](size_t i) { return places[i].state == FG_NEIGHBOUR && !solved[i]; };
+    const auto follows = [&](size_t i) { return places[i].state == FG_NEIGHBOR && !solved[i]; };
     Meetings meetings;
     for (size_t i = 0; i < list.size(); i++) {
         Shift mean = {0, 0};

@@ -17,7 +17,7 @@ namespace {
 
 enum Kind { // the shaders use the same numbers
     STILL,  // texts, displays, insets, and what moves with the camera or fills much of the view
-    BENDS,  // the world
+    WARPED, // the world
     OBJECT, // small, and it isn't known where it was
     NEEDLE, // a small part of a display that moved: drawn again
     FAR,    // large, and so far away that its depth isn't known
@@ -112,7 +112,7 @@ static Classified flat(const FgCamFit& fit, const FgPrim& prim, float unit, bool
     const int view = view_of(fit, prim);
     if (moved || !bends(fit, view) || std::min({prim.depth[0], prim.depth[1], prim.depth[2]}) < 1) return c;
     for (int i = 0; i < 3; i++) c.inverse_depth[i] = 1 / (prim.depth[i] * unit);
-    c.kind = BENDS, c.view = view;
+    c.kind = WARPED, c.view = view;
     return c;
 }
 
@@ -155,7 +155,7 @@ public:
         }
         for (Thing& thing : m_things) thing.whole = root(thing.whole);
         m_most = frames.fit.largest_view() / 3;
-        find_what_lies_on_them(prims, corners);
+        find_overlying_parts(prims, corners);
     }
     bool moves(const Corner& corner) const {
         constexpr float HARDLY = 2; // pixels from frame to frame
@@ -199,7 +199,7 @@ private:
 
     // A car's lamps may have corners of their own and, when it turns, some of them hardly move. They have to be drawn again
     // with the car, or it would cover them.
-    void find_what_lies_on_them(const FgPrimList& prims, const std::vector<Corner>& corners) {
+    void find_overlying_parts(const FgPrimList& prims, const std::vector<Corner>& corners) {
         std::unordered_map<int, Box> moving; // as far as they are drawn
         for (size_t i = 0; i < prims.size(); i++) {
             const FgPrim& prim = prims[i];
@@ -250,7 +250,7 @@ static Classified solid(const FgCamFit& fit, const FgList& list, const FgPrim& p
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
     if (things.carry(corners)) return {moves, 0, {}};
     int standing = 0, own = -1;
-    Classified c = {BENDS, view, {}};
+    Classified c = {WARPED, view, {}};
     for (int i = 0; i < 3; i++) {
         standing += is_standing(corners[i], prim, size_t(i));
         if (corners[i].state == FG_OBJECT) own = i;
@@ -433,7 +433,7 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) 
     const int w = list.width(), h = list.display.height();
     fit_target(picture.map, 2 * w, 2 * h, GL_RGBA32F);
     if (!picture.map.fbo) return;
-    gl_rest();
+    gl_reset_state();
     p_glBindFramebuffer(GL_FRAMEBUFFER, picture.map.fbo);
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depth_stencil(2 * w, 2 * h));
     p_glViewport(0, 0, 2 * w, 2 * h);
@@ -454,7 +454,7 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) 
     }
     p_glBindFramebuffer(GL_FRAMEBUFFER, picture.map.fbo);
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
-    gl_rest();
+    gl_reset_state();
 }
 
 static void find_lenses(const FgPair& frames) {
@@ -517,7 +517,7 @@ static void bind_picture(const Picture& picture) {
 }
 
 using Affine = bool (*)(const FgCamFit*, int, float, float[9], float[3]);
-static void draw_bent(const Picture& picture, const FgPair& frames, Affine affine, float t) {
+static void draw_warped(const Picture& picture, const FgPair& frames, Affine affine, float t) {
     const int w = frames.placed.width(), h = frames.placed.display.height();
     float views[FG_VIEWS][4] = {}, motion[FG_VIEWS * 3][4] = {};
     for (int v = 0; v < FG_VIEWS; v++) {
@@ -552,7 +552,7 @@ void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h) {
 
 static void draw_into(const FgSpot& to, int w, int h) {
     const int s = g_targets->vram.scale;
-    gl_rest();
+    gl_reset_state();
     p_glBindFramebuffer(GL_FRAMEBUFFER, to.fbo);
     p_glViewport(to.x * s, to.y * s, w * s, h * s);
     p_glEnable(GL_SCISSOR_TEST);
@@ -571,11 +571,11 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
     p_glEnable(GL_STENCIL_TEST);
     p_glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     p_glStencilFunc(GL_ALWAYS, COVERED, COVERED);
-    draw_bent(near, frames, older_first ? fg_view_affine_older : fg_view_affine, t);
+    draw_warped(near, frames, older_first ? fg_view_affine_older : fg_view_affine, t);
     if (other) {
         p_glStencilFunc(GL_EQUAL, 0, COVERED);
         p_glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
-        draw_bent(*other, frames, older_first ? fg_view_affine : fg_view_affine_older, t);
+        draw_warped(*other, frames, older_first ? fg_view_affine : fg_view_affine_older, t);
     }
     p_glDisable(GL_STENCIL_TEST);
     p_glDisable(GL_DEPTH_TEST);
@@ -595,7 +595,7 @@ static void draw_still(const Picture& near, const Picture* other, const FgSpot& 
     p_glBindTexture(GL_TEXTURE_2D, (other ? *other : near).colors.tex);
     bind_picture(near);
     p_glDrawArrays(GL_TRIANGLES, 0, 3);
-    gl_rest();
+    gl_reset_state();
 }
 
 static Picture* picture_of(const FgList& list, int w, int h) {
@@ -620,7 +620,7 @@ RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgS
     fg_copy_area({near.colors.fbo, 0, 0}, to, w, h);
     draw_into(to, w, h);
     bend(frames, t, near, other, older_first);
-    gl_rest();
+    gl_reset_state();
     if (vram) fg_copy_area(to.at(-list.left(), 0), *vram, middle, h);
     if (s_pair.any_mover) fg_replay_some(frames, t, s_pair.movers);
     draw_still(near, other, to, 0, w, h);

@@ -202,12 +202,12 @@ static void rectangle(const u32* words) {
         if (g_ws_host_packets && kind == 3)
             if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
                 return draw_host_sprite(sprite, shape);
-        if (g_ws_on && ws_rect_is_drawn_in_parts(shape)) return;
+        if (g_ws_on && ws_draw_tiled_rect(shape)) return;
     }
     if (g_ws_on && gp0_draw_squeezed_rectangle(shape, as_given)) return;
     shape.squeezed = g_ws_on && g_ws_squeeze.is_on && (placed.w != size.w || placed.h != size.h);
     gr_draw(shape);
-    if (g_ws_on && textured) ws_rect_was_drawn(shape);
+    if (g_ws_on && textured) ws_draw_rect_margins(shape);
 }
 
 // --- interrupt ---

@@ -26,7 +26,7 @@ inline u32 dot_ticks() {
     constexpr u32 TICKS[] = {10, 8, 5, 4};
     return g_gpu.hres2 ? 7 : TICKS[g_gpu.hres1 & 3];
 }
-void gpu_tell_timing(); // passes the display mode's timing to the timers
+void gpu_update_timing(); // passes the display mode's timing to the timers
 
 // The console drops larger primitives instead of clipping them.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;

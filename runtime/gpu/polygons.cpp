@@ -154,7 +154,7 @@ static void note_shaded_quad(const Polygon& p) {
 static bool place_on_wide_screen(Polygon& p) {
     i32 x[4], y[4];
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].x, y[i] = p.corner[i].y;
-    if (!ws_place_polygon(x, y, p.corners)) return false;
+    if (!ws_place_or_draw_polygon(x, y, p.corners)) return false;
     p.squeezed = g_ws_squeeze.is_on;
     p.shape.exact = p.squeezed && renderer_draws_larger();
     for (int i = 0; i < p.corners; i++) {

@@ -27,14 +27,14 @@ void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word) {
 
 // --- start-up and reset ---
 
-void gpu_tell_timing() {
+void gpu_update_timing() {
     psx_video_timing_set_pal(int(g_gpu.video_mode));
     psx_video_timing_set_dot(dot_ticks());
 }
 
 static void set_video_mode(u32 pal) {
     g_gpu.video_mode = pal;
-    gpu_tell_timing();
+    gpu_update_timing();
 }
 
 void gpu_set_power_on_video_mode(int pal) {
@@ -177,7 +177,7 @@ void gpu_write_gp1(u32 word) {
     case 0x01: gp0_abort(); break;
     case 0x02: g.irq1_flag = 0; break;
     case 0x03:
-        if (word & 1 && !g.display_disabled) ws_display_goes_off();
+        if (word & 1 && !g.display_disabled) ws_display_turned_off();
         g.display_disabled = word & 1;
         break;
     case 0x04: g.dma_direction = word & 3; break;

@@ -69,7 +69,7 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
 
 // --- Validation ---
 
-static bool registers_are_sound(const GpuState& g) {
+static bool registers_are_valid(const GpuState& g) {
     for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit, g.check_mask_bit,
                      g.interlace_field, g.reverse_flag, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace,
                      g.display_disabled, g.irq1_flag, g.lcf})
@@ -88,7 +88,7 @@ namespace {
 
 struct Transfer {
     u32 x, y, w, h, col, row;
-    bool is_sound(bool active) const {
+    bool is_valid(bool active) const {
         const bool inside = x < VRAM_W && y < VRAM_H && w <= VRAM_W && h <= VRAM_H;
         return inside && (!active || (col < w && row < h));
     }
@@ -116,8 +116,8 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
     const Transfer upload = {g.vram_write_x, g.vram_write_y,   g.vram_write_w,
                              g.vram_write_h, g.vram_write_col, g.vram_write_row};
     const Transfer download = {g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col, g.vram_read_row};
-    return in.finished() && registers_are_sound(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x, g.polyline_prev_y) &&
-           upload.is_sound(g.gp0_state == GP0_UPLOAD) && g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
+    return in.finished() && registers_are_valid(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x, g.polyline_prev_y) &&
+           upload.is_valid(g.gp0_state == GP0_UPLOAD) && g.vram_read_active < 2 && download.is_valid(g.vram_read_active);
 }
 
 // --- Writing and reading ---
@@ -139,7 +139,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     GpuState loaded;
     if (!parse(data, size, loaded)) return false;
     g_gpu = loaded;
-    gpu_tell_timing();
+    gpu_update_timing();
     ws_state_was_loaded();
     return true;
 }

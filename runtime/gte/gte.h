@@ -21,7 +21,7 @@ extern int (*g_psx_projection_command)(CPUState* cpu, u32 command);
 struct GteLens {
     float plane, x, y;
 };
-constexpr GteLens GTE_USUAL_LENS = {256, 160, 120};
+constexpr GteLens GTE_DEFAULT_LENS = {256, 160, 120};
 GteLens gte_lens(const CPUState* cpu); // the default if the guest hasn't set one
 
 // Multiplies the projection distance by num/den: below 1 the player sees a wider field. A term of 0 or less

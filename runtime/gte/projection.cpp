@@ -85,6 +85,6 @@ void gte_project_followed(GteOp& op, int vertices) { project<true>(op, vertices)
 GteLens gte_lens(const CPUState* cpu) {
     const u32* ctrl = cpu->gte_ctrl;
     const float plane = u16(ctrl[PLANE]);
-    if (plane == 0) return GTE_USUAL_LENS;
+    if (plane == 0) return GTE_DEFAULT_LENS;
     return {plane, float(i32(ctrl[OFX])) / 65536, float(i32(ctrl[OFY])) / 65536};
 }

@@ -33,7 +33,7 @@ const GteSourceRecord* source_record(u32 id) {
     return id && r.id == id ? &r : nullptr;
 }
 
-bool stand_together(const GteSourceRecord& a, const GteSourceRecord& b) {
+bool are_close_together(const GteSourceRecord& a, const GteSourceRecord& b) {
     const auto near = [](i32 p, i32 q) { return std::abs(i64(p) - q) <= 2; };
     return near(a.x, b.x) && near(a.y, b.y) && near(a.z, b.z);
 }
@@ -89,7 +89,7 @@ void gte_note_source(CPUState* cpu, u32 sxy, u32 vector) {
     if (place.stamp >> 1 != frame_stamp()) place = {{}, frame_stamp() << 1};
     for (u32& id : place.met) {
         const GteSourceRecord* known = source_record(id);
-        if (known && !stand_together(*known, r)) continue;
+        if (known && !are_close_together(*known, r)) continue;
         if (!known || r.hash < known->hash) id = r.id;
         return;
     }

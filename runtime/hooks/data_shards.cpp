@@ -233,7 +233,7 @@ void ds_load_key(u32 key) {
 
 // --- Calls ---
 
-bool finds_the_same(CPUState* ctx, const Shard& shard, u32 key) {
+bool inputs_match(CPUState* ctx, const Shard& shard, u32 key) {
     if (shard.key != key || shard.results[SP_RESULT] != ctx->gpr[SP]) return false;
     if (!std::equal(shard.arguments, shard.arguments + ARGUMENTS, ctx->gpr + 4)) return false;
     const u8* data = shard.read.data.data();
@@ -262,7 +262,7 @@ bool replay_known(CPUState* ctx, u32 key) {
     ds_load_key(key);
     bool has_any = false;
     for (const Shard& shard : s_shards) {
-        if (finds_the_same(ctx, shard, key)) {
+        if (inputs_match(ctx, shard, key)) {
             replay(ctx, shard);
             return true;
         }

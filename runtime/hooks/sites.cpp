@@ -69,7 +69,7 @@ bool sites_in_range(u32 start, u32 size) {
     return false;
 }
 
-void sites_ask(CPUState* cpu, SiteStep& step) {
+void sites_run(CPUState* cpu, SiteStep& step) {
     u32 p = physical_address(step.address);
     for (u16 n = list_of(p); n && !step.done; n = s_sites[n].next) {
         const Site& site = s_sites[n];

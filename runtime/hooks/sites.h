@@ -27,4 +27,4 @@ void site_remove(u32 address, SiteHook hook, void* user);
 extern bool g_sites_armed; // there is a site somewhere
 bool site_is_at(u32 address);
 bool sites_in_range(u32 start, u32 size);
-void sites_ask(CPUState* cpu, SiteStep& step);
+void sites_run(CPUState* cpu, SiteStep& step);

@@ -31,7 +31,7 @@ VsyncQueryRoutine s_routine;
 bool s_enabled = true, s_horizon = true, s_extra_horizon, s_any;
 u64 s_calls, s_known, s_unknown; // by whether the pointers are as they should be
 
-bool reads_what_it_should() {
+bool pointers_are_right() {
     u32 status, timer;
     return psx_peek_word(s_routine.gpustat_pointer, &status) && psx_peek_word(s_routine.timer1_pointer, &timer) &&
            physical_address(status) == GPU_STATUS && physical_address(timer) == TIMER1_COUNT;
@@ -62,7 +62,7 @@ void skip_to_next_interrupt(Sites& sites) {
 void called(CPUState* ctx, void*) {
     if (!s_enabled) return;
     s_calls++;
-    if (!reads_what_it_should()) {
+    if (!pointers_are_right()) {
         s_unknown++;
         return;
     }
@@ -74,7 +74,7 @@ void called(CPUState* ctx, void*) {
 } // namespace
 
 void psx_vsync_query_hle_configure(const VsyncQueryRoutine& routine) {
-    if (s_routine.function) dispatch_call_no_more(s_routine.function, called, nullptr);
+    if (s_routine.function) dispatch_cancel_call_at(s_routine.function, called, nullptr);
     s_routine = routine;
     s_sites = s_extra_sites = {};
     s_calls = s_known = s_unknown = 0;

@@ -105,7 +105,7 @@ int roster_index_for_disc(const GameConfig& title, const fs::path& disc, int num
     return stands_for(named) ? named - 1 : stands_for(number) ? number - 1 : -1;
 }
 
-std::vector<fs::path> discs_at_hand(const std::vector<fs::path>& roster, const fs::path& disc, int index) {
+std::vector<fs::path> find_discs_of_title(const std::vector<fs::path>& roster, const fs::path& disc, int index) {
     std::vector<fs::path> discs;
     for (int i = 0; i < int(roster.size()); i++) {
         fs::path image = i == index ? disc : normalize_disc_path_for_launch(roster[size_t(i)]);
@@ -118,7 +118,7 @@ std::vector<fs::path> discs_at_hand(const std::vector<fs::path>& roster, const f
 
 fs::path resolve_selected_disc(const GameConfig& title, int number, const fs::path& current) {
     if (title.discs.size() < 2 || number < 1 || size_t(number) > title.discs.size()) return current;
-    return discs_at_hand(title.discs, current, roster_index_for_disc(title, current, number))[size_t(number) - 1];
+    return find_discs_of_title(title.discs, current, roster_index_for_disc(title, current, number))[size_t(number) - 1];
 }
 
 // --- Checks ---
@@ -138,7 +138,7 @@ bool validate_disc_for_launch(const fs::path& p, const GameConfig& title) {
     if (!check.found)
         launcher_warning("Disc Image Not Found", check.message + "\n\nSelected path:\n" + p.string());
     else if (!check.header_readable || (!check.id_matches && !check.message.empty())) {
-        const bool is_dump = !check.header_readable && dump_converter_is_there() && has_size_of_dump(p);
+        const bool is_dump = !check.header_readable && dump_converter_exists() && has_size_of_dump(p);
         launcher_warning("Disc Image Warning",
                          check.message +
                              "\n\nThis may be the wrong game or a corrupt image. The runtime will try to run it anyway." +

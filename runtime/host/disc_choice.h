@@ -48,8 +48,8 @@ std::string expected_serial_for_disc(const std::filesystem::path& disc, const PS
 // which the image was chosen.
 int roster_index_for_disc(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc, int number = 0);
 // Returns all discs of a title, with `disc` at `index`. Missing ones are looked for beside it: "Game (Disc 2).cue".
-std::vector<std::filesystem::path> discs_at_hand(const std::vector<std::filesystem::path>& roster,
-                                                 const std::filesystem::path& disc, int index);
+std::vector<std::filesystem::path> find_discs_of_title(const std::vector<std::filesystem::path>& roster,
+                                                       const std::filesystem::path& disc, int index);
 // Returns the title's disc `number`, from 1, or `current` if it is that disc already.
 std::filesystem::path resolve_selected_disc(const PSXTovelV4::GameConfig& title, int number,
                                             const std::filesystem::path& current);

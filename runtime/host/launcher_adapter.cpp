@@ -116,7 +116,7 @@ static void stop_examination() {
     s_examination.last = nullptr;
 }
 
-int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
+int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out) {
     if (!has_text(path) || !out) return 0;
     stop_examination();
     *out = {};

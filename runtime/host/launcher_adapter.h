@@ -19,7 +19,7 @@ extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
 // The same in two steps: first what is known at once; later, from a background thread, whether it is the right edition.
-int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out);
+int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out);
 int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops it
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
 // Translates the player's BIOS image into native code.

@@ -10,7 +10,7 @@
 const char* g_title_name = "PSXTovel";
 
 static bool s_unattended;
-void host_messages_unattended(bool on) { s_unattended = on; }
+void host_messages_set_unattended(bool on) { s_unattended = on; }
 
 static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());

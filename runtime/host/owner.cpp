@@ -67,7 +67,7 @@ const GameConfig& title_for(const GameConfig& title, const fs::path& disc) {
 static fs::path disc_with_name(const GameConfig& title, const fs::path& disc) {
     const int index = roster_index_for_disc(title, disc);
     if (index < 1) return disc;
-    const fs::path first = discs_at_hand(title.discs, disc, index)[0];
+    const fs::path first = find_discs_of_title(title.discs, disc, index)[0];
     return find_boot_program(first, title.exe_path).file.empty() ? disc : first;
 }
 
@@ -88,15 +88,15 @@ Owner owner_of(const GameConfig& described, const fs::path& chosen) {
     if (!has_disc && !is_described) return {"UNKNOWN", true, ""};
     const fs::path disc = has_disc ? disc_with_name(title, chosen) : chosen;
     const BootProgram program = has_disc ? find_boot_program(disc, title.exe_path) : BootProgram();
-    const bool came_along = is_own_title(program) || (is_described && came_with_program(title));
+    const bool is_bundled = is_own_title(program) || (is_described && came_with_program(title));
 
     const std::string id = id_of(title);
-    if (is_described && !id.empty()) return {safe_name(uppered(id)), came_along, has_disc ? name_of_disc(disc, program) : ""};
-    if (!has_disc) return {name_of_description(title), came_along, ""};
-    return {name_of_disc(disc, program), came_along, is_described ? name_of_description(title) : ""};
+    if (is_described && !id.empty()) return {safe_name(uppered(id)), is_bundled, has_disc ? name_of_disc(disc, program) : ""};
+    if (!has_disc) return {name_of_description(title), is_bundled, ""};
+    return {name_of_disc(disc, program), is_bundled, is_described ? name_of_description(title) : ""};
 }
 
-fs::path kept_place(const Owner& owner, const fs::path& folder, const std::string& ending) {
+fs::path owner_path(const Owner& owner, const fs::path& folder, const std::string& ending) {
     const fs::path place = folder / (owner.name + ending), old = folder / (owner.old_name + ending);
     std::error_code error;
     if (owner.old_name.empty() || !drive_answers(place) || fs::exists(place, error) || !fs::exists(old, error)) return place;

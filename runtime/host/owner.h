@@ -12,7 +12,7 @@ struct Owner {
     std::string name; // never empty, and safe as a file name
     // True for the title that comes with the program. Its files are in the common place, where other games have files and
     // folders of their own.
-    bool came_along = false;
+    bool is_bundled = false;
     // Files may still have this name, from when the game had no description or its disc was missing. Empty: none.
     std::string old_name;
 };
@@ -29,4 +29,4 @@ const PSXTovelV4::GameConfig& title_for(const PSXTovelV4::GameConfig& title, con
 
 // Returns the path of a file or folder of the owner's: `folder`/NAME and the ending. If it doesn't exist yet, one with the old
 // name is copied there.
-std::filesystem::path kept_place(const Owner& owner, const std::filesystem::path& folder, const std::string& ending);
+std::filesystem::path owner_path(const Owner& owner, const std::filesystem::path& folder, const std::string& ending);

@@ -28,11 +28,11 @@ bool has_size_of_dump(const fs::path& disc) { return !dumped_data(disc).empty();
 static fs::path converter() { return fs::path(program_folder()) / "tools/prepare_disc.py"; }
 static fs::path made_discs() { return fs::path(program_folder()) / "disc/prepared"; }
 
-bool dump_converter_is_there() { return file_exists(converter()); }
+bool dump_converter_exists() { return file_exists(converter()); }
 
 std::string convert_dump(const char* dump, fs::path& made) {
     if (!file_exists(dump)) return "Source dump not found.";
-    if (!dump_converter_is_there()) return "tools/prepare_disc.py not found near the executable.";
+    if (!dump_converter_exists()) return "tools/prepare_disc.py not found near the executable.";
     std::error_code error;
     fs::create_directories(made_discs(), error);
     const fs::path disc = normalize_disc_path_for_launch(dump); // its cue sheet, which has the tracks

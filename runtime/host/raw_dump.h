@@ -6,7 +6,7 @@
 #include <string>
 
 bool has_size_of_dump(const std::filesystem::path& disc);
-bool dump_converter_is_there();
+bool dump_converter_exists();
 // Returns an error message, or "" on success.
 std::string convert_dump(const char* dump, std::filesystem::path& made);
 // Returns the disc image that was made of the dump earlier. Empty: none, or the dump has changed since.

@@ -83,9 +83,9 @@ void shutdown_runtime() {
 }
 
 static std::string s_disc;
-void start_anew_with_disc(const std::string& disc) { s_disc = disc; }
+void set_restart_disc(const std::string& disc) { s_disc = disc; }
 
-int start_anew(bool with_launcher, const std::string& match_end) {
+int restart_program(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
     if (!s_disc.empty()) setenv("PSX_DISC", s_disc.c_str(), 1);
     psx_exit_begins(); // a pending alarm would carry over into the restarted program
@@ -113,5 +113,5 @@ int run_and_exit(CPUState* cpu) {
     shutdown_runtime();
     if (has_failed) return EXIT_FAILURE;
     if (session_next() == AFTER_SESSION_EXIT) return EXIT_SUCCESS;
-    return start_anew(session_next() == AFTER_SESSION_LAUNCHER, netplay_end_text());
+    return restart_program(session_next() == AFTER_SESSION_LAUNCHER, netplay_end_text());
 }

@@ -45,7 +45,7 @@ bool session_has_screen() {
 // Without a display SDL takes a driver that shows nothing, and the game would be played unseen.
 static bool is_unseen(const SessionOptions& options) {
     if (options.headless || options.window.hidden || session_has_screen()) return false;
-    return !env_is_there("SDL_VIDEODRIVER") && !env_is_there("SDL_VIDEO_DRIVER");
+    return !env_is_set("SDL_VIDEODRIVER") && !env_is_set("SDL_VIDEO_DRIVER");
 }
 
 static bool open_window(const WindowOptions& options) {

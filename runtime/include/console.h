@@ -17,7 +17,7 @@ static const u32 BIOS_ROM = 0x1FC00000, BIOS_ROM_BYTES = 0x80000;
 static const u32 RAW_SECTOR_SIZE = 2352, USER_DATA_SIZE = 2048;
 
 /* The processor's clock, from which all others are derived, and the sound chip's sample rate. */
-static const int CYCLES_A_SECOND = 33868800, SOUND_RATE = 44100;
+static const int CYCLES_PER_SECOND = 33868800, SOUND_RATE = 44100;
 
 /* Video memory, in pixels of 16 bits. */
 static const int VRAM_W = 1024, VRAM_H = 512, VRAM_PIXELS = 1024 * 512;

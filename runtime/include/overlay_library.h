@@ -89,11 +89,11 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(psx_cycle_count)                                                                                                      \
     NONE(psx_fetch_line)                                                                                                       \
     CODE(psx_arrive)                                                                                                           \
-    CODE(psx_outlive)                                                                                                          \
+    CODE(psx_shadow_after)                                                                                                     \
     CODE(psx_step_aside)                                                                                                       \
     CODE(psx_run_stub)                                                                                                         \
     CODE(psx_enter)                                                                                                            \
-    CODE(psx_store_oddly)                                                                                                      \
+    CODE(psx_store_slow)                                                                                                       \
     CODE(psx_run_as_function)                                                                                                  \
     CODE(g_pgxp_active)                                                                                                        \
     CODE(g_pgxp_words)                                                                                                         \

@@ -23,10 +23,10 @@
 /* Many structs start with their size, which tells versions apart. In C++ the fields have the defaults given here; in C the
  * plugin has to set them. */
 #ifdef __cplusplus
-#define PSX_USUALLY(value) = value
+#define PSX_DEFAULT(value) = value
 extern "C" {
 #else
-#define PSX_USUALLY(value)
+#define PSX_DEFAULT(value)
 #endif
 
 /* Runs before main(). Do nothing but register things there. */
@@ -181,10 +181,10 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
  * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
 /* A controller without a device. Its source is called once per frame, and returns 0 if nothing is pressed. */
 typedef struct PSXModControllerState {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModControllerState));
-    u32 buttons PSX_USUALLY(0xFFFF);
-    u32 lx PSX_USUALLY(0x80), ly PSX_USUALLY(0x80), rx PSX_USUALLY(0x80), ry PSX_USUALLY(0x80);
-    u32 analog PSX_USUALLY(1);
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerState));
+    u32 buttons PSX_DEFAULT(0xFFFF);
+    u32 lx PSX_DEFAULT(0x80), ly PSX_DEFAULT(0x80), rx PSX_DEFAULT(0x80), ry PSX_DEFAULT(0x80);
+    u32 analog PSX_DEFAULT(1);
 } PSXModControllerState;
 typedef int (*PSXModControllerSource)(PSXModControllerState* state);
 int psx_mod_set_controller_source(u32 player, PSXModControllerSource source); /* null removes */
@@ -193,7 +193,7 @@ int psx_mod_set_controller_source_connected(u32 player, u32 connected);       /*
 /* Transforms input on its way from the player's device to the game. */
 enum PadFrameFlag { PAD_FRAME_GAMEPAD = 1, PAD_FRAME_L2 = 2, PAD_FRAME_R2 = 4, PAD_FRAME_SOURCE = 8 };
 typedef struct PSXModPadFrame {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModPadFrame));
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModPadFrame));
     u32 player, buttons;
     u32 lx, ly, rx, ry;
     u32 type;   /* PsxPadType */
@@ -201,19 +201,19 @@ typedef struct PSXModPadFrame {
     u32 l2, r2; /* how far the gamepad's triggers are pulled, up to 255 */
 } PSXModPadFrame;
 typedef struct PSXModPadOutput {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModPadOutput));
-    u32 buttons PSX_USUALLY(0xFFFF);
-    u32 type PSX_USUALLY(0);
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModPadOutput));
+    u32 buttons PSX_DEFAULT(0xFFFF);
+    u32 type PSX_DEFAULT(0);
     /* For a NeGcon, lx is the twist. */
-    u32 lx PSX_USUALLY(0x80), ly PSX_USUALLY(0x80), rx PSX_USUALLY(0x80), ry PSX_USUALLY(0x80);
-    u32 negcon[3] PSX_USUALLY({}); /* how far its buttons I, II and L are pressed */
+    u32 lx PSX_DEFAULT(0x80), ly PSX_DEFAULT(0x80), rx PSX_DEFAULT(0x80), ry PSX_DEFAULT(0x80);
+    u32 negcon[3] PSX_DEFAULT({}); /* how far its buttons I, II and L are pressed */
 } PSXModPadOutput;
 typedef struct PSXModPadTransform PSXModPadTransform;
 struct PSXModPadTransform {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModPadTransform));
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModPadTransform));
     u32 allowed_types; /* a bit for each PsxPadType that `transform` may return */
     u32 initial_type;  /* that the game sees at the start */
-    u32 reserved PSX_USUALLY(0);
+    u32 reserved PSX_DEFAULT(0);
     /* 0: `out` stays what it was */
     int (*transform)(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXModPadTransform* self, u32 player);
 };
@@ -223,7 +223,7 @@ int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); 
 int psx_mod_set_controller_mode_override(u32 player, u32 mode);
 /* The same, decided once per frame. */
 typedef struct PSXModControllerPolicyQuery {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModControllerPolicyQuery));
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerPolicyQuery));
     u32 player, port;               /* player counts from 1, port from 0 */
     u32 default_mode, current_mode; /* 1 analog, 2 digital */
     u32 stick_is_used;              /* the gamepad's left one */
@@ -244,20 +244,20 @@ int psx_mod_allow_direct_shortcut(u32 shortcut);
 /* --- The player's mouse: a click into the picture gives it to the game, Escape gives it back --- */
 enum PSXModMouseEventKind { MOUSE_RESET, MOUSE_TAKEN, MOUSE_MOTION, MOUSE_HOLD, MOUSE_HOLD_END };
 typedef struct PSXModMouseEvent {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModMouseEvent));
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModMouseEvent));
     u32 kind; /* a reset also ends a hold */
     u64 time; /* in nanoseconds, of the monotonic clock */
-    double dx PSX_USUALLY(0), dy PSX_USUALLY(0);
+    double dx PSX_DEFAULT(0), dy PSX_DEFAULT(0);
 } PSXModMouseEvent;
 typedef struct PSXModMouseSample {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModMouseSample));
-    u32 active PSX_USUALLY(0); /* 1: move the first pad's right stick to x, y */
-    u32 x PSX_USUALLY(0x80), y PSX_USUALLY(0x80);
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModMouseSample));
+    u32 active PSX_DEFAULT(0); /* 1: move the first pad's right stick to x, y */
+    u32 x PSX_DEFAULT(0x80), y PSX_DEFAULT(0x80);
 } PSXModMouseSample;
 enum PSXModMouseHold { MOUSE_NO_HOLD, MOUSE_HOLD_RIGHT_BUTTON, MOUSE_HOLD_ALT };
 typedef struct PSXModMousePolicy {
-    u32 struct_size PSX_USUALLY(sizeof(PSXModMousePolicy));
-    u32 hold PSX_USUALLY(MOUSE_NO_HOLD);
+    u32 struct_size PSX_DEFAULT(sizeof(PSXModMousePolicy));
+    u32 hold PSX_DEFAULT(MOUSE_NO_HOLD);
     int (*allow)(u32 buttons); /* the pad's buttons; returns whether the game can use a mouse now */
     void (*event)(const PSXModMouseEvent* event);
     void (*sample)(u64 time, PSXModMouseSample* sample);

@@ -38,7 +38,7 @@ typedef struct PsxFlow {
 typedef PsxFlow (*PsxCode)(CPUState* ctx, i32 left, u64 next);
 
 /* A flag in an address: guest code may have changed, so every translated function has to return. */
-enum { EVERYBODY_OUT = 1 };
+enum { MUST_RETURN = 1 };
 
 /* The translated code that may run now, for each word of RAM and of the ROM. Called with an address of another segment than
  * its own, it returns without doing anything. */
@@ -109,21 +109,21 @@ enum { SCRATCHPAD_FIRST = 1 << 16 };
  * shadow saves in the block. Returns the new `left`, with the new shadow in the upper half. */
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
 /* Returns what remains of a shadow after the block. */
-KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
+KEEPS_REGISTERS u32 psx_shadow_after(u32 shadow, u32 pc, u32 count);
 
 enum { QUICK_SLOTS = 4 };
 /* Fast versions for the usual shadows, with at most QUICK_SLOTS slots. `free` has two bits for each register: how many of the
  * first instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
  * names. */
-static inline __attribute__((always_inline)) u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
+static inline __attribute__((always_inline)) u64 psx_arrive_fast(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
     if (RARELY((shadow & SHADOW_ODD) != 0) || RARELY(slots > QUICK_SLOTS)) return psx_arrive(left, shadow, pc, count);
     if (!psx_is_fetched(pc)) return (u32)left - psx_fetch_line(pc);
     if (early > slots) early = slots;
     return (u32)left + early + ((u64)(shadow | early << SHADOW_EARLY) << 32);
 }
-static inline __attribute__((always_inline)) u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
-    if (RARELY(shadow & SHADOW_ODD)) return psx_outlive(shadow, pc, count);
+static inline __attribute__((always_inline)) u32 psx_shadow_after_fast(u32 shadow, u32 pc, u32 count, u32 touched) {
+    if (RARELY(shadow & SHADOW_ODD)) return psx_shadow_after(shadow, pc, count);
     if ((shadow & SHADOW_SLOTS) <= count || (touched >> (shadow >> (SHADOW_REG + 1) & 31) & 1)) return 0;
     return (shadow & 0xFFFF) - count;
 }
@@ -158,7 +158,7 @@ enum { PSX_STUB_COUNT = 4, PSX_STUB_REGISTERS = 3 };
 typedef struct PsxStub {
     PsxPlace start;
     u32 target;
-    u64 free; /* for psx_arrive_quickly and psx_outlive_quickly */
+    u64 free; /* for psx_arrive_fast and psx_shadow_after_fast */
     u32 touched, count;
     u8 registers[PSX_STUB_REGISTERS];
     u32 values[PSX_STUB_REGISTERS];
@@ -168,7 +168,7 @@ PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub);
 /* --- Memory ---------------------------------------------------------------------------------------------- */
 
 /* Address bits that are clear for main RAM, whatever the segment. */
-enum { ODD_ADDRESS = 0x5F800000 };
+enum { OUTSIDE_RAM_BITS = 0x5F800000 };
 
 typedef u32 __attribute__((may_alias)) PsxWord;
 typedef u16 __attribute__((may_alias)) PsxHalf;
@@ -182,8 +182,8 @@ typedef u16 __attribute__((may_alias)) PsxHalf;
 #define AT_BYTE(from, offset) ((from)[offset])
 
 /* Whether anything between two addresses, less than 2 MiB apart, may be outside RAM, or in another mirror of it. */
-static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
-    return (((first | last) & (ODD_ADDRESS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
+static inline int psx_may_leave_ram(u32 first, u32 last, u32 align) {
+    return (((first | last) & (OUTSIDE_RAM_BITS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
 }
 
 /* The scratchpad. */
@@ -194,7 +194,7 @@ static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
 
 /* Stores into a watched block of RAM, or outside RAM. Returns 0, with nothing stored, if the interpreter has to do it: the
  * store would change code, is traced, or goes neither to RAM nor to the scratchpad. */
-KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc);
+KEEPS_REGISTERS int psx_store_slow(u32 address, u32 value, u32 size, u32 pc);
 
 #define IS_WATCHED(address) g_psx_block_watch[((address)&g_psx_ram_mask) >> WATCH_SHIFT]
 

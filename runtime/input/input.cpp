@@ -173,12 +173,12 @@ void input_frame() {
 }
 
 // Keeps hotkeys from the game: their events only arrive with the next frame, which is too late.
-static void leave_host_keys() {
+static void suppress_hotkeys() {
     const bool* const keys = SDL_GetKeyboardState(nullptr);
     for (int action = 0; action < HOST_ACTIONS; action++) {
         if (action == HOST_OPEN_MENU) continue; // keys of the game's pad have priority over this one
         const int key = host_keymap_down(action, keys, SDL_GetModState());
-        if (key && !hotkey_is_pads(action, 0, key, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
+        if (key && !hotkey_belongs_to_pad(action, 0, key, SDL_GetModState())) psx_keybinds_suppress_for_host(key);
     }
 }
 
@@ -186,7 +186,7 @@ void input_sample_again() {
     if (!g_low_latency_input || psx_selfcheck_input_locked() || psx_netplay_active()) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
-    leave_host_keys();
+    suppress_hotkeys();
     sample();
     env_pad_hold_apply();
     latency_ring_restamp_input();

@@ -236,9 +236,9 @@ static void forget_last_op(DecodedBlock*& block) {
 
 // Programs keep data right after their code. A word that they write is no longer run fast, and only decoded again if it
 // turns out to be code.
-void interpreter_note_own_write(u32 index) {
-    if (g_code_evidence) code_evidence_note_write(index);
-    u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
+void interpreter_note_own_write(u32 offset) {
+    if (g_code_evidence) code_evidence_note_write(offset);
+    u32 n = offset >> WATCH_SHIFT, word = offset / 4 % BLOCK_OPS;
     if (word == 0) forget_last_op(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
     DecodedBlock* block = g_interpreter_ram_blocks[n];
     if (!block || is_overwritten(*block, word)) return;
@@ -260,7 +260,7 @@ void interpreter_note_code_write(u32 block) {
     g_interpreter_ram_blocks[(block - 1) & (g_psx_ram_mask >> WATCH_SHIFT)] = nullptr;
 }
 
-void interpreter_pass_by(u32 pc) {
+void interpreter_ignore_place(u32 pc) {
     if (pc & UNUSUAL_CODE) return;
     DecodedBlock* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
     if (block && !has_translated_code(pc)) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);

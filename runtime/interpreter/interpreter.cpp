@@ -35,7 +35,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     bool sliced = false;
     SliceExit why = SLICE_REACHED_ADDRESS;
     for (bool began = false;;) {
-        if (RARELY(g_psx_precise_slice)) sliced = psx_slice_takes(ctx, pc, sliced);
+        if (RARELY(g_psx_precise_slice)) sliced = psx_slice_includes(ctx, pc, sliced);
         if (!sliced && interpreter_can_run_fast(ctx, pc)) {
             FastRun run = interpreter_run_fast(ctx, pc, return_pc);
             began |= run.pc != pc || run.why != Stop::ODD_INSTRUCTION;
@@ -46,7 +46,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         }
         if (began && (load_delay_is_armed() ? dispatch_must_see_address(pc) : dispatch_wants_address(ctx, pc))) break;
         if (RARELY(g_code_evidence) && code_evidence_note(ctx, pc)) {
-            interpreter_pass_by(pc);
+            interpreter_ignore_place(pc);
             continue;
         }
         u32 word = 0;

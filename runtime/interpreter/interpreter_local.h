@@ -85,12 +85,12 @@ DecodedBlock* interpreter_block(u32 address);
 extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
 enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
 
-// Called by fast.cpp after it has written into a decoded block; `index` is into RAM.
-void interpreter_note_own_write(u32 index);
+// Called by fast.cpp after it has written into a decoded block, at this byte offset in RAM.
+void interpreter_note_own_write(u32 offset);
 // Whether the instruction at pc was odd only because of such a write, and may run fast now.
 bool interpreter_decode_again(u32 pc);
 // Call once pc has been recorded: from then on fast.cpp stops there only if translated code can take over.
-void interpreter_pass_by(u32 pc);
+void interpreter_ignore_place(u32 pc);
 
 // How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
 // began at op `entered` comes to op `from`. A result of `most` may just mean that control leaves the code before that.

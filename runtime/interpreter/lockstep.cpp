@@ -243,7 +243,7 @@ void lockstep_note_store(u32 index, u32 size, u32 value) {
     stores.list[stores.count++] = {index, size, value & mask, old, g_debug_last_store_pc};
 }
 
-bool lockstep_is_on_trial(u32 entry) { return RARELY(g_ls_mode) && s_judge && s_judge->wants(entry); }
+bool lockstep_needs_every_entry(u32 entry) { return RARELY(g_ls_mode) && s_judge && s_judge->wants(entry); }
 
 bool lockstep_wants_to_check(u32 entry) {
     u64 frame = interrupts_vblank_count();

@@ -68,7 +68,7 @@ static void take_interrupt(CPUState* ctx, u32 pc) {
     psx_check_interrupts_at(ctx, pc);
 }
 
-bool psx_slice_takes(CPUState* ctx, u32 pc, bool sliced) {
+bool psx_slice_includes(CPUState* ctx, u32 pc, bool sliced) {
     if (psx_get_in_exception() || g_psx_guest_time_frozen) return false;
     u64 due = std::min(g_psx_next_device_event, interrupts_next_delivery(ctx));
     if (psx_cycle_count < psx_slice_begins(due)) {

@@ -33,5 +33,5 @@ extern u32 g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_dispatchable;
 u64 psx_slice_begins(u64 cycle);
 // Called before each instruction: takes an interrupt if one is due, and returns whether the instruction belongs to a slice.
 // `sliced` is the result for the previous one.
-bool psx_slice_takes(CPUState* ctx, u32 pc, bool sliced);
+bool psx_slice_includes(CPUState* ctx, u32 pc, bool sliced);
 void psx_slice_end(const CPUState* ctx, u32 pc, SliceExit reason);

@@ -321,7 +321,7 @@ void run_at_site(Step& s) {
     Usual usual = {s.i, ctx->gpr[s.i.rs()], s.address(), 0};
     SiteStep step = {s.pc, s.i.word, 0, false};
     ctx->pc = s.pc;
-    sites_ask(ctx, step);
+    sites_run(ctx, step);
     ctx->pc = 0;
     ctx->gpr[0] = 0;
     usual.shift = step.shift;

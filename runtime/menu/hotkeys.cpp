@@ -164,7 +164,7 @@ static bool turbo_key_is_held() {
     bool keys[SDL_SCANCODE_COUNT];
     psx_keybinds_host_keys(SDL_GetKeyboardState(nullptr), keys);
     const int key = host_keymap_down(HOST_TURBO, keys, SDL_GetModState());
-    return key && !hotkey_is_pads(HOST_TURBO, 0, key, SDL_GetModState());
+    return key && !hotkey_belongs_to_pad(HOST_TURBO, 0, key, SDL_GetModState());
 }
 
 static bool is_new(bool down, bool& was_down) {
@@ -246,7 +246,7 @@ static void switch_scanlines() {
     if (on && !is_mods)
         return host_osd_push("Scanlines on\nTo keep them, turn on \"CRT screen\" in the launcher, under Mods.", 3000);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
-    if (is_mods && !psx_mod_save_selection()) tell_unsaved(PSXTovelV4::mod_runtime_unsaved());
+    if (is_mods && !psx_mod_save_selection()) warn_unsaved(PSXTovelV4::mod_runtime_unsaved());
 }
 static void switch_readout() { host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500); }
 static void reinsert_disc() {
@@ -258,16 +258,17 @@ static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     if (key.repeat || (!menu_is_open && psx_keybinds_uses_control(1, key.scancode))) return false;
-    if (!host_keymap_match_usual(HOST_OPEN_MENU, key.key, key.scancode, key.mod))
+    if (!host_keymap_match_default(HOST_OPEN_MENU, key.key, key.scancode, key.mod))
         return host_keymap_match_event(HOST_OPEN_MENU, key.key, key.scancode, key.mod);
     for (int action = 0; action < HOST_ACTIONS; action++)
         if (action != HOST_OPEN_MENU && host_keymap_match_event(action, key.key, key.scancode, key.mod)) return false;
     return true;
 }
 
-bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers) {
+bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers) {
     const bool is_alone = !(modifiers & (SDL_KMOD_CTRL | SDL_KMOD_ALT));
-    return is_alone && psx_keybinds_uses_control(1, scancode) && host_keymap_match_usual(action, keycode, scancode, modifiers);
+    return is_alone && psx_keybinds_uses_control(1, scancode) &&
+           host_keymap_match_default(action, keycode, scancode, modifiers);
 }
 
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {
@@ -280,7 +281,7 @@ bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits) {
     const auto is = [&](int action) {
         return host_keymap_match_event(action, key.key, key.scancode, key.mod) &&
-               !hotkey_is_pads(action, key.key, key.scancode, key.mod);
+               !hotkey_belongs_to_pad(action, key.key, key.scancode, key.mod);
     };
     // A key that acts as a hotkey doesn't reach the game.
     const auto use = [&](auto act, auto... arguments) {

@@ -30,7 +30,7 @@ extern u32 g_direct_shortcut_allowed; // shortcuts, as bits, that mods allow wit
 // --- From the host's events ---
 // Whether a key belongs to the first player's pad, and not to a default hotkey. Pads' keys go by position and hotkeys by
 // letter, so on some keyboards one key is both. Hotkeys that the player chose take precedence over the pad's.
-bool hotkey_is_pads(int action, u32 keycode, int scancode, u32 modifiers);
+bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers);
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // `guest_waits`: only volume keys work
 // Whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey is a wrong one,

@@ -124,7 +124,7 @@ void host_osd_warn(const char* text, int ms) {
     if (*text && std::ranges::none_of(s_osd.warnings, is_same)) s_osd.warnings.push_back({text, ms});
 }
 
-void host_osd_take_back(const char* text) {
+void host_osd_retract(const char* text) {
     std::lock_guard lock(s_mutex);
     if (!strcmp(s_osd.message, text)) {
         s_osd.warns = false;

@@ -9,7 +9,7 @@ struct SDL_Renderer;
 void host_osd_push(const char* text, int ms); // replaces the message; 0: for two seconds
 // Warnings are shown one after another, and again if a message has replaced them.
 void host_osd_warn(const char* text, int ms);
-void host_osd_take_back(const char* text); // removes a message or warning that is no longer true
+void host_osd_retract(const char* text); // removes a message or warning that is no longer true
 bool host_osd_has_message();
 void host_osd_set_status(const char* text); // stays until replaced; null or "" removes it
 void host_osd_set_diagnostics(const char* line1, const char* line2);

@@ -44,7 +44,7 @@ static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
 // Updates the text beside the menu's title.
-static void show_how_it_stands() {
+static void update_subtitle() {
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     *s_subtitle = 0;
     if (s_restart)
@@ -59,7 +59,7 @@ static void apply_video() {
     if (!s_host->video_apply) return;
     const u32 left = s_host->video_apply(&s_video);
     s_restart = left & VIDEO_RESTART_ALL;
-    show_how_it_stands();
+    update_subtitle();
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
     else if (s_restart)
@@ -176,7 +176,7 @@ static void on_open() {
     s_restart = 0;
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     s_disc = disc_to_offer(mounted, disc_count());
-    show_how_it_stands();
+    update_subtitle();
     if (!mounted && disc_count() > 1) tell("Disc unavailable. Check files and choose again.");
     if (g_pause_in_menu) hold_guest_or_tell();
 }
@@ -434,7 +434,7 @@ void tovel_ui_psx_menu_input(u32 command) {
     tui_psx::input(command);
 }
 
-void tovel_ui_psx_menu_tell(const char* text) {
+void tovel_ui_psx_menu_show_status(const char* text) {
     std::lock_guard guard(tui_psx::lock());
     if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::tell(text);
 }

@@ -200,7 +200,7 @@ static void disc_was_changed(void*, int disc, const char* path, int) {
     snprintf(text, sizeof text, "Disc %d inserted", disc);
     host_osd_push(text, 2500);
     keep_disc(disc, path);
-    if (path) start_anew_with_disc(path);
+    if (path) set_restart_disc(path);
 }
 
 static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }
@@ -275,7 +275,7 @@ static void change_mods() {
 }
 
 // Minimizing the window, or switching to another desktop, opens the menu: the player is busy elsewhere.
-static void open_for_the_absent() {
+static void open_menu_when_minimized() {
     static bool s_was_minimized;
     const bool is_minimized = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_MINIMIZED;
     if (!std::exchange(s_was_minimized, is_minimized) && is_minimized && !menu_is_open()) set_menu_open(true);
@@ -315,7 +315,7 @@ void host_pause_service() {
     note_what_runs();
     change_disc();
     change_mods();
-    open_for_the_absent();
+    open_menu_when_minimized();
     const bool open = menu_is_open();
     psx_host_set_ui_capture(open);
     hold_or_release_guest();

@@ -61,20 +61,20 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 
 // --- Saving ---
 
-void tell_unsaved(const std::string& why) {
+void warn_unsaved(const std::string& why) {
     log_warn("a change can't be saved and applies to this run only: %s", why.c_str());
     const size_t reason = why.rfind(": "); // after a path that is too long for any screen
     host_osd_warn(
         ("This change can't be saved and applies to this run only:\n" + why.substr(reason == why.npos ? 0 : reason + 2))
             .c_str(),
         6000);
-    tovel_ui_psx_menu_tell("Not saved"); // the menu has just said "Saved"
+    tovel_ui_psx_menu_show_status("Not saved"); // the menu has just said "Saved"
 }
 
 static void keep(const std::function<void(UserSettings&)>& change) {
     if (s_files.common.empty()) return;
     const std::string why = change_user_settings(s_files, change);
-    if (!why.empty()) tell_unsaved(why);
+    if (!why.empty()) warn_unsaved(why);
 }
 
 // Saves only what the player changed: other values may come from the command line, and count for this run alone.

@@ -17,7 +17,7 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested);
 // The same without changing anything.
 u32 video_restart_bits_for(const PsxHostVideoSettings& requested);
 
-void tell_unsaved(const std::string& why);  // warns that a change is for this run only
+void warn_unsaved(const std::string& why);  // warns that a change is for this run only
 void keep_volume();                         // saves it in settings.toml if it has changed
 void keep_fullscreen();                     // the same
 void keep_window_size();                    // the same

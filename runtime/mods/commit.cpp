@@ -40,7 +40,7 @@ static bool is_for_certain_programs(const ModPackage& package) {
 // Reads the whole disc only if a mod needs its digest, or players compare theirs.
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
-    know_game_by_its_disc(disc);
+    identify_game_by_disc(disc);
     std::string digest;
     const bool known = !(compared || some_package(is_for_certain_discs)) || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;

@@ -137,7 +137,7 @@ std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const
     std::vector<FeatureKey> found;
     const GameConfig& title = mods().game.title;
     if (title.discs.size() < 2 || plan.writes.empty()) return found;
-    const std::vector<fs::path> all = discs_at_hand(title.discs, image, roster_index_for_disc(title, image));
+    const std::vector<fs::path> all = find_discs_of_title(title.discs, image, roster_index_for_disc(title, image));
     for (const Misfit& misfit : compare_with(image, plan).misfits) {
         ModResolution its; // changes alone
         std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });

@@ -13,7 +13,7 @@
 #include <algorithm>
 #include <cstring>
 
-using PSXTovelV4::changes_guest, PSXTovelV4::plugin_only_looks;
+using PSXTovelV4::changes_guest, PSXTovelV4::plugin_is_read_only;
 
 static bool is_in_ram(u32 address, u64 length) {
     const u32 physical = physical_address(address);
@@ -49,7 +49,7 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
                                          u64 budget, int* aborted, u64* counted) {
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
-    if (!cpu || plugin_only_looks()) return 0;
+    if (!cpu || plugin_is_read_only()) return 0;
     const CPUState before = *cpu; // for the latencies
     PsxCycleWindowSave window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);
@@ -78,7 +78,7 @@ u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address
 // --- Memory ---
 
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length) {
-    if ((length && !bytes) || !is_in_ram(address, length) || plugin_only_looks()) return 0;
+    if ((length && !bytes) || !is_in_ram(address, length) || plugin_is_read_only()) return 0;
     psx_host_write_block(address, bytes, length);
     return 1;
 }
@@ -110,7 +110,7 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore) {
     enum : u32 { TRANSFER_ADDRESS = 0x1F801DA6, CONTROL = 0x1F801DAA, UNIT = 8 };
     enum : u16 { TRANSFER_MODE = 3 << 4, DMA_TO_SPU = 2 << 4 };
     if (spu_address % UNIT || spu_address >= SPU_RAM_BYTES || length > SPU_RAM_BYTES || (address | length) % 4 ||
-        !is_in_ram(address, length) || plugin_only_looks())
+        !is_in_ram(address, length) || plugin_is_read_only())
         return 0;
     spu_write(TRANSFER_ADDRESS, u16(spu_address / UNIT));
     const u16 control = spu_ctrl_read();
@@ -127,7 +127,7 @@ int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     constexpr u32 BY_HAND = 15; // words; the library sends more by DMA
     const u32 words = (w * h + 1) / 2;
     if (w < 1 || w > VRAM_W || h < 1 || h > VRAM_H || x >= VRAM_W || y >= VRAM_H || address % 4 ||
-        !is_in_ram(address, u64(words) * 4) || plugin_only_looks())
+        !is_in_ram(address, u64(words) * 4) || plugin_is_read_only())
         return 0;
     gpu_write_gp1(NO_DMA);
     for (const u32 word : {u32(FLUSH), u32(UPLOAD), x | y << 16, w | h << 16}) gpu_write_gp0(word);

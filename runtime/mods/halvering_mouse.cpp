@@ -15,7 +15,7 @@
 
 static const char PLUGIN[] = "hlv.mouse-look", PACKAGE[] = "hlv.input.mouse-keyboard", FEATURE[] = "mouse-look";
 
-static HlvLook g_look;
+static HlvMouseLook g_look;
 static bool g_hook_seen;
 static u32 g_hook_vblank, g_vblanks; // since activation
 

@@ -266,7 +266,7 @@ int psx_game_register_netplay_function_filter(u32 address, ModFunctionFilterFn c
 
 int psx_mod_finish_function(CPUState* cpu) {
     PSXTovelV4::PluginScope& scope = PSXTovelV4::mods().scope;
-    if (!cpu || !scope.plugin || cpu != scope.cpu || PSXTovelV4::plugin_only_looks()) return 0;
+    if (!cpu || !scope.plugin || cpu != scope.cpu || PSXTovelV4::plugin_is_read_only()) return 0;
     scope.finish_requested = true;
     return 1;
 }

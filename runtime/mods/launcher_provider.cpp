@@ -165,7 +165,7 @@ static std::string why_not_here(const ModPackage& package, const ModFeature& fea
     const bool widens = std::ranges::any_of(package.plugins, [&](const ModPlugin& plugin) {
         return plugin.feature == feature.id && plugin.id == "psx.widescreen";
     });
-    return widens && !has_wide_picture(mods().game.title) ? "Not set up for this game" : "";
+    return widens && !can_recognize_gameplay(mods().game.title) ? "Not set up for this game" : "";
 }
 
 static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {

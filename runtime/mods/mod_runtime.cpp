@@ -129,7 +129,7 @@ static Game game_of(const GameConfig& title, const Owner& owner, const fs::path&
     return {title, owner, identity.serial, identity.opened};
 }
 
-void know_game_by_its_disc(const fs::path& disc) {
+void identify_game_by_disc(const fs::path& disc) {
     const Game& game = mods().game;
     if (disc.empty() || !game.title.id.empty() || !game.owner.name.empty()) return;
     go_on_to(game_of(game.title, {}, disc));
@@ -152,10 +152,10 @@ bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::st
     state.diagnostics.clear();
     state.measured_disc.clear();
     ModPackageManager& catalog = state.change_catalog();
-    if (!owner.came_along) kept_place(owner, catalog.root / "games", ".toml");
-    catalog.set_game(owner.came_along ? "" : owner.name);
+    if (!owner.is_bundled) owner_path(owner, catalog.root / "games", ".toml");
+    catalog.set_game(owner.is_bundled ? "" : owner.name);
     const bool is_read = load_selection(catalog, error);
-    make_texture_folders(kept_place(owner, catalog.root / "texture-packs", ""));
+    make_texture_folders(owner_path(owner, catalog.root / "texture-packs", ""));
     if (is_read && !is_kept) set_error(error, "Your settings for the other game can't be saved:\n\n" + unsaved);
     return is_read && is_kept;
 }

@@ -118,11 +118,11 @@ bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target,
                        std::string* error);
 
 // Whether the running plugin may only look at the guest.
-inline bool plugin_only_looks() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
+inline bool plugin_is_read_only() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
 // Wraps everything with which a plugin can change the guest. 0: refused.
 template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
-    return plugin_only_looks() ? Result() : work();
+    return plugin_is_read_only() ? Result() : work();
 }
 
 // Package and feature.
@@ -135,7 +135,7 @@ std::string mod_feature_title(const std::string& package, const std::string& fea
 // Replaces chosen versions that are gone with the newest ones, and option values that a version doesn't offer with the defaults
 // (mod_runtime.cpp).
 void forget_lost_choices(ModPackageManager& catalog);
-void know_game_by_its_disc(const std::filesystem::path& disc); // unless the game is known already
+void identify_game_by_disc(const std::filesystem::path& disc); // unless the game is known already
 
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session

@@ -6,27 +6,27 @@
 
 static constexpr double STEP = 1024; // of the game's angles, for each step of the mouse and of sensitivity
 
-void hlv_look_set(HlvLook* look, int sensitivity, bool invert_y) {
+void hlv_look_set(HlvMouseLook* look, int sensitivity, bool invert_y) {
     look->sensitivity = std::clamp(sensitivity, 1, 200);
     look->invert_y = invert_y;
 }
 
-void hlv_look_init(HlvLook* look, int sensitivity, bool invert_y, int y_factor) {
+void hlv_look_init(HlvMouseLook* look, int sensitivity, bool invert_y, int y_factor) {
     *look = {};
     look->y_factor = y_factor;
     hlv_look_set(look, sensitivity, invert_y);
 }
 
-void hlv_look_set_free_look(HlvLook* look, bool on) { look->free_look = on; }
+void hlv_look_set_free_look(HlvMouseLook* look, bool on) { look->free_look = on; }
 
-void hlv_look_drop_y(HlvLook* look) { look->y = look->y_rest = 0; }
-void hlv_look_reset(HlvLook* look) {
+void hlv_look_drop_y(HlvMouseLook* look) { look->y = look->y_rest = 0; }
+void hlv_look_reset(HlvMouseLook* look) {
     look->latched = false;
     look->x = look->x_rest = 0;
     hlv_look_drop_y(look);
 }
 
-void hlv_look_motion(HlvLook* look, double dx, double dy) {
+void hlv_look_motion(HlvMouseLook* look, double dx, double dy) {
     look->x += dx;
     look->y += dy;
 }
@@ -42,7 +42,7 @@ static int take(double& motion, double& rest, double scale, int most) {
 
 static constexpr int MOST_YAW = 0x8000000, MOST_AIM = 0xF00000;
 
-int hlv_look_take_yaw(HlvLook* look) {
+int hlv_look_take_yaw(HlvMouseLook* look) {
     if (look->latched) hlv_look_drop_y(look);
     const int steps = take(look->x, look->x_rest, look->sensitivity * STEP, MOST_YAW);
     look->latched = look->free_look;
@@ -50,9 +50,9 @@ int hlv_look_take_yaw(HlvLook* look) {
     return steps;
 }
 
-int hlv_look_take_aim_x(HlvLook* look) { return take(look->x, look->x_rest, look->sensitivity * STEP, MOST_AIM); }
+int hlv_look_take_aim_x(HlvMouseLook* look) { return take(look->x, look->x_rest, look->sensitivity * STEP, MOST_AIM); }
 
-int hlv_look_take_aim_y(HlvLook* look) {
+int hlv_look_take_aim_y(HlvMouseLook* look) {
     look->latched = false;
     const double scale = look->sensitivity * STEP * look->y_factor * (look->invert_y ? -1 : 1);
     return take(look->y, look->y_rest, scale, MOST_AIM);

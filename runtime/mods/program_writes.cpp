@@ -111,7 +111,7 @@ void watch_for_program() {
     dispatch_call_at(mods().apply_address, program_is_there, nullptr);
 }
 
-void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_there, nullptr); }
+void forget_program() { dispatch_cancel_call_at(mods().apply_address, program_is_there, nullptr); }
 
 // --- Savestates ---
 

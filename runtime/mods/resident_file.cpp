@@ -56,7 +56,7 @@ void index_resident_files(PSXResidentPack& pack) {
     std::ranges::stable_sort(pack.by_sector, {}, [&](u32 i) { return pack.files[i].sector; });
 }
 
-static bool is_sound(const PSXResidentPack& pack) {
+static bool is_valid(const PSXResidentPack& pack) {
     for (const PSXResidentPack::Blob& blob : pack.blobs) {
         if (blob.offset > pack.payload.size() || blob.size > pack.payload.size() - blob.offset) return false;
         u8 digest[DIGEST];
@@ -91,7 +91,7 @@ bool load_resident_pack(const fs::path& path, const u8 key[32], u32 files, PSXRe
     for (auto& row : pack.blobs) blob_fields(in, row);
     pack.payload.assign(bytes.end() - i64(payload), bytes.end());
     index_resident_files(pack);
-    return is_sound(pack);
+    return is_valid(pack);
 }
 
 // --- Saving ---

@@ -17,7 +17,7 @@
 
 // --- Guest memory ---
 
-using PSXTovelV4::changes_guest, PSXTovelV4::plugin_only_looks;
+using PSXTovelV4::changes_guest, PSXTovelV4::plugin_is_read_only;
 
 static u32 look_at(u32 address) {
     u32 word = 0;
@@ -25,9 +25,9 @@ static u32 look_at(u32 address) {
     return word >> 8 * (address & 3);
 }
 
-u32 psx_mod_read_word(u32 address) { return plugin_only_looks() ? look_at(address & ~3u) : psx_read_word(address); }
-u16 psx_mod_read_half(u32 address) { return u16(plugin_only_looks() ? look_at(address & ~1u) : psx_read_half(address)); }
-u8 psx_mod_read_byte(u32 address) { return u8(plugin_only_looks() ? look_at(address) : psx_read_byte(address)); }
+u32 psx_mod_read_word(u32 address) { return plugin_is_read_only() ? look_at(address & ~3u) : psx_read_word(address); }
+u16 psx_mod_read_half(u32 address) { return u16(plugin_is_read_only() ? look_at(address & ~1u) : psx_read_half(address)); }
+u8 psx_mod_read_byte(u32 address) { return u8(plugin_is_read_only() ? look_at(address) : psx_read_byte(address)); }
 void psx_mod_write_word(u32 address, u32 value) {
     changes_guest([&] { psx_host_write_word(address, value); });
 }

@@ -120,7 +120,7 @@ void end_stalled(const Wait& wait, const char* what, const char* reason) {
     netplay_soft_exit(reason);
 }
 
-void end_if_hopeless(const Wait& wait, u64 now) {
+void end_if_failed(const Wait& wait, u64 now) {
     constexpr int MISMATCH_MS = 3000;
     constexpr u64 CONNECTING_MS = 89'999;
     static const u64 stall_ms = u64(number_within("PSX_NET_ADMIT_STALL_MS", 2000, 600000, 20000));
@@ -153,7 +153,7 @@ void tell_about_wait(Wait& wait, u64 now) {
     log_error("netplay link not up: %s", link);
 }
 
-bool has_parted(Wait& wait) {
+bool has_desynced(Wait& wait) {
     u32 tick = 0, local = 0, remote = 0;
     if (!psx_netplay_input_desync(&tick, &local, &remote)) return false;
     if (!wait.told_desync) log_error("netplay INPUT desync tick=%u local=%08x remote=%08x — stalled", tick, local, remote);
@@ -203,11 +203,11 @@ bool try_to_go_on(Wait& wait) {
     const u64 now = psx_host_mono_ms();
     look_at_session(wait, now);
     psx_netplay_pump();
-    end_if_hopeless(wait, now);
+    end_if_failed(wait, now);
     if (!psx_netplay_active()) return true;
     tell_about_wait(wait, now);
     constexpr u64 PARTED_NS = 16'000'000;
-    if (has_parted(wait)) return sleep_ns(PARTED_NS), false;
+    if (has_desynced(wait)) return sleep_ns(PARTED_NS), false;
     const bool refreshes = psx_netplay_rb_tip_holding() && !psx_start_bisect_no_tiphold_capture();
     if (psx_netplay_needs_local_sample() || refreshes) stage_local_pad();
     return psx_netplay_poll_admit();

@@ -1,7 +1,7 @@
 // The OpenGL renderer, for other code that draws with OpenGL: presentation, frame generation, render passes.
 //
 // Code that draws sets the state it needs. Afterwards blending and the stencil, depth and scissor tests have to be off, and all
-// colors writable (gl_rest). Which framebuffer, program or texture is bound is undefined.
+// colors writable (gl_reset_state). Which framebuffer, program or texture is bound is undefined.
 #pragma once
 
 #include "platform/gl_functions.h"
@@ -142,7 +142,7 @@ bool make_surface(GlSurface* out, int x0, int width, int scale); // cleared; fal
 void free_surface(GLuint* tex, GLuint* fbo, GLuint* rb);
 inline void free_surface(GlSurface& s) { free_surface(&s.tex, &s.fbo, &s.rb); }
 void drain_errors();
-void gl_rest();
+void gl_reset_state();
 
 // --- Pending drawing (gl_batches.cpp) ---
 

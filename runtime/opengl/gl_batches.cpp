@@ -79,7 +79,7 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
         const VramRect box = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
         share_batch(batch, pending.vertices, box);
     }
-    gl_rest();
+    gl_reset_state();
 }
 
 void flush_flat(int site) {

@@ -74,14 +74,14 @@ static void read_limits() {
 }
 
 // Returns why a surface with that many columns isn't possible at a scale; 0: it is.
-static int refuses(int columns, int scale) {
+static int surface_problem(int columns, int scale) {
     const u64 bytes = u64(columns) * VRAM_H * 8 * u64(scale) * u64(scale);
     const bool large = g_gl.max_dim && std::max(columns, VRAM_H) * scale > g_gl.max_dim;
     return (large ? TOO_LARGE : 0) | (g_gl.vram_budget && bytes > g_gl.vram_budget ? TOO_MUCH_MEMORY : 0);
 }
 
 int largest_scale(int scale) {
-    while (scale > 1 && refuses(VRAM_W, scale)) scale--;
+    while (scale > 1 && surface_problem(VRAM_W, scale)) scale--;
     return scale;
 }
 
@@ -89,7 +89,7 @@ static void choose_scale() {
     GlRenderer& g = g_gl;
     const int scale = largest_scale(g.req_scale);
     int reasons = 0;
-    for (int s = g.req_scale; s > scale; s--) reasons |= refuses(VRAM_W, s);
+    for (int s = g.req_scale; s > scale; s--) reasons |= surface_problem(VRAM_W, s);
     const auto budget = static_cast<unsigned long long>(g.vram_budget >> 20);
     g.out_scale = scale;
     g.scale_clamp_reason = reasons;
@@ -100,7 +100,7 @@ static void choose_scale() {
     const char* wish = env_text("PSX_GL_HIRES_WINDOW");
     const bool forced = !std::strcmp(wish, "1"), forbidden = !std::strcmp(wish, "0");
     int window = g.req_scale;
-    while (window > 1 && refuses(TYPICAL_COLUMNS, window)) window--;
+    while (window > 1 && surface_problem(TYPICAL_COLUMNS, window)) window--;
     if (!forbidden && window > 1 && (forced || window > scale)) {
         log_info("GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget %llu MiB); "
                  "keeping VRAM at 1x and the displayed area at %dx (high-resolution window)",

@@ -28,7 +28,7 @@ void pack_surface(const VramRect& rect) {
     p_glUseProgram(s_pack_prog);
     p_glUniform1i(s_pack_scale, g_targets->vram.scale);
     draw_whole_viewport(s_pack_prog, g_targets->vram.tex);
-    gl_rest();
+    gl_reset_state();
 }
 
 // --- The scratch texture ---
@@ -96,7 +96,7 @@ static void fill_on_card(int x, int y, int w, int h, u16 color) {
         coh_record(COH_FILL, part);
         wide_bring(part);
     });
-    gl_rest();
+    gl_reset_state();
 }
 
 void glb_fill_rect(int x, int y, int w, int h, u16 color) {
@@ -137,7 +137,7 @@ void make_copies() {
     if (g_targets->tiles.count)
         for (const VramCopy& c : copies) copy_between_tiles(c);
     for (const BlitRect& r : rects) wide_bring(r.to);
-    gl_rest();
+    gl_reset_state();
 }
 
 static void copy_on_card(const VramCopy& copy) {
@@ -192,7 +192,7 @@ void rebuild_stencil(const Place& place, const VramRect& rect) {
             draw_whole_viewport(s_stencil_prog, g_gl.scratch_tex);
             p_glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
         }
-    gl_rest();
+    gl_reset_state();
 }
 
 void rebuild_mask_stencils() {

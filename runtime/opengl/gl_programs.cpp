@@ -105,7 +105,7 @@ void free_surface(GLuint* tex, GLuint* fbo, GLuint* rb) {
     if (rb) *rb = 0;
 }
 
-void gl_rest() {
+void gl_reset_state() {
     p_glDisable(GL_BLEND);
     p_glBlendEquation(GL_FUNC_ADD);
     p_glDisable(GL_STENCIL_TEST);

@@ -39,7 +39,7 @@ static void rescale(const GlSurface& from, const GlSurface& to) {
     p_glBindTexture(GL_TEXTURE_2D, from.tex);
     p_glBindVertexArray(g_gl.empty_vao);
     p_glDrawArrays(GL_TRIANGLES, 0, 3);
-    gl_rest();
+    gl_reset_state();
 }
 
 static void rescale_wide(int scale) {

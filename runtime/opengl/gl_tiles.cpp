@@ -79,7 +79,7 @@ void drain_queue() {
         begin_place(queued.wide);
         draw_batch(queued.batch, queued.wide);
     }
-    gl_rest();
+    gl_reset_state();
     s_queue.clear();
     for (std::vector<u8>& store : s_vertices) store.clear();
 }

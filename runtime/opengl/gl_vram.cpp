@@ -86,7 +86,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
     show(whole_place(g_targets->vram));
     each_tile([&](const Place& tile) { show(tile); });
     for (const VramRect& r : rects) wide_bring(r);
-    gl_rest();
+    gl_reset_state();
     s_costs.blit_ns += monotonic_ns() - start;
 }
 

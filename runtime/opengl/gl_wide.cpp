@@ -205,7 +205,7 @@ static void clear_columns(int key, int x, int w, int y, int h, u16 color) {
     float rgba[4];
     surface_color(color, rgba);
     clear_place(whole_place(g_targets->wide.slots[slot]), rect, rgba);
-    gl_rest();
+    gl_reset_state();
 }
 
 void glb_wide_clear(int key, int y, int h, u16 color) {
@@ -320,7 +320,7 @@ void glb_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     p_glBindVertexArray(g_gl.empty_vao);
     if (rect.rules.blending >= 0) apply_psx_blend(rect.rules.blending);
     p_glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
-    gl_rest();
+    gl_reset_state();
     wide.slots[wide.current].stencil_stale.add(vram_rect(to_x, dy, w, h).clipped(place.clip));
 }
 

@@ -142,7 +142,7 @@ bool overlay_autocapture_tick() {
     if (s_between_looks.is_over()) {
         s_between_looks.begin();
         s_counts.pace = g_dirty_ram_blocks_run - std::exchange(s_interpreted, g_dirty_ram_blocks_run);
-        if (code_evidence_news() && s_between_captures.is_over() && !cdrom_load_in_progress() && has_room()) {
+        if (code_evidence_new_blocks() && s_between_captures.is_over() && !cdrom_load_in_progress() && has_room()) {
             s_between_captures.begin();
             take("autocap");
         }

@@ -286,7 +286,7 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
 }
 OverlayBackend overlay_backend_active() { return s_backend; }
 const char* overlay_backend_name(OverlayBackend backend) { return backend == BACKEND_TCC ? "tcc" : "gcc"; }
-bool overlay_backend_is_there() {
+bool overlay_backend_is_available() {
     return s_backend == BACKEND_TCC ? !find_program("tcc").empty() : autocompile_toolchain_available();
 }
 

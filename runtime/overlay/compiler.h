@@ -23,7 +23,7 @@ enum OverlayBackend { BACKEND_GCC = 1, BACKEND_TCC = 3 };
 OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gcc);
 OverlayBackend overlay_backend_active();
 const char* overlay_backend_name(OverlayBackend backend); // "gcc", "tcc"
-bool overlay_backend_is_there();
+bool overlay_backend_is_available();
 
 // An empty command stands for our own tool. Spaces separate arguments, except within quotation marks. No shell is involved.
 void autocompile_configure(const std::string& command, const std::string& folder);

@@ -120,8 +120,8 @@ void code_evidence_drop(u32 block) {
     }
 }
 
-void code_evidence_note_write(u32 index) {
-    if (s_executed.test(index / 4)) code_evidence_drop(index >> WATCH_SHIFT);
+void code_evidence_note_write(u32 offset) {
+    if (s_executed.test(offset / 4)) code_evidence_drop(offset >> WATCH_SHIFT);
 }
 
 void code_evidence_drop_all() {
@@ -132,7 +132,7 @@ void code_evidence_drop_all() {
     s_news = 0;
 }
 
-u32 code_evidence_news() { return s_news; }
+u32 code_evidence_new_blocks() { return s_news; }
 u64 code_evidence_learned() { return s_learned; }
 
 // --- Capturing ---

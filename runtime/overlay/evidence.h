@@ -20,7 +20,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc);
 // Call when code in a block of RAM (256 bytes) is about to change, or may be.
 void code_evidence_drop(u32 block);
 // Call when the interpreter has written to this offset in RAM, in a block with code.
-void code_evidence_note_write(u32 index);
+void code_evidence_note_write(u32 offset);
 void code_evidence_drop_all();
 
 // --- For the capture ---
@@ -30,7 +30,7 @@ struct CapturedWindow {
     std::vector<u32> executed, entries; // addresses of instructions that ran, and of functions that were called
 };
 // The number of blocks that have run for the first time since the last capture.
-u32 code_evidence_news();
+u32 code_evidence_new_blocks();
 u64 code_evidence_learned(); // the number of blocks that were ever new
 // Returns the runs of 4 KiB pages with new code, and everything that ran in them. After that, nothing counts as new.
 std::vector<CapturedWindow> code_evidence_capture();

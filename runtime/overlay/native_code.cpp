@@ -234,7 +234,7 @@ static bool runs_at(const NativeFunction& f, u32 address) {
     return f.in_memory == NativeFunction::LOADED && is_in_ranges(f, physical_address(address));
 }
 
-bool native_code_distrust(u32 address) {
+bool native_code_forbid(u32 address) {
     bool found = false;
     for (NativeFunction& f : s_functions)
         if (runs_at(f, address)) f.blocked = found = true;
@@ -249,7 +249,7 @@ static NativeFunction* running_from(u32 entry) {
     return nullptr;
 }
 
-bool native_code_is_on_trial(u32 entry, u32 place) {
+bool native_code_needs_check(u32 entry, u32 place) {
     enum { ENOUGH = 31 };
     const NativeFunction* f = running_from(entry);
     return f && (place ? is_in_ranges(*f, physical_address(place)) : f->agreed < ENOUGH);

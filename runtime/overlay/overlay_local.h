@@ -49,10 +49,10 @@ std::string overlay_codegen_variable(); // names this build for our translator, 
 bool native_code_add(Library* library);
 void native_code_added();
 // Blocks all functions for good that cover this address and match the code now in memory. False if there are none.
-bool native_code_distrust(u32 address);
+bool native_code_forbid(u32 address);
 // Whether the shadow diff has to check the function that runs from `entry`: until it has agreed often enough or, if `place`
 // isn't 0, whenever it covers that address.
-bool native_code_is_on_trial(u32 entry, u32 place);
+bool native_code_needs_check(u32 entry, u32 place);
 void native_code_agreed(u32 entry);
 
 // --- Switches (switches.cpp) ---

@@ -36,12 +36,12 @@ void native_overlays_start(const OverlayOptions& options) {
     autocompile_set_cache_paths(options.cache_root, captures);
     const bool is_tcc = overlay_backend_resolve(options.backend, autocompile_toolchain_available()) == BACKEND_TCC;
     autocompile_configure(is_tcc ? options.compile_command_tcc : options.compile_command, options.compile_folder);
-    if (!overlay_backend_is_there())
+    if (!overlay_backend_is_available())
         log_info("no %s on this machine: code that the game loads is interpreted",
                  autocompile_toolchain_available() ? overlay_backend_name(overlay_backend_active()) : "compiler");
     // If the guest crashes, nothing else calls native_overlays_end, but threads mustn't outlive the program.
     [[maybe_unused]] static const int s_at_exit = atexit(native_overlays_end);
-    s_compiles = autocompile_configured() && overlay_backend_is_there() && overlay_capture_set_path(captures);
+    s_compiles = autocompile_configured() && overlay_backend_is_available() && overlay_capture_set_path(captures);
     if (!s_compiles) return;
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(captures).parent_path(), error);

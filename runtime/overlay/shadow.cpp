@@ -46,11 +46,11 @@ void note_difference(const LockstepDifference& d, const LockstepEnd& interpreted
     if (has_room_for(d.block))
         s_report.records.push_back({lockstep_counters().checked, d.block, kind_of(d), d.reg, d.actual, d.expected,
                                     native.cycles, interpreted.cycles, native.stores, interpreted.stores, d.pc, d.address});
-    if (native_code_distrust(d.block))
+    if (native_code_forbid(d.block))
         set_loader_message("native code at 0x%08X went wrong (%s): interpreted from now on", d.block, d.kind);
 }
 
-constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_is_on_trial(entry, s_address); }, native_code_agreed,
+constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_needs_check(entry, s_address); }, native_code_agreed,
                                  note_difference};
 
 } // namespace

@@ -39,7 +39,7 @@ int pgxp_mod_request_take(int* cpu, int* cull) {
 void psx_pgxp_session_reset() { s_mod_request = {}; }
 
 // -1: not set.
-static int from_environment(const char* name) { return env_is_there(name) ? env_on(name) : -1; }
+static int from_environment(const char* name) { return env_is_set(name) ? env_on(name) : -1; }
 
 void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report) {
     enum { GEOMETRY, PERSPECTIVE, CPU_MODE, CULLING };

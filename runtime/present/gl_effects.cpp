@@ -157,7 +157,7 @@ void gl_renderer_set_post_aa(int mode) {
 
 void gl_renderer_set_post_shader(const char* path) {
     gl_enter("post_shader");
-    const bool is_fixed = env_is_there("PSX_POST_SHADER");
+    const bool is_fixed = env_is_set("PSX_POST_SHADER");
     Slot& slot = s_slots[SLOT_USER];
     if (!s_wanted.user_path_is_fixed) {
         free_objects(slot);
@@ -215,7 +215,7 @@ struct Run {
     GLuint picture; // copied from the window; 0: not yet
 };
 static GlTarget s_picture;
-static GteLens s_lens = GTE_USUAL_LENS;
+static GteLens s_lens = GTE_DEFAULT_LENS;
 
 void postfx_note_lens(const GteLens& lens) { s_lens = lens; }
 
@@ -332,7 +332,7 @@ void postfx_present(bool real, const WindowRect& fit) {
     const int x = std::max(fit.x, 0), y = std::max(fit.y, 0);
     const WindowRect where = {x, y, std::min(fit.x + fit.w, size.w) - x, std::min(fit.y + fit.h, size.h) - y};
     if (any_wanted() && where.w >= SMALLEST && where.h >= SMALLEST) {
-        gl_rest();
+        gl_reset_state();
         begin_effect_maps(where);
         for (int i = 0; i < SLOTS; i++) {
             if (!is_wanted(i, real) || !load(i)) continue;

@@ -13,7 +13,7 @@
 #include <string>
 #include <utility>
 
-constexpr u64 NS_A_SECOND = 1000000000;
+constexpr u64 NS_PER_SECOND = 1000000000;
 
 static std::atomic<bool> s_on, s_suspended;
 static bool s_waited; // the last picture was shown until the guest's next frame was due
@@ -208,7 +208,7 @@ static void show_blend(double part) {
 
 u32 interpolation_catch_up() {
     FrameInterpolationSchedule& schedule = s_blending.schedule;
-    const u64 limit = frame_interpolation_schedule_end(schedule) + u64(NS_A_SECOND / std::max(s_config.source_hz, 1.0));
+    const u64 limit = frame_interpolation_schedule_end(schedule) + u64(NS_PER_SECOND / std::max(s_config.source_hz, 1.0));
     u32 shown = 0;
     u64 due;
     while (interpolation_runs() && g_between_pictures &&
@@ -245,7 +245,7 @@ static void report_cadence() {
     if (!s_wanted) return;
     static u64 s_since = monotonic_ns();
     static InterpolationCounts s_before = s_counts;
-    const double seconds = double(monotonic_ns() - s_since) / NS_A_SECOND;
+    const double seconds = double(monotonic_ns() - s_since) / NS_PER_SECOND;
     if (seconds < 5) return;
     log_info("GL temporal-blend cadence: %.2f captures/s, %.2f presents/s",
              double(s_counts.captures - s_before.captures) / seconds, double(s_counts.shown - s_before.shown) / seconds);
@@ -263,7 +263,7 @@ void interpolation_present(const CapturedFrame& frame) {
     s_blending.last = frame;
 
     FrameInterpolationSchedule& schedule = s_blending.schedule;
-    if (!frame_interpolation_schedule_begin(schedule, monotonic_ns(), NS_A_SECOND, s_config.source_hz, s_config.target_hz,
+    if (!frame_interpolation_schedule_begin(schedule, monotonic_ns(), NS_PER_SECOND, s_config.source_hz, s_config.target_hz,
                                             s_blending.phase))
         return;
     if (g_between_pictures) g_between_pictures->begin(frame, fresh);

@@ -101,15 +101,15 @@ static void draw_menus(const WindowSize& window) {
 
 void draw_overlays() {
     const WindowSize window = window_size();
-    gl_rest();
+    gl_reset_state();
     draw_menus(window);
     bind_window();
     p_glViewport(0, 0, window.w, window.h);
     psx_host_hud_draw(window.w, window.h);
     psx_host_overlay_draw(window.w, window.h);
-    gl_rest();
+    gl_reset_state();
     draw_osd(window); // last, or a menu would hide the messages that it has just caused
-    gl_rest();
+    gl_reset_state();
     host_osd_present_done();
 }
 

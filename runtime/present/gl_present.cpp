@@ -65,7 +65,7 @@ static void watch_window_size() {
 }
 
 // Whether a picture may look different from the last one; otherwise it needn't be drawn.
-static bool is_news(PresentPath path, const VramRect& rect, bool dirty) {
+static bool needs_drawing(PresentPath path, const VramRect& rect, bool dirty) {
     return dirty || s_present.forced > 0 || s_present.last != path || !is_same(rect, s_present.last_rect) ||
            overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs() || present_shot_wanted();
 }
@@ -139,7 +139,7 @@ WindowRect begin_picture(bool is_43, ScreenPart part) {
     const WindowSize size = window_size();
     const WindowRect fit = fit_window_picture(is_43, part);
     s_present.last_is_43 = is_43;
-    gl_rest();
+    gl_reset_state();
     if (leaves_bars(fit, size.w, size.h)) clear_screen();
     return fit;
 }
@@ -171,7 +171,7 @@ bool gl_renderer_present_hold_last() {
     if (!g_gl.ctx || !s_hold_valid) return false;
     use_overlays(collect_overlays());
     const WindowSize size = window_size();
-    gl_rest();
+    gl_reset_state();
     clear_window();
     // The window may have another shape by now.
     PictureSource held = whole_texture(s_hold.tex, s_hold.w, s_hold.h);
@@ -186,7 +186,7 @@ void gl_renderer_present_blank() {
     if (!g_gl.ctx) return;
     use_overlays(collect_overlays());
     interpolation_reset();
-    gl_rest();
+    gl_reset_state();
     clear_screen();
     finish_picture(PATH_BLANK, {}, whole(window_size()));
     note_shown(PATH_BLANK, {}, {});
@@ -268,7 +268,7 @@ static bool show_eyes(const PresentRequest& r, const VramRect& rect) {
     const WindowRect fit = display_fit(size.w, size.h, 2 * s_present.aspect_num, s_present.aspect_den);
     const int half = fit.w / 2;
     const WindowRect places[] = {{fit.x, fit.y, half, fit.h}, {fit.x + half, fit.y, fit.w - half, fit.h}};
-    gl_rest();
+    gl_reset_state();
     clear_window();
     for (int i = 0; i < 2; i++)
         draw_picture({eyes.tex[i], float(r.w), float(r.h), 0, 0, r.w, r.h, eyes.scale, true},
@@ -298,7 +298,7 @@ void present_now(const PresentRequest& r) {
     const bool has_moved = std::exchange(s_present.last_part, r.part) != r.part; // on the screen, even if otherwise unchanged
     if (show_eyes(r, rect)) {
         gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
-    } else if (has_moved || is_news(path, rect, dirty)) {
+    } else if (has_moved || needs_drawing(path, rect, dirty)) {
         const ShownSurface surface = goes_round ? joined_surface(rect)
                                      : slot < 0 ? vram_surface(r.x, r.y, r.w)
                                                 : wide_surface(slot, y, r.h);
@@ -316,7 +316,7 @@ void present_now(const PresentRequest& r) {
 static void present(PresentRequest request) {
     if (!g_gl.ctx) return;
     follow_screen_colors();
-    request.lens = debug_cpu_ptr ? gte_lens(debug_cpu_ptr) : GTE_USUAL_LENS;
+    request.lens = debug_cpu_ptr ? gte_lens(debug_cpu_ptr) : GTE_DEFAULT_LENS;
     request.guest_cycle = psx_get_cycle_count();
     const Overlays overlays = collect_overlays();
     if (record_present(request, overlays)) return;

@@ -74,7 +74,7 @@ void clear_window() {
 // gaps.
 static std::atomic<u64> s_gaps[SWAP_GAPS];
 
-static bool counts_gaps() {
+static bool measures_swaps() {
     static const bool s_wanted = env_is_1("PSX_PRESENT_TIMING");
     return s_wanted;
 }
@@ -87,12 +87,12 @@ static void count_gap() {
 
 bool gl_renderer_swap_gaps(u64 (&counts)[SWAP_GAPS]) {
     std::copy(s_gaps, s_gaps + SWAP_GAPS, counts);
-    return counts_gaps();
+    return measures_swaps();
 }
 
 static void swap_now() {
     psx_video_telemetry_present(SDL_GL_SwapWindow(g_gl.win));
-    if (counts_gaps()) count_gap();
+    if (measures_swaps()) count_gap();
 }
 
 static void hand_over() {

@@ -303,12 +303,12 @@ static void render_main() {
 
 // --- Start and end ---
 
-static bool is_sound(const RtConfig& c) {
+static bool is_valid(const RtConfig& c) {
     return c.execute && c.bind && c.ring_size >= SMALLEST_RING && std::has_single_bit(c.ring_size);
 }
 
 bool rt_start(const RtConfig& config) {
-    if (rt_running() || !is_sound(config)) return false;
+    if (rt_running() || !is_valid(config)) return false;
     auto* bytes = static_cast<u8*>(malloc(config.ring_size));
     if (!bytes) return false;
     RenderRing& r = *new RenderRing{};

@@ -112,7 +112,7 @@ namespace {
 // A position between two texels: the nearer one, its neighbor on the other side, and the neighbor's share
 // of 256.
 struct TexelPair {
-    int base, neighbour;
+    int base, neighbor;
     u32 weight;
 };
 
@@ -134,8 +134,8 @@ static u16 filtered_texel(const Texture& texture, float u, float v) {
     const u32 base = texel_at(texture, x.base, y.base);
     if (base == 0) return 0;
 
-    const u32 texels[] = {base, texel_at(texture, x.neighbour, y.base), texel_at(texture, x.base, y.neighbour),
-                          texel_at(texture, x.neighbour, y.neighbour)};
+    const u32 texels[] = {base, texel_at(texture, x.neighbor, y.base), texel_at(texture, x.base, y.neighbor),
+                          texel_at(texture, x.neighbor, y.neighbor)};
     const u32 weights[] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight), (256 - x.weight) * y.weight,
                            x.weight * y.weight};
     u32 total = 0, masked = 0, red = 0, green = 0, blue = 0;

@@ -71,4 +71,4 @@ void render_pass_guard_memory(void (*refused)()) {
     s_refused = refused;
     g_memory_guard = &GUARD;
 }
-void render_pass_free_memory() { g_memory_guard = nullptr; }
+void render_pass_unguard_memory() { g_memory_guard = nullptr; }

@@ -18,4 +18,4 @@ extern RefusedRead g_render_pass_refused_read;
 
 // From now on, the guest's accesses are checked. A read that can't be allowed calls `refused`, which leaves by a long jump.
 void render_pass_guard_memory(void (*refused)());
-void render_pass_free_memory();
+void render_pass_unguard_memory();

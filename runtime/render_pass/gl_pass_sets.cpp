@@ -64,7 +64,7 @@ static bool capture(const PassPicture& p, GlTarget& to) {
     const int s = g_gl.out_scale, x = p.path == PATH_VRAM ? p.x * s : 0;
     if (!from) return false;
     if (fit_target(to, p.w * s, p.h * s)) g_pass_allocations++;
-    gl_rest();
+    gl_reset_state();
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
     p_glBlitFramebuffer(x, p.y * s, x + p.w * s, (p.y + p.h) * s, 0, 0, p.w * s, p.h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);

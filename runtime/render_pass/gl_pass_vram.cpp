@@ -74,7 +74,7 @@ static bool keep(const PassRect& r) {
         k.pixels = static_cast<u16*>(grown);
         k.room = size;
     }
-    gl_rest();
+    gl_reset_state();
     copy_pixels(g_targets->vram.fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
     copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, true);
     for (int y = 0; y < r.h; y++) memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
@@ -107,7 +107,7 @@ static bool make_own(const PassRect& r) {
             if (!make_surface(&own, 0, slot.width, slot.scale)) return false;
         }
         const int s = slot.scale, y = r.y * s;
-        gl_rest();
+        gl_reset_state();
         copy_pixels(slot.fbo, 0, y, own.fbo, 0, y, slot.width * s, r.h * s, false);
         static_cast<GlSurface&>(slot) = own;
     }
@@ -215,7 +215,7 @@ void pass_flush() {
 
 void pass_vram_put_back() {
     gl_draw_into(nullptr);
-    gl_rest();
+    gl_reset_state();
     for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
     s_count = 1; // the next pass may use the first one again
     gl_end_pass();

@@ -100,7 +100,7 @@ static bool capture(GlTarget& eye, const PassRect& r) {
     const int s = g_targets->vram.scale, w = r.w * s, h = r.h * s;
     if (u64(w) * u64(h) * 4 * PICTURES > MEMORY) return false;
     if (fit_target(eye, w, h)) g_pass_allocations++;
-    gl_rest();
+    gl_reset_state();
     drain_errors();
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_targets->vram.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, eye.fbo);
@@ -174,7 +174,7 @@ int gl_renderer_stereo_stage_readback_pair(u32 w, u32 h, void* to) {
     if (w < 1 || w > VRAM_W || h < 1 || h > VRAM_H || !to || pair.captured != 3) return 0;
     const int width = int(w), height = int(h);
     fit_target(s_read_back, width, 2 * height);
-    gl_rest();
+    gl_reset_state();
     for (int i = 0; i < 2; i++) {
         const GlTarget& eye = pair.eyes[i];
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, eye.fbo);

@@ -40,7 +40,7 @@ static double environment_budget() {
 }
 
 static void choose_budget(u32 period) {
-    constexpr double CYCLES_PER_MS = CYCLES_A_SECOND / 1000.0, SHARE = 0.8;
+    constexpr double CYCLES_PER_MS = CYCLES_PER_SECOND / 1000.0, SHARE = 0.8;
     const struct {
         double ms;
         StereoBudgetSource source;

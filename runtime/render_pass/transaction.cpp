@@ -45,7 +45,7 @@ static struct Restored {
 static bool s_is_restored;
 // The checkpoint of a pair's first eye serves the second one, too. PSX_STEREO_BASELINE=0 forbids it.
 static bool s_eye_kept, s_may_reuse_eye;
-static Restored where_it_stands() { return {s_plan.serial, psx_get_cycle_count(), g_guest_store_count}; }
+static Restored current_position() { return {s_plan.serial, psx_get_cycle_count(), g_guest_store_count}; }
 
 // --- Leaving a pass from the inside ---
 
@@ -170,7 +170,7 @@ static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallb
         s_stats.last_abort = checkpoint_describe_abort();
     }
     s_cpu = nullptr;
-    render_pass_free_memory();
+    render_pass_unguard_memory();
     if (eye) gte_render_view_get(&eye->view);
     gpu_render_projective_end();
     s_stats.last_cycles = psx_get_cycle_count() - cycle;
@@ -194,7 +194,7 @@ static void average(double& ms, u64 ns) {
     ms = ms > 0 ? 0.9 * ms + 0.1 * sample : sample;
 }
 
-static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, bool has_phase) {
+static bool is_valid(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, bool has_phase) {
     return request && request->size >= sizeof *request && ctx && callback && request->w && request->h &&
            (!has_phase || (request->phase >= 1 && request->phase <= 65535));
 }
@@ -250,7 +250,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
                    RenderPassKind kind) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_fault = nullptr;
-    const bool sound = is_sound(ctx, request, callback, kind == PASS_PICTURE);
+    const bool sound = is_valid(ctx, request, callback, kind == PASS_PICTURE);
     if (sound) s_attempt.request = *request;
     const int status = transaction_status(kind);
     if (!sound) return fail(s_stats.bad_arguments, "arguments", status);
@@ -259,7 +259,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     const u64 start = monotonic_ns();
     const RenderPassRequest& r = s_attempt.request;
     const bool opens = eye ? eye->eye == 0 : s_plan.opens;
-    const bool restored = s_is_restored && s_restored == where_it_stands() && !opens;
+    const bool restored = s_is_restored && s_restored == current_position() && !opens;
     const bool kept = eye && restored && s_eye_kept;
     const u64 hash = render_pass_verification_enabled() ? state_hash(ctx) : 0;
     if (!begin_drawing(r, eye, restored)) {
@@ -285,7 +285,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     }
     good = end_drawing(r.phase, eye, good);
     const u64 ended = monotonic_ns();
-    s_restored = where_it_stands();
+    s_restored = current_position();
     s_is_restored = true;
     s_eye_kept = eye && good && s_may_reuse_eye;
     if (render_pass_verification_enabled() && !verify(hash, ctx) && eye) {

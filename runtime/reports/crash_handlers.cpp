@@ -91,7 +91,7 @@ static void report_exception() {
     log_error("%s", s_abort_reason);
     g_psx_fatal_reason = s_abort_reason;
     psx_crash_trace_dump(s_abort_reason);
-    if (g_psx_tell_player) g_psx_tell_player(); // meanwhile the game may go on, or end
+    if (g_psx_show_halt) g_psx_show_halt(); // meanwhile the game may go on, or end
     abort();
 }
 

@@ -1,6 +1,6 @@
 // The host's processor, stack and modules in the crash report.
 #include "platform/crash_signals.h"
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/native_stack.h"
 #include "runtime/reports/crash_report_local.h"
 

@@ -108,13 +108,13 @@ void draw_browser(OverlayPicture& picture) {
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
     draw::text(picture, 120, 8, 2, GRAY, "LEFT / RIGHT");
     draw::text_centered(picture, HEIGHT - 42, 2, GRAY, "ENTER / CROSS: CONTINUE FROM HERE");
-    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_way_back(HOST_REWIND));
+    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_close_hint(HOST_REWIND));
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 
     char position[64];
     snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count,
-             double(s_recorder.played - s_recorder.film[size_t(chosen)].played) / CYCLES_A_SECOND);
+             double(s_recorder.played - s_recorder.film[size_t(chosen)].played) / CYCLES_PER_SECOND);
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)

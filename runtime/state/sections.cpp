@@ -69,7 +69,7 @@ void write_timing(const CPUState& cpu, u8* out) {
     load_fields(writer, plain);
 }
 
-bool timing_is_sound(const u8* data, u32 size) {
+bool timing_is_valid(const u8* data, u32 size) {
     constexpr u32 LONGEST_WAIT = 4096; // cycles
     CPUState scratch;
     ByteReader in(data, size);
@@ -105,7 +105,7 @@ void write_interrupts(const CPUState&, u8* out) {
     store_le32(out + 8, interrupts_get_cycles_since_vblank());
 }
 
-bool interrupts_are_sound(const u8* data, u32 size) {
+bool interrupts_are_valid(const u8* data, u32 size) {
     constexpr u32 LONGEST_WAIT = 1 << 24; // a vertical blank can be held back for some frames
     return (size == 8 || size == INTERRUPT_BYTES) && parse_interrupts(data, size).since_vblank < LONGEST_WAIT;
 }
@@ -139,7 +139,7 @@ void read_timers(CPUState&, const u8* data, u32 size) {
 }
 
 void write_cycles(const CPUState&, u8* out) { store_le64(out, psx_cycle_count); }
-bool cycles_are_sound(const u8* data, u32 size) {
+bool cycles_are_valid(const u8* data, u32 size) {
     constexpr u64 CENTURIES = u64{1} << 60;
     return size == 8 && load_le64(data) < CENTURIES;
 }
@@ -181,7 +181,7 @@ u32 code_map_bytes() { return 4 * dirty_ram_get_bitmap_word_count(); }
 void write_code_map(const CPUState&, u8* out) {
     for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++) store_le32(out + 4 * i, dirty_ram_get_bitmap_word(i));
 }
-bool code_map_is_sound(const u8*, u32 size) { return size % 4 == 0; }
+bool code_map_is_valid(const u8*, u32 size) { return size % 4 == 0; }
 void read_code_map(CPUState&, const u8* data, u32 size) {
     u32 words[RAM_BYTES_MAX >> 17] = {}; // a bit for each page
     ByteReader in(data, size);
@@ -190,7 +190,7 @@ void read_code_map(CPUState&, const u8* data, u32 size) {
 }
 
 void write_game_started(const CPUState&, u8* out) { store_le32(out, game_has_started()); }
-bool game_started_is_sound(const u8* data, u32 size) { return size == 4 && load_le32(data) <= 1; }
+bool game_started_is_valid(const u8* data, u32 size) { return size == 4 && load_le32(data) <= 1; }
 void read_game_started(CPUState&, const u8* data, u32) { game_start_restore(load_le32(data) != 0); }
 
 // --- Memory control: only saved if it differs from what every kernel sets ---
@@ -241,13 +241,13 @@ template <u32 SIZE> bool has_size(const u8*, u32 size) { return size == SIZE; }
 template <auto bytes> bool has_current_size(const u8*, u32 size) { return size == bytes(); }
 
 constexpr StateSection memory_section(u32 tag, const char* name, u32 (*bytes)(), const u8* (*memory)(),
-                                      bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
-    return {tag, name, OLDEST_STATE_VERSION, bytes, memory, nullptr, 0, is_sound, read, nullptr};
+                                      bool (*is_valid)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
+    return {tag, name, OLDEST_STATE_VERSION, bytes, memory, nullptr, 0, is_valid, read, nullptr};
 }
 
 constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), void (*write)(const CPUState&, u8*),
-                                    bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
-    return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_sound, read, nullptr};
+                                    bool (*is_valid)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
+    return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_valid, read, nullptr};
 }
 
 // Devices know nothing of the processor.
@@ -284,9 +284,9 @@ constexpr StateSection SECTIONS[] = {
         has_size<SCRATCHPAD_BYTES>, read_scratchpad),
     device_section<psx_mod_memory_snapshot_bytes, psx_mod_memory_snapshot_write, psx_mod_memory_snapshot_validate,
                    psx_mod_memory_snapshot_read>(17, "mods' memory"),
-    core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_sound, read_interrupts),
+    core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_valid, read_interrupts),
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
-    core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_sound,
+    core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_valid,
                  read_cycles), // others build on it
     device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "picture chip"),
     memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
@@ -306,13 +306,13 @@ constexpr StateSection SECTIONS[] = {
     optional(core_section(16, "instruction cache", always<ICACHE_SNAPSHOT_BYTES>, write_icache, has_size<ICACHE_SNAPSHOT_BYTES>,
                           read_icache),
              psx_icache_reset),
-    core_section(14, "code map", code_map_bytes, write_code_map, code_map_is_sound, read_code_map),
-    since(9, core_section(18, "game started", always<4>, write_game_started, game_started_is_sound, read_game_started)),
+    core_section(14, "code map", code_map_bytes, write_code_map, code_map_is_valid, read_code_map),
+    since(9, core_section(18, "game started", always<4>, write_game_started, game_started_is_valid, read_game_started)),
     optional(device_section<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate, spu_cd_snapshot_read>(
                  21, "CD audio", CD_AUDIO_BYTES),
              spu_cd_audio_reset),
     optional(
-        core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing, timing_is_sound, read_timing)),
+        core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing, timing_is_valid, read_timing)),
     optional(core_section(
                  19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale,
                  has_size<12>, read_scale),

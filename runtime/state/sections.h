@@ -18,8 +18,8 @@ struct StateSection {
     void (*write)(const CPUState& cpu, u8* out);
 
     u32 most_bytes; // longer sections are refused; 0: the present size, or 4 KB if there is nothing to save now
-    bool (*is_sound)(const u8* data, u32 size);
-    void (*read)(CPUState& cpu, const u8* data, u32 size); // only for sound data; can't fail
+    bool (*is_valid)(const u8* data, u32 size);
+    void (*read)(CPUState& cpu, const u8* data, u32 size); // only for valid data; can't fail
     void (*do_without)();                                  // for states in which it is missing; null when nothing is to be done
 };
 std::span<const StateSection> state_sections();

@@ -51,7 +51,7 @@ static void draw_menu(OverlayPicture& picture) {
         draw_slot(picture, slot, LEFT + slot % SLOT_COLUMNS * COLUMN, TOP + slot / SLOT_COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 60, 2, GRAY, "ENTER / CROSS: LOAD");
     draw::text_centered(picture, HEIGHT - 41, 2, GRAY, "SHIFT + ENTER / SQUARE: SAVE");
-    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_way_back(HOST_SAVE_STATE_MENU));
+    draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_close_hint(HOST_SAVE_STATE_MENU));
 }
 
 void psx_savestate_menu_set_state(bool open, int slot) {

@@ -258,7 +258,7 @@ bool CheckedState::Sections::take(ByteReader& in) {
     if (section.data || (header.packing == PLAIN && size > most)) return false;
     section = {stored, size};
     if (header.packing == ZLIB && !unpack(stored, size, most, section)) return false;
-    return row.is_sound(section.data, section.size);
+    return row.is_valid(section.data, section.size);
 }
 
 const char* CheckedState::Sections::missing_section() const {

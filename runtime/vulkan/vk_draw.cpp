@@ -252,7 +252,7 @@ u32 add_rects(const std::vector<VramRect>& rects) {
     return first;
 }
 
-bool draw_what_waits() {
+bool draw_pending_wide() {
     const auto waiting = std::exchange(s_waiting, {});
     for (const auto& [target, d] : waiting) {
         g_vk.perf.wide++;

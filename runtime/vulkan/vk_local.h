@@ -192,7 +192,7 @@ void flush_triangles();
 void flush_batches(); // copies as well
 bool textured_batch_waits();
 u32 add_rects(const std::vector<VramRect>& rects); // adds six flat vertices each while no batch is pending; returns the first
-bool draw_what_waits();                            // draws the batches that wait for wide surfaces; false: there were none
+bool draw_pending_wide();                          // draws the batches that wait for wide surfaces; false: there were none
 void forget_vertices();                            // a new frame's buffers are empty
 struct DrawState {
     bool filter;

@@ -477,7 +477,7 @@ void end_surface() {
     do {
         if (s_drawn) p_vkCmdEndRenderPass(vk_frame().commands);
         s_drawn = nullptr;
-    } while (draw_what_waits());
+    } while (draw_pending_wide());
 }
 
 void use_pipeline(PipelineKind kind, BatchBlending blending, bool check, bool set, bool no_color) {

@@ -116,7 +116,7 @@ int gpu_ws_background_requires_full_composite() {
     return g_ws.is_native_wide() && (g_ws_tags.background_used || s_by_phase || s_flat);
 }
 int gpu_ws_background_stretch_active() {
-    return g_ws_tags.background_used && ws_native_wide_active() && ws_is_alive(g_ws_tags.background_frame);
+    return g_ws_tags.background_used && ws_native_wide_active() && ws_stamp_is_valid(g_ws_tags.background_frame);
 }
 
 namespace {
@@ -134,7 +134,7 @@ bool is_tagged_background() {
     const PlainTag* tag = g_ws_tags.backgrounds.find(key);
     if (!tag) return false;
     WidescreenTagStats& stats = g_ws_tags.background_stats;
-    const bool alive = ws_is_alive(tag->tag.stamp), fits = alive && tag->tag.fits_packet();
+    const bool alive = ws_stamp_is_valid(tag->tag.stamp), fits = alive && tag->tag.fits_packet();
     (fits ? stats.hits : alive ? stats.mismatched : stats.stale)++;
     if (fits) stats.last_hit_frame = ws_frame();
     return fits;
@@ -184,7 +184,7 @@ bool is_shaded_sky() {
 
 } // namespace
 
-bool ws_looks_for_scene() { return s_by_phase || g_ws.gte_game_mode_cfg; }
+bool ws_needs_projected_places() { return s_by_phase || g_ws.gte_game_mode_cfg; }
 
 void ws_note_phase() {
     auto& phase = g_ws_seen.phase;

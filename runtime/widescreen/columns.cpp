@@ -163,7 +163,7 @@ void psx_ws_qorv_bg_stage_init() {
     g_ws_seen.stage_frame = ws_frame();
     if (!g_bg2d.host_size) clear_margins();
 }
-void ws_display_goes_off() {
+void ws_display_turned_off() {
     if (s_clears_reveal && g_ws.mode == WS_NATIVE_WIDE) clear_margins();
 }
 

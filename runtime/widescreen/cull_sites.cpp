@@ -129,24 +129,24 @@ void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int cou
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word) { return ws_find_site(WS_SITE_SIGNED_X_BOUND, pc, word) != nullptr; }
 
 int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count) {
-    bool is_sound = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
-    for (int i = 0; is_sound && i < count; i++) {
+    bool is_valid = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
+    for (int i = 0; is_valid && i < count; i++) {
         const Instruction in = {words[i]};
-        is_sound = sites[i] % 4 == 0 && in.opcode() == OP_BLEZ && !in.rt() && in.rs();
+        is_valid = sites[i] % 4 == 0 && in.opcode() == OP_BLEZ && !in.rt() && in.rs();
     }
-    if (!is_sound) return refuse("native-wide NCLIP zero", count);
+    if (!is_valid) return refuse("native-wide NCLIP zero", count);
     set(WS_SITE_NCLIP_ZERO, sites, words, count);
     return 1;
 }
 
 int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count) {
-    bool is_sound = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
-    for (int i = 0; is_sound && i < count; i++) {
+    bool is_valid = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
+    for (int i = 0; is_valid && i < count; i++) {
         const Instruction in = {words[i]};
         const bool compares = in.opcode() == OP_BLEZ || in.opcode() == OP_BGTZ;
-        is_sound = (in.opcode() == OP_REGIMM && in.rt() <= RT_BGEZ) || (compares && !in.rt());
+        is_valid = (in.opcode() == OP_REGIMM && in.rt() <= RT_BGEZ) || (compares && !in.rt());
     }
-    if (!is_sound) return refuse("native-wide NCLIP", count);
+    if (!is_valid) return refuse("native-wide NCLIP", count);
     g_ws_nclip_rescues = 0;
     set(WS_SITE_NCLIP, sites, words, count);
     return 1;
@@ -180,7 +180,7 @@ void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fo
     ws_sites_changed();
 }
 
-static bool stands(const WidescreenSxyCullSite& site, u32 but, u32 (*read_word)(u32)) {
+static bool code_is_unchanged(const WidescreenSxyCullSite& site, u32 but, u32 (*read_word)(u32)) {
     if (read_word(site.consumer) != site.consumer_word) return false;
     for (u32 step = 0; step < site.kind; step++)
         if (step != but && read_word(site.folds[step]) != site.words[step]) return false;
@@ -190,7 +190,8 @@ static bool stands(const WidescreenSxyCullSite& site, u32 but, u32 (*read_word)(
 u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) {
     for (const WidescreenSxyCullSite& site : s_faces)
         for (u32 step = 0; step < site.kind; step++)
-            if (site.folds[step] == physical_address(pc) && site.words[step] == word && stands(site, step, read_word))
+            if (site.folds[step] == physical_address(pc) && site.words[step] == word &&
+                code_is_unchanged(site, step, read_word))
                 return site.registers[step];
     return 0;
 }

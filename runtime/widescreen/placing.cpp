@@ -61,7 +61,7 @@ bool is_display() {
 }
 
 void choose_view() {
-    if (!ws_view_leans() && !g_bg2d.host_size) return;
+    if (!ws_view_is_configured() && !g_bg2d.host_size) return;
     const bool fits = ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT;
     const bool enabled = fits && (ws_view_enabled() || g_bg2d.host_size);
     if (enabled && is_drawing()) clear_margins_once();
@@ -116,7 +116,7 @@ void ws_place_line(i32 x[2], i32 y[2]) {
     move_by(ws_nw_hud_shift_vertices(x, 2));
 }
 
-bool ws_place_polygon(i32 x[], i32 y[], int corners) {
+bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners) {
     g_ws_squeeze = {};
     if (opcode() & 4 && native_wide_projective_draw()) return false;
     if (corners == 3) {

@@ -59,7 +59,7 @@ struct WideSqueeze {
 };
 extern WideSqueeze g_ws_squeeze; // of the polygon or rectangle that was placed last
 // False: the polygon has been drawn already.
-bool ws_place_polygon(i32 x[], i32 y[], int corners);
+bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners);
 struct WideRect {
     i32 x, y, w, h;
 };
@@ -69,16 +69,16 @@ struct WideSprite {
     bool mirrored;
     u32 bank; // of a mod's textures (runtime/mods/texture_banks.h); 0: the texture is in VRAM
 };
-WideSprite ws_host_sprite();                          // those fields, for a sprite of 16 x 16
-bool ws_rect_is_drawn_in_parts(const GpuShape& rect); // true: it has now been drawn, as tiles
-void ws_rect_was_drawn(const GpuShape& rect);         // draws what belongs to it in the margins
+WideSprite ws_host_sprite();                     // those fields, for a sprite of 16 x 16
+bool ws_draw_tiled_rect(const GpuShape& rect);   // true: it has now been drawn, as tiles
+void ws_draw_rect_margins(const GpuShape& rect); // draws what belongs to it in the margins
 bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom);
 void ws_fill(i32 x, i32 y, i32 h, u16 color);
 void draw_area_host_x_bounds(i32* left, i32* right);
 void ws_nw_sync_target(); // call when the drawing area, the display or the whole state has changed
 void split_trace_note_draw_area();
 void ws_display_starts_at(i32 x);
-void ws_display_goes_off();
+void ws_display_turned_off();
 void ws_vblank();
 void ws_reset(); // call when the chip is reset
 void ws_state_was_loaded();

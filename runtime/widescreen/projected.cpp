@@ -26,7 +26,7 @@ struct {
 } // namespace
 
 void ws_note_projected(const u32* vertices, int count) {
-    if (!g_ws_ui.squash && !g_ws_ui.corners && !ws_looks_for_scene()) return;
+    if (!g_ws_ui.squash && !g_ws_ui.corners && !ws_needs_projected_places()) return;
     if (std::exchange(s_projected.is_sent, false)) {
         s_projected.latest ^= 1;
         memset(&s_projected.lists[s_projected.latest], 0, sizeof(Places));

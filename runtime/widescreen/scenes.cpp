@@ -29,7 +29,7 @@ bool ws_shows_signs_of_3d() {
     const auto& painting = g_ws_seen.painting;
     const u32 patience = painting.verdict.flats < FLATS ? PATIENCE : FLAT_PATIENCE;
     if (w.gte_game_mode_cfg && (painting.shows_scene || ws_frame() - u32(g_ws_seen.last_gte_stamp) < patience)) return true;
-    return ws_is_alive(u32(g_ws_seen.last_tag_stamp));
+    return ws_stamp_is_valid(u32(g_ws_seen.last_tag_stamp));
 }
 
 namespace {
@@ -51,7 +51,7 @@ bool is_surely_3d() {
         latch.sure = now;
         return true;
     }
-    return latch.is_3d && (ws_is_alive(u32(g_ws_seen.last_world3d_stamp)) || now - latch.sure <= RECENT);
+    return latch.is_3d && (ws_stamp_is_valid(u32(g_ws_seen.last_world3d_stamp)) || now - latch.sure <= RECENT);
 }
 
 // Some scenes look flat for a moment. If the title says so, they are shown as before.

@@ -17,7 +17,7 @@ using Answer = std::optional<u32>; // none: the instruction runs unchanged
 
 // --- Branches ---
 
-bool usually_taken(Instruction in, i32 rs, i32 rt) {
+bool unpatched_branch_is_taken(Instruction in, i32 rs, i32 rt) {
     switch (in.opcode()) {
     case OP_BEQ: return rs == rt;
     case OP_BNE: return rs != rt;
@@ -30,7 +30,7 @@ bool usually_taken(Instruction in, i32 rs, i32 rt) {
 bool is_taken(u32 pc, Instruction in, i32 rs, i32 rt) {
     const bool is_keep = psx_ws_is_cull_branch_keep_site(pc) && psx_ws_x_margin() > 0;
     const bool tests_sign = in.opcode() == OP_REGIMM;
-    int taken = usually_taken(in, rs, rt);
+    int taken = unpatched_branch_is_taken(in, rs, rt);
     if (tests_sign && !(in.rt() & RT_BGEZ)) {
         if (psx_ws_is_cull_bltz_site(pc))
             taken = psx_ws_cull_bltz(rs);
@@ -49,7 +49,7 @@ void branch(const CPUState* cpu, SiteStep& step) {
     const Instruction in = {step.instruction};
     const i32 rs = i32(cpu->gpr[in.rs()]), rt = i32(cpu->gpr[in.rt()]);
     const bool taken = is_taken(step.address, in, rs, rt);
-    if (taken == usually_taken(in, rs, rt)) return;
+    if (taken == unpatched_branch_is_taken(in, rs, rt)) return;
     if (taken)
         step.instruction = u32(OP_BEQ) << 26 | in.immediate(); // r0 is always r0
     else
@@ -179,7 +179,7 @@ void store(const CPUState* cpu, SiteStep& step, Instruction in) {
 // --- Columns of a scrolling background ---
 
 // What simple instructions leave in their register.
-Answer usual_result(const CPUState* cpu, Instruction in) {
+Answer unpatched_result(const CPUState* cpu, Instruction in) {
     const u32 rs = cpu->gpr[in.rs()], rt = cpu->gpr[in.rt()], imm = in.signed_immediate(), address = rs + imm;
     switch (in.opcode()) {
     case OP_ADDIU: return rs + imm;
@@ -205,7 +205,7 @@ Answer usual_result(const CPUState* cpu, Instruction in) {
 
 Answer column(const CPUState* cpu, u32 pc, Instruction in) {
     const bool compares = in.opcode() == OP_SLTI || (in.opcode() == OP_SPECIAL && in.function() == FN_SLT);
-    const Answer usual = compares ? Answer(cpu->gpr[in.rs()]) : usual_result(cpu, in);
+    const Answer usual = compares ? Answer(cpu->gpr[in.rs()]) : unpatched_result(cpu, in);
     u32 answer;
     return usual && ws_column_answer(pc, *usual, &answer) ? Answer(answer) : Answer();
 }

@@ -240,7 +240,7 @@ static void show_other_buffer(const GpuShape& rect) {
     gr_wide_feedback_rect(key, sx, sy, rect);
 }
 
-void ws_rect_was_drawn(const GpuShape& rect) {
+void ws_draw_rect_margins(const GpuShape& rect) {
     if (!g_ws_tags.used || !ws_native_wide_active()) return;
     const u32 key = ws_packet_key();
     GpuShape moved = rect;
@@ -252,7 +252,7 @@ void ws_rect_was_drawn(const GpuShape& rect) {
 }
 
 // Draws a repeating strip again, with as many tiles as fit on the squeezed screen.
-bool ws_rect_is_drawn_in_parts(const GpuShape& rect) {
+bool ws_draw_tiled_rect(const GpuShape& rect) {
     constexpr i32 MOST_TILES = 128;
     const WidescreenPrimTag* tag = ws_screen_tag();
     if (!tag || !tag->period) return false;

@@ -43,6 +43,6 @@ extern int g_ws_ui_copy; // which player's; -1: there is one for all
 
 // --- backdrops.cpp ---
 void ws_note_phase();
-bool ws_looks_for_scene(); // projected shapes have to be known, to tell the scene from the backdrop
+bool ws_needs_projected_places(); // projected shapes have to be known, to tell the scene from the backdrop
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
 void ws_bdx_evaluate();

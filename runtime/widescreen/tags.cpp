@@ -220,7 +220,7 @@ bool ws_explicit_hud_anchor(i32* anchor) {
     const AnchorTag* tag = g_ws_tags.hud_anchors.find(ws_packet_key());
     if (!tag) return false;
     WidescreenTagStats& stats = g_ws_tags.hud_stats;
-    if (!ws_is_alive(tag->tag.stamp)) {
+    if (!ws_stamp_is_valid(tag->tag.stamp)) {
         stats.stale++;
         return false;
     }
@@ -235,15 +235,15 @@ bool ws_explicit_hud_anchor(i32* anchor) {
 }
 
 // Converts frames to the numbers that other records use.
-static WidescreenTagStats told(WidescreenTagStats stats) {
+static WidescreenTagStats with_public_frames(WidescreenTagStats stats) {
     const u32 ahead = u32(interrupts_vblank_count()) - ws_frame();
     for (auto* frame : {&stats.last_tag_frame, &stats.last_hit_frame})
         if (*frame) *frame += ahead;
     return stats;
 }
 void gpu_ws_get_tag_stats(WidescreenTagStats* hud, WidescreenTagStats* background) {
-    if (hud) *hud = told(g_ws_tags.hud_stats);
-    if (background) *background = told(g_ws_tags.background_stats);
+    if (hud) *hud = with_public_frames(g_ws_tags.hud_stats);
+    if (background) *background = with_public_frames(g_ws_tags.background_stats);
 }
 void gpu_ws_get_role_stats(WidescreenTagStats* hud, WidescreenTagStats* world) {
     if (hud) *hud = {};

@@ -27,7 +27,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
         for (u32 i = 0; i < PROBES; i++) {
             Row& row = place(key, i);
             if (!row.tag.key || row.tag.key == key) return row;
-            if (i && !ws_is_alive(row.tag.stamp)) victim = &row;
+            if (i && !ws_stamp_is_valid(row.tag.stamp)) victim = &row;
         }
         return *victim;
     }
@@ -38,7 +38,7 @@ template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
     }
     Row* find_alive(u32 key) {
         Row* row = find(key);
-        return row && ws_is_alive(row->tag.stamp) ? row : nullptr;
+        return row && ws_stamp_is_valid(row->tag.stamp) ? row : nullptr;
     }
     // For the packet being drawn. Null if its words have changed since it was tagged.
     Row* of_packet(u32 key) {

@@ -96,13 +96,13 @@ bool is_beside(const WidescreenUiItem& a, const WidescreenUiItem& b) {
 }
 
 // `items` come after the scene, and may be in layers farther back: when the game is paused, its menu is in front of the HUD.
-void mark_neighbours(std::span<WidescreenUiItem> items) {
+void mark_neighbors(std::span<WidescreenUiItem> items) {
     for (bool changed = true; changed;) {
         changed = false;
         for (WidescreenUiItem& item : items) {
             if (item.part || item.is_large || (item.is_slanted && !item.was_kept)) continue;
-            const auto is_neighbour = [&](const auto& k) { return k.part && !k.is_slanted && is_beside(item, k); };
-            if (!item.was_kept && std::none_of(items.begin(), items.end(), is_neighbour)) continue;
+            const auto is_neighbor = [&](const auto& k) { return k.part && !k.is_slanted && is_beside(item, k); };
+            if (!item.was_kept && std::none_of(items.begin(), items.end(), is_neighbor)) continue;
             item.part = WS_UI_BACKING;
             changed = true;
         }
@@ -228,12 +228,12 @@ i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
     return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
 }
 
-// `neighbours`: they follow each other in the list, which makes it more likely.
-static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbours) {
+// `neighbors`: they follow each other in the list, which makes it more likely.
+static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbors) {
     const bool same = a.group_key == b.group_key;
     const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);
     if (across == 0) return down <= 4 || same;
-    return across <= 24 && (same || (neighbours && down <= 4));
+    return across <= 24 && (same || (neighbors && down <= 4));
 }
 
 void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, bool is_dense, bool in_place) {
@@ -271,7 +271,7 @@ WidescreenUiGuess ws_ui_guess(WidescreenUiItem* items, u32 count, const Widescre
         item.part = item.rank == screen.front && !item.is_slanted && !item.is_large ? WS_UI_FRONT : WS_UI_SCENE;
     mark_backings(items, count, screen);
     const u32 scene = first_after_scene(items, count, screen);
-    if (scene) mark_neighbours(std::span(items + scene, count - scene));
+    if (scene) mark_neighbors(std::span(items + scene, count - scene));
     mark_panels(items, count, screen);
     mark_enclosed(items, count, screen);
     mark_outlines(std::span(items + scene, count - scene), screen);

@@ -33,7 +33,7 @@ WidescreenView default_view() {
 
 // --- The camera ---
 
-bool ws_view_leans() { return s_view.is_manual || s_view.camera; }
+bool ws_view_is_configured() { return s_view.is_manual || s_view.camera; }
 
 static bool has_view() { return s_view.is_manual || (s_view.camera && s_view.min && s_view.max && s_view.active); }
 static bool layout_fits() { return ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT; }

@@ -5,7 +5,7 @@
 
 constexpr int WIDEST_LAYOUT = 384; // pictures in higher resolutions have no such backgrounds
 
-bool ws_view_leans(); // a view is configured
+bool ws_view_is_configured();
 int ws_view_enabled();
 WidescreenView ws_view_current();
 WidescreenView ws_view_packet(); // of the packet being drawn

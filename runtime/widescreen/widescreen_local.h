@@ -177,7 +177,7 @@ extern WidescreenSeen g_ws_seen;
 
 inline u32 ws_frame() { return u32(g_frame_count) - g_ws_seen.behind; }
 // A tag holds for the frame in which it was set and the next two.
-inline bool ws_is_alive(u32 stamp) { return ws_frame() - stamp <= 2; }
+inline bool ws_stamp_is_valid(u32 stamp) { return ws_frame() - stamp <= 2; }
 // Rounds to the nearest integer, halves away from zero.
 inline i64 ws_divide(i64 value, i64 by) { return (value < 0 ? value - by / 2 : value + by / 2) / by; }
 inline bool ws_ratio_active() { return g_ws.is_squeezed() && !gpu_ws_present_native_43(); }

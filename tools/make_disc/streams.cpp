@@ -81,7 +81,7 @@ std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, c
         encoder.emplace(converted);
         interval = sound_interval(*encoder, stream.speed);
     }
-    const auto is_sound = [&](u32 sector) { return interval > 0 && sector % interval == interval - 1; };
+    const auto is_audio = [&](u32 sector) { return interval > 0 && sector % interval == interval - 1; };
     const double sectors_per_frame = 75 * stream.speed / options.frames_per_second;
 
     std::vector<u8> bodies;
@@ -95,7 +95,7 @@ std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, c
         const u32 begin = static_cast<u32>(double(i) * sectors_per_frame);
         const u32 end = static_cast<u32>(double(i + 1) * sectors_per_frame);
         u32 count = 0;
-        for (u32 sector = begin; sector < end; sector++) count += !is_sound(sector);
+        for (u32 sector = begin; sector < end; sector++) count += !is_audio(sector);
         std::vector<u8> frame = mdec_encode_frame({picture.pixels.get(), width, height}, count * MOVIE_DATA, options.version);
         if (frame.empty())
             throw std::runtime_error(pictures[i].string() + ": too much data for its duration; use fewer frames per second");
@@ -111,7 +111,7 @@ std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, c
         frame.resize(count * MOVIE_DATA);
         for (u32 sector = begin, part = 0; sector < end; sector++) {
             const bool last = i + 1 == pictures.size() && sector + 1 == end;
-            if (is_sound(sector)) {
+            if (is_audio(sector)) {
                 add_sound(bodies, *encoder, stream.file, 0, last);
                 continue;
             }

@@ -92,7 +92,7 @@ int serve_frames(Start&) {
 static constexpr StartStep STEPS[] = {
     read_options,
     part_outputs,
-    doubt_variables,
+    warn_of_unknown_variables,
     read_program,
     read_mods,
     choose_disc,
@@ -104,7 +104,7 @@ static constexpr StartStep STEPS[] = {
     insert_disc,
     expect_disc_program,
     widen_picture,
-    bring_mods_to_the_disc,
+    set_up_disc_mods,
     plug_in_pads_and_cards,
     check_cards,
     choose_resolution,

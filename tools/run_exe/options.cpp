@@ -134,7 +134,7 @@ static void take_argument(int& at, Start& start) {
 }
 
 int read_options(Start& start) {
-    host_messages_unattended(true);
+    host_messages_set_unattended(true);
     start.args.headless = start.args.no_launcher = true;
     start.bios = OWN_BIOS;
     start.mods.clear(); // those beside the program are a player's

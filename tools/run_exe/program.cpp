@@ -91,7 +91,7 @@ int reach_program(Start& start) {
         boot_kernel(start.cpu);
         begin = psx_get_cycle_count();
     }
-    if (g_options.seconds > 0) s_last_cycle = begin + u64(g_options.seconds * CYCLES_A_SECOND);
+    if (g_options.seconds > 0) s_last_cycle = begin + u64(g_options.seconds * CYCLES_PER_SECOND);
     return GO_ON;
 }
 
@@ -126,7 +126,7 @@ void end_when_time_is_up() {
     if (!s_last_cycle || psx_get_cycle_count() < s_last_cycle) return;
     s_exit_code = EXIT_TIMEOUT;
     psx_poll_soon(); // here the guest's registers may not be in the context
-    if (psx_get_cycle_count() >= s_last_cycle + CYCLES_A_SECOND) psx_stop_guest(); // the guest never gets to a poll
+    if (psx_get_cycle_count() >= s_last_cycle + CYCLES_PER_SECOND) psx_stop_guest(); // the guest never gets to a poll
 }
 
 int run_guest(const Start& start) {

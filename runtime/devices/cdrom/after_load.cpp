@@ -12,7 +12,7 @@ static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
 // A delay longer than that between two sectors is a seek. Sectors themselves keep their pace, because movies and music are
 // streams, too.
 static bool seeks_data() {
-    return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_A_SECTOR / 2 : CYCLES_A_SECTOR);
+    return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR);
 }
 
 static void shorten_delays(bool log) {

@@ -13,7 +13,7 @@ constexpr i32 SECTOR_FRAMES = 588;
 // Reports the position to the guest every ten sectors, alternating between disc time and track time.
 void report_position(const i16* frames) {
     const auto& cdda = g_cd.cdda;
-    const i32 sector = std::max(cdda.lba + LEAD_IN, 0) % SECTORS_A_SECOND;
+    const i32 sector = std::max(cdda.lba + LEAD_IN, 0) % SECTORS_PER_SECOND;
     if (!(g_cd.mode & MODE_REPORT) || g_cd.irq_flag || sector % 10) return;
     const i32 in_track = cdda.lba - cd_track_start(cdda.track);
     const bool relative = sector / 10 & 1;
@@ -28,7 +28,7 @@ void report_position(const i16* frames) {
 void play_sector() {
     u8 sector[2352];
     i16 frames[2 * SECTOR_FRAMES];
-    if (!cd_disc_insist([&] { return cd_disc_read_audio(g_cd.cdda.lba, sector); })) memset(sector, 0, sizeof sector);
+    if (!cd_disc_retry([&] { return cd_disc_read_audio(g_cd.cdda.lba, sector); })) memset(sector, 0, sizeof sector);
     if (!g_cd.cdda.playing) return; // the player has changed the disc meanwhile
     for (i32 i = 0; i < 2 * SECTOR_FRAMES; i++) frames[i] = i16(load_le16(sector + 2 * i));
     report_position(frames);
@@ -60,7 +60,7 @@ void cd_play_start(i32 lba, i32 track) {
     cdda.playing = true;
     cdda.track = track;
     cdda.lba = lba;
-    cdda.delay = CYCLES_A_SECTOR;
+    cdda.delay = CYCLES_PER_SECTOR;
 }
 
 void cd_play_stop() {
@@ -78,7 +78,7 @@ void cd_play_advance(u32 cycles) {
     play_sector();
     if (!cdda.playing) return;
     cdda.lba++;
-    cdda.delay += CYCLES_A_SECTOR;
-    if (cdda.delay <= 0) cdda.delay = CYCLES_A_SECTOR; // what was missed stays missed
+    cdda.delay += CYCLES_PER_SECTOR;
+    if (cdda.delay <= 0) cdda.delay = CYCLES_PER_SECTOR; // what was missed stays missed
     enter_next_track();
 }

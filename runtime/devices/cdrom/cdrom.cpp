@@ -40,10 +40,10 @@ void run_queued_command() {
 bool second_answer_is_due() { return g_cd.second.active && psx_cycle_count >= g_cd.second.due; }
 
 // Reports what was waiting for the guest to acknowledge the last interrupt.
-void say_what_is_due() {
+void report_next() {
     if (g_cd.irq_flag) return;
     if (g_cd.lid.irq_pending)
-        cd_tell_lid_open();
+        cd_report_lid_open();
     else if (second_answer_is_due())
         cd_finish_command();
     else if (g_cd.queued.valid)
@@ -104,7 +104,7 @@ void acknowledge(u8 value) {
     g_cd.irq_flag &= ~(value & 0x1F);
     if (value & CLEAR_PARAMETERS) g_cd.parameters.count = 0;
     if (g_cd.deferred.waiting && !g_cd.deferred.due) g_cd.deferred.due = psx_cycle_count + DEFERRED_DELAY;
-    say_what_is_due();
+    report_next();
 }
 
 void write_register(u32 reg, u8 value) {
@@ -187,7 +187,7 @@ void cdrom_write(u32 address, u32 value) {
 void cdrom_advance(u32 cycles) {
     cd_lid_advance();
     raise_due_interrupt();
-    say_what_is_due();
+    report_next();
     present_deferred_sector();
     cd_read_advance(cycles);
     cd_play_advance(cycles);

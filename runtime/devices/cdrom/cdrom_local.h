@@ -31,10 +31,10 @@ enum CdMode : u8 {
 constexpr u8 REQUEST_DATA = 1 << 7;
 
 constexpr i32 LEAD_IN = 150; // sectors on the disc in front of LBA 0
-constexpr i32 SECTORS_A_SECOND = 75;
-constexpr i32 CYCLES_A_FRAME = CYCLES_A_SECOND / 60;                // where the picture has 60 Hz
-constexpr i32 CYCLES_A_SECTOR = CYCLES_A_SECOND / SECTORS_A_SECOND; // at single speed
-constexpr i32 LID_CYCLES = 2 * CYCLES_A_SECOND;                     // open when the disc is changed
+constexpr i32 SECTORS_PER_SECOND = 75;
+constexpr i32 CYCLES_PER_FRAME = CYCLES_PER_SECOND / 60;                  // where the picture has 60 Hz
+constexpr i32 CYCLES_PER_SECTOR = CYCLES_PER_SECOND / SECTORS_PER_SECOND; // at single speed
+constexpr i32 LID_CYCLES = 2 * CYCLES_PER_SECOND;                         // open when the disc is changed
 constexpr u32 NEVER = ~0u;
 
 // Up to 16 bytes; more are lost.
@@ -181,18 +181,18 @@ void cd_play_advance(u32 cycles);
 
 // --- Disc and lid (discs.cpp) ---
 bool cd_disc_mounted();
-enum CdSearch { DISC_THERE, DISC_BACK, DISC_GONE, DISC_ANSWERS }; // DISC_ANSWERS: the answer came late, so read again
-CdSearch cd_disc_search();                                        // reopens the image; if its files are gone, waits for them
+enum CdSearch { DISC_PRESENT, DISC_BACK, DISC_GONE, DISC_ANSWERS }; // DISC_ANSWERS: the answer came late, so read again
+CdSearch cd_disc_search();                                          // reopens the image; if its files are gone, waits for them
 // Calls `read` until it succeeds, or the disc turns out to be gone or damaged. The player may change the disc meanwhile.
-template <typename Read> bool cd_disc_insist(Read read) {
+template <typename Read> bool cd_disc_retry(Read read) {
     for (CdSearch before = DISC_BACK; !read();) {
         const CdSearch found = cd_disc_search();
-        if (found == DISC_GONE || (found == DISC_THERE && before == DISC_THERE)) return false;
+        if (found == DISC_GONE || (found == DISC_PRESENT && before == DISC_PRESENT)) return false;
         if (found != DISC_ANSWERS) before = found;
     }
     return true;
 }
-bool cd_disc_owes_answer(); // the host's drive hasn't answered the last read yet
+bool cd_disc_should_retry(); // the host's drive hasn't answered the last read yet
 bool cd_disc_read_raw(i32 lba, u8* sector);
 bool cd_disc_read_user(i32 lba, u8* data);
 bool cd_disc_read_audio(i32 lba, u8* sector);
@@ -205,7 +205,7 @@ i32 cd_disc_end();
 bool cd_disc_has(i32 lba); // even if the image is cut off before it
 void cd_disc_init(const char* path);
 void cd_lid_advance();
-void cd_tell_lid_open();
+void cd_report_lid_open();
 
 // --- Loading sequences (warm_routes.cpp) ---
 void cd_warm_init();
@@ -248,7 +248,7 @@ struct CdTime {
     u8 minute, second, sector; // BCD
 };
 inline CdTime cd_time(i32 sectors) {
-    return {to_bcd(sectors / SECTORS_A_SECOND / 60), to_bcd(sectors / SECTORS_A_SECOND % 60),
-            to_bcd(sectors % SECTORS_A_SECOND)};
+    return {to_bcd(sectors / SECTORS_PER_SECOND / 60), to_bcd(sectors / SECTORS_PER_SECOND % 60),
+            to_bcd(sectors % SECTORS_PER_SECOND)};
 }
 inline CdTime cd_disc_time(i32 lba) { return cd_time(std::max(lba + LEAD_IN, 0)); }

@@ -11,7 +11,7 @@ namespace {
 
 enum : i32 {
     MOTOR_DELAY = 30000,
-    ID_DELAY = CYCLES_A_SECOND / 1000,
+    ID_DELAY = CYCLES_PER_SECOND / 1000,
     RESET_DELAY = 131072,
     TOC_DELAY = 30000000,
     NEAR_SEEK_DELAY = 2048,
@@ -112,10 +112,10 @@ void reset(const CdBytes&) {
 
 // The farther out the head is, the longer the disc takes to settle.
 i32 pause_delay() {
-    enum { IDLE = 5000, INNERMOST = 1124584, A_MINUTE_FURTHER = 42596, SECTORS_A_MINUTE = 4500 };
+    enum { IDLE = 5000, INNERMOST = 1124584, A_MINUTE_FURTHER = 42596, SECTORS_PER_MINUTE = 4500 };
     if (!g_cd.read.active && !(g_cd.status & (STATUS_READING | STATUS_PLAYING))) return IDLE;
     const i64 lba = std::max(g_cd.read.active ? g_cd.read.lba : g_cd.last.lba, 0);
-    const i32 delay = i32(INNERMOST + lba * A_MINUTE_FURTHER / SECTORS_A_MINUTE);
+    const i32 delay = i32(INNERMOST + lba * A_MINUTE_FURTHER / SECTORS_PER_MINUTE);
     return g_cd.mode & MODE_DOUBLE_SPEED ? delay : 2 * delay;
 }
 void pause(const CdBytes&) {
@@ -139,7 +139,7 @@ void set_location(const CdBytes& p) {
     const bool digits = (minute & 15) < 10 && (second & 15) < 10 && (sector & 15) < 10;
     if (!digits || minute > 0x99 || second > 0x59 || sector > 0x74) return fail(STATUS_ERROR, BAD_PARAMETER);
     const i32 previous = g_cd.last.lba >= 0 ? g_cd.last.lba : g_cd.target;
-    g_cd.target = (from_bcd(minute) * 60 + from_bcd(second)) * SECTORS_A_SECOND + from_bcd(sector) - LEAD_IN;
+    g_cd.target = (from_bcd(minute) * 60 + from_bcd(second)) * SECTORS_PER_SECOND + from_bcd(sector) - LEAD_IN;
     g_cd.target_known = g_cd.target_pending = true;
     g_cd.target_far = std::abs(g_cd.target - previous) > NEAR_SECTORS;
     cd_warm_seek(g_cd.target);

@@ -43,7 +43,7 @@ void open_lid() {
     cd_stop();
     g_cd.status = STATUS_LID_OPEN | STATUS_ERROR;
     g_cd.lid = {true, true, true, psx_cycle_count + LID_CYCLES};
-    if (!g_cd.irq_flag) cd_tell_lid_open();
+    if (!g_cd.irq_flag) cd_report_lid_open();
     cd_trace('o', u32(LID_CYCLES), 0);
 }
 
@@ -51,7 +51,7 @@ void open_lid() {
 
 // --- Lid ---
 
-void cd_tell_lid_open() {
+void cd_report_lid_open() {
     g_cd.lid.irq_pending = false;
     cd_interrupt(CD_FAILED, {STATUS_LID_OPEN | STATUS_ERROR, 0x08});
 }
@@ -71,14 +71,14 @@ void debug_force_cd_reinsert() { open_lid(); }
 
 bool (*g_cdrom_wait_for_file)();
 const char* cdrom_missing_file() { return s_missing_file.c_str(); }
-void cdrom_look_for_file() { s_missing_file = iso_open_anew(s_disc.image); }
+void cdrom_look_for_file() { s_missing_file = iso_reopen(s_disc.image); }
 
-bool cd_disc_owes_answer() { return iso_owes_answer(s_disc.image); }
+bool cd_disc_should_retry() { return iso_should_retry(s_disc.image); }
 
 CdSearch cd_disc_search() {
-    const bool is_slow = cd_disc_owes_answer();
+    const bool is_slow = cd_disc_should_retry();
     cdrom_look_for_file();
-    if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_THERE;
+    if (s_missing_file.empty()) return is_slow ? DISC_ANSWERS : DISC_PRESENT;
     if (g_cdrom_wait_for_file) g_cdrom_wait_for_file();
     if (!std::exchange(s_missing_file, "").empty()) return DISC_GONE; // the wait was given up
     return is_slow ? DISC_ANSWERS : DISC_BACK;

@@ -14,9 +14,9 @@ namespace {
 
 enum : i32 { SHORTEST_DELAY = 500, MOST_INSTANT = 4096 };
 
-i32 sector_period() { return g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_A_SECTOR / 2 : CYCLES_A_SECTOR; }
+i32 sector_period() { return g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR; }
 
-i32 cycles_at_rate(i32 sectors_a_frame) { return std::max(CYCLES_A_FRAME / sectors_a_frame, i32(SHORTEST_DELAY)); }
+i32 cycles_at_rate(i32 sectors_a_frame) { return std::max(CYCLES_PER_FRAME / sectors_a_frame, i32(SHORTEST_DELAY)); }
 
 // Sound comes at the console's speed, whatever was chosen.
 i32 until_sector(i32 cycles) {
@@ -49,7 +49,7 @@ struct Sector {
 bool try_to_fetch(i32 lba, Sector& sector) {
     sector.raw = cd_disc_read_raw(lba, sector.bytes);
     if (sector.raw) return true;
-    if (cd_disc_owes_answer()) return false;
+    if (cd_disc_should_retry()) return false;
     memset(sector.bytes, 0, sizeof sector.bytes);
     const CdTime time = cd_disc_time(lba);
     const u8 header[4] = {time.minute, time.second, time.sector, 2};
@@ -61,7 +61,7 @@ bool try_to_fetch(i32 lba, Sector& sector) {
 
 // Sectors outside the disc read as zeros: reading ahead at the end of the last file soon runs past the end of the disc.
 bool fetch(i32 lba, Sector& sector) {
-    const bool is_there = cd_disc_insist([&] { return try_to_fetch(lba, sector) || !cd_disc_has(lba); });
+    const bool is_there = cd_disc_retry([&] { return try_to_fetch(lba, sector) || !cd_disc_has(lba); });
     s_unreadable |= !is_there;
     return is_there;
 }
@@ -217,7 +217,7 @@ void cd_read_stop() {
 void cd_read_advance(u32 cycles) {
     if (!g_cd.read.active) return;
     if (const u32 held = std::min(cycles_held_back(), cycles)) {
-        g_cd.read.held = std::min(g_cd.read.held + i32(held), CYCLES_A_SECTOR);
+        g_cd.read.held = std::min(g_cd.read.held + i32(held), CYCLES_PER_SECTOR);
         g_cd_stats.waits++;
         g_cd_stats.wait_cycles += held;
         cd_warm_count_wait(held);

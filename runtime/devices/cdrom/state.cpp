@@ -90,9 +90,9 @@ i32 cycles_from_now(u64 moment) {
 
 void split(i32 lba, auto(&time)[3]) {
     const i32 sectors = std::max(lba + LEAD_IN, 0);
-    time[0] = std::remove_reference_t<decltype(time[0])>(sectors / SECTORS_A_SECOND / 60);
-    time[1] = sectors / SECTORS_A_SECOND % 60;
-    time[2] = sectors % SECTORS_A_SECOND;
+    time[0] = std::remove_reference_t<decltype(time[0])>(sectors / SECTORS_PER_SECOND / 60);
+    time[1] = sectors / SECTORS_PER_SECOND % 60;
+    time[2] = sectors % SECTORS_PER_SECOND;
 }
 
 Stored to_stored(const CdState& cd) {
@@ -125,22 +125,23 @@ u32 write_section(u8* out, u32 capacity) {
 
 // --- Reading ---
 
-i32 join(const auto(&time)[3]) { return (time[0] * 60 + time[1]) * SECTORS_A_SECOND + time[2] - LEAD_IN; }
+i32 join(const auto(&time)[3]) { return (time[0] * 60 + time[1]) * SECTORS_PER_SECOND + time[2] - LEAD_IN; }
 bool is_time(const auto(&time)[3]) {
     constexpr int MOST_MINUTES = 4000; // far past the end of any disc
-    return time[0] >= 0 && time[0] < MOST_MINUTES && time[1] >= 0 && time[1] < 60 && time[2] >= 0 && time[2] < SECTORS_A_SECOND;
+    return time[0] >= 0 && time[0] < MOST_MINUTES && time[1] >= 0 && time[1] < 60 && time[2] >= 0 &&
+           time[2] < SECTORS_PER_SECOND;
 }
 
 bool is_within(i64 value, i64 low, i64 high) { return value >= low && value <= high; }
-bool is_sound(const CdBytes& bytes) { return is_within(bytes.count, 0, sizeof bytes.bytes); }
-bool is_sound(const CdSectorBuffer& slot) {
+bool is_valid(const CdBytes& bytes) { return is_within(bytes.count, 0, sizeof bytes.bytes); }
+bool is_valid(const CdSectorBuffer& slot) {
     return is_within(slot.size, 0, sizeof slot.data) && is_within(slot.position, 0, slot.size);
 }
 
-bool is_sound(const CdState& cd, const Stored& s) {
+bool is_valid(const CdState& cd, const Stored& s) {
     constexpr i32 MOST_SECTORS = 1 << 24, LONGEST = 1 << 30, LATEST_DEFERRED = 501, MOST_TRACKS = 99;
     for (const CdSectorBuffer& slot : cd.ring)
-        if (!is_sound(slot)) return false;
+        if (!is_valid(slot)) return false;
     for (i32 slot : {cd.ring_read, cd.ring_write, cd.deferred.slot})
         if (!is_within(slot, 0, SECTOR_SLOTS - 1)) return false;
     for (i32 cycles : {s.irq_cycles, s.second_cycles, s.held_or_lid})
@@ -149,8 +150,8 @@ bool is_sound(const CdState& cd, const Stored& s) {
         if (!is_within(delay, -LONGEST, LONGEST)) return false;
     for (i32 lba : {cd.last.lba, cd.cdda.lba, s.target_lba})
         if (!is_within(lba, -LEAD_IN, MOST_SECTORS)) return false;
-    return cd.bank < 4 && is_sound(cd.parameters) && is_sound(cd.queued.parameters) && is_sound(cd.answer) &&
-           is_within(cd.answer_read, 0, cd.answer.count) && is_sound(cd.fifo) &&
+    return cd.bank < 4 && is_valid(cd.parameters) && is_valid(cd.queued.parameters) && is_valid(cd.answer) &&
+           is_within(cd.answer_read, 0, cd.answer.count) && is_valid(cd.fifo) &&
            is_within(cd.last.size, 0, sizeof cd.last.data) && is_time(s.target) && is_time(s.read) &&
            is_within(cd.cdda.track, 0, MOST_TRACKS) && is_within(s.deferred_cycles, 0, LATEST_DEFERRED) && cd.divisor >= 0 &&
            cd.game_divisor >= 0 && is_within(cd.instant_rate, 1, 4096);
@@ -179,7 +180,7 @@ bool parse(const u8* data, u32 size, CdState& cd, Stored& stored) {
         if (pending > 1) return false;
         cd.target_pending = pending;
     }
-    return in.finished() && is_sound(cd, stored);
+    return in.finished() && is_valid(cd, stored);
 }
 
 // Derives what old files lack from the status. If the lid was open with a disc inside, it opens again.
@@ -205,7 +206,7 @@ void from_stored(CdState& cd, Stored& s) {
     cd.volume_pending = s.volume_pending;
     const bool open = s.lid & OPEN;
     cd.lid = {open, (s.lid & LATCHED) != 0, (s.lid & IRQ_PENDING) != 0, open ? moment(s.held_or_lid) : 0};
-    cd.read.held = open ? 0 : std::min(s.held_or_lid, CYCLES_A_SECTOR);
+    cd.read.held = open ? 0 : std::min(s.held_or_lid, CYCLES_PER_SECTOR);
 }
 
 } // namespace

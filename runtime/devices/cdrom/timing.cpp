@@ -76,7 +76,7 @@ struct TimingStats {
         to_dma += (r.flags & TIMING_TO_DMA) != 0;
         if (r.flags & TIMING_FLAGGED) flagged.add(r.flagged - r.read);
         if (r.flags & TIMING_RAISED) raised.add(r.raised - r.read);
-        slow += r.flags & TIMING_RAISED && r.raised - r.read > u64(CYCLES_A_SECTOR);
+        slow += r.flags & TIMING_RAISED && r.raised - r.read > u64(CYCLES_PER_SECTOR);
     }
 };
 

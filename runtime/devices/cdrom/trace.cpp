@@ -39,9 +39,9 @@ static u32 cycles_until(u64 due) { return due > psx_cycle_count ? u32(due - psx_
 
 static void split(i32 lba, u8 (&msf)[3]) {
     const i32 sectors = std::max(lba + LEAD_IN, 0);
-    msf[0] = u8(sectors / SECTORS_A_SECOND / 60);
-    msf[1] = u8(sectors / SECTORS_A_SECOND % 60);
-    msf[2] = u8(sectors % SECTORS_A_SECOND);
+    msf[0] = u8(sectors / SECTORS_PER_SECOND / 60);
+    msf[1] = u8(sectors / SECTORS_PER_SECOND % 60);
+    msf[2] = u8(sectors % SECTORS_PER_SECOND);
 }
 
 CdromDebugState cdrom_debug_snapshot() {

@@ -64,7 +64,7 @@ u32 word_count(int ch) {
     return c.sync() == SYNC_BLOCKS && ch != OTC ? per_block * or_else(blocks, 1) : per_block;
 }
 
-void refuse_insane_length(int ch, u32 words) {
+void refuse_excessive_length(int ch, u32 words) {
     const DmaChannel& c = g_dma.channels[ch];
     if (words <= MOST_WORDS || (c.sync() != SYNC_BLOCKS && ch != CDROM)) return;
     char message[160];
@@ -162,7 +162,7 @@ u32 start(int ch) {
     const u32 words = word_count(ch);
     dma_trace('S', ch, words, with_master(g_dma.dicr), i_stat);
     event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
-    refuse_insane_length(ch, words);
+    refuse_excessive_length(ch, words);
     switch (ch) {
     case GPU: return start_gpu(c, words);
     case SPU: return start_spu(c, words);

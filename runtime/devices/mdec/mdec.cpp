@@ -219,7 +219,7 @@ i64 mdec_color_age_cycles() {
 }
 
 bool mdec_recently_active(u32 n) {
-    constexpr i64 TEN_MILLISECONDS = CYCLES_A_SECOND / 100;
+    constexpr i64 TEN_MILLISECONDS = CYCLES_PER_SECOND / 100;
     const i64 age = mdec_color_age_cycles();
     return age >= 0 && age <= n * TEN_MILLISECONDS + TEN_MILLISECONDS / 2;
 }

@@ -32,14 +32,14 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
 }
 
 // Buffers are indexed with these numbers, a word at a time. Codes of a command that is over may be there still.
-bool is_sound(const MdecState& s) {
+bool is_valid(const MdecState& s) {
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
            s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) && s.out_len <= MDEC_MAX_OUTPUT &&
            s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
 }
 
 // An eighth of what was uploaded. With larger factors the transform's sums could overflow.
-bool is_sound(const MdecBlock& matrix) {
+bool is_valid(const MdecBlock& matrix) {
     return std::all_of(matrix.v, matrix.v + 64, [](i16 factor) { return factor >= -0x1000 && factor < 0x1000; });
 }
 
@@ -50,7 +50,7 @@ bool parse(const u8* data, u32 size, Section& section) {
     fields(in, section.state, section.tables, section.report);
     in.value(section.color_age);
     if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION) section.color_age = NO_DECODE;
-    if (!is_sound(section.state) || !is_sound(section.tables.matrix)) return false;
+    if (!is_valid(section.state) || !is_valid(section.tables.matrix)) return false;
     section.codes = in.take(2 * size_t{section.state.codes_received});
     section.out = in.take(section.state.out_len);
     if (!section.state.codes_expected) section.state.codes_received = 0;

@@ -66,7 +66,7 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
     out->total_blocks = 15;
     if (!path || !*path) return 0;
     std::vector<u8> file;
-    const FileRead result = read_file(path, file, CARD_FILE_BYTES_MOST);
+    const FileRead result = read_file(path, file, MAX_CARD_FILE_BYTES);
     out->problem = result == FileRead::ok       ? card_problem(file)
                    : result == FileRead::failed ? CARD_UNREADABLE
                                                 : missing_card_problem(path);

@@ -24,7 +24,7 @@ static const Card* s_awaited;
 
 const char* memcard_awaited_file() { return s_awaited && s_awaited->question.is_open() ? s_awaited->file.path.c_str() : ""; }
 
-bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work) {
+bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work) {
     if (card.question.is_open()) return false; // the wait was given up
     const auto file = std::make_shared<SharedFile>(std::move(card.file));
     card.file = {};
@@ -51,7 +51,7 @@ static bool is_waited_for(const Card& card) {
 // In these two cases the drive isn't at fault.
 static bool can_be_no_card(const std::string& path) {
     struct stat info;
-    return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > CARD_FILE_BYTES_MOST);
+    return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > MAX_CARD_FILE_BYTES);
 }
 static bool is_forbidden(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
@@ -99,7 +99,7 @@ FileRead card_load(int slot) {
         u64 since = 0;
         Found found;
         found.file.path = known.path;
-        do found.result = read_shared_file(found.file, CARD_FILE_BYTES_MOST, &found.error);
+        do found.result = read_shared_file(found.file, MAX_CARD_FILE_BYTES, &found.error);
         while (found.result == FileRead::failed && is_patient && may_come_back(found.file, &since));
         return found;
     };
@@ -123,7 +123,7 @@ std::string card_path(const std::string& folder, int slot) { return folder + "/c
 
 void card_make_folder(const std::filesystem::path& folder) {
     if (folder.empty()) return;
-    drive_lets_finish(folder, [folder] {
+    run_on_drive(folder, [folder] {
         std::error_code ignored; // the cards in it will say what is wrong
         std::filesystem::create_directories(folder, ignored);
     });

@@ -6,7 +6,7 @@
 #include "common/types.h"
 
 enum : u32 { CARD_SLOTS = 2, CARD_FRAMES = 1024, CARD_FRAME_BYTES = 128, CARD_BYTES = 131072 };
-enum : u32 { CARD_FILE_BYTES_MOST = 64 << 20 }; // larger files aren't cards
+enum : u32 { MAX_CARD_FILE_BYTES = 64 << 20 }; // larger files aren't cards
 enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2, CARD_FLUSH_EXCHANGED = -3 };
 
 // --- Start-up and end ---

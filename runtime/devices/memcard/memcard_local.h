@@ -38,10 +38,10 @@ const char* missing_card_problem(const std::string& path); // why it can't be cr
 // --- The drive, which may answer late or never ---
 // Runs `work` on the card's file while the guest waits. False: the wait was given up, and the card has been taken out. `work`
 // may still be running then, so it must own everything else that it uses.
-bool card_drive_lets_finish(Card& card, std::function<void(SharedFile& file)> work);
+bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work);
 template <class Found, class Work> Found card_ask_drive(Card& card, Found without_answer, Work work) {
     const auto found = std::make_shared<Found>();
-    const bool answers = card_drive_lets_finish(card, [=](SharedFile& file) { *found = work(file); });
+    const bool answers = card_run_on_drive(card, [=](SharedFile& file) { *found = work(file); });
     return answers ? std::move(*found) : without_answer;
 }
 inline constexpr char CARD_DRIVE_IS_SILENT[] = "Drive not responding";

@@ -65,7 +65,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
     forget_file(card);
     card_take(card, in);
     card_read_extension(slot);
-    const auto read = [](SharedFile& file) { return read_shared_file(file, CARD_FILE_BYTES_MOST); };
+    const auto read = [](SharedFile& file) { return read_shared_file(file, MAX_CARD_FILE_BYTES); };
     card_ask_drive(card, FileRead::failed, read); // whatever is there is replaced
     card.present = card.dirty = true;
     memcard_flush(slot);

@@ -55,7 +55,7 @@ static bool has_what_was_written(int slot) {
 // while, as when a player swaps cards by hand, and the save fails.
 static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot, card.command == WRITE)) return false;
-    if (g_sio.card_writes.lasts() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
+    if (g_sio.card_writes.is_open() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
     g_sio.latest_save[card.slot].clear();
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
     return card.exchanged = true;
@@ -63,7 +63,7 @@ static bool take_exchanged(SioCardExchange& card) {
 
 static bool is_slot_empty(int slot) {
     const u64 since = g_sio.card_exchanged_at[slot];
-    return !memcard_is_present(slot) || (since && psx_cycle_count - since < u64(CYCLES_A_SECOND));
+    return !memcard_is_present(slot) || (since && psx_cycle_count - since < u64(CYCLES_PER_SECOND));
 }
 
 // --- Frames ---
@@ -75,16 +75,16 @@ static u8 frame_checksum(const SioCardExchange& card) {
 }
 
 static void read_frame(SioCardExchange& card) {
-    g_sio.card_reads.go_on();
+    g_sio.card_reads.extend();
     if (memcard_read_sector(card.slot, card.sector(), card.data) != 0) memset(card.data, 0xFF, sizeof card.data);
     card.checksum = frame_checksum(card);
 }
 
 static void note_writing() {
-    if (!g_sio.card_writes.lasts())
+    if (!g_sio.card_writes.is_open())
         for (auto& save : g_sio.latest_save) save.clear();
-    g_sio.card_writes.go_on();
-    g_sio.card_writes_at_once.go_on();
+    g_sio.card_writes.extend();
+    g_sio.card_writes_at_once.extend();
 }
 
 static u8 write_frame(SioCardExchange& card, u8 checksum) {
@@ -112,7 +112,7 @@ static SioAnswer go_to(CardStep step, u8 answer) {
     g_sio.card.step = step;
     return {answer, true};
 }
-static SioAnswer go_on(u8 answer) { return go_to(CardStep(g_sio.card.step + 1), answer); }
+static SioAnswer next_step(u8 answer) { return go_to(CardStep(g_sio.card.step + 1), answer); }
 static SioAnswer end(u8 answer) {
     g_sio.card.step = CARD_IDLE;
     return {answer, false};
@@ -123,7 +123,7 @@ static SioAnswer probe(SioCardExchange& card) {
     take_exchanged(card);
     if (is_slot_empty(card.slot)) return end(0xFF);
     g_sio_stats.card_answers++;
-    return go_on(0xFF);
+    return next_step(0xFF);
 }
 
 static SioAnswer take_command(SioCardExchange& card, u8 command) {
@@ -131,7 +131,7 @@ static SioAnswer take_command(SioCardExchange& card, u8 command) {
     g_sio_stats.card_commands++;
     g_sio_stats.card_reads += command == READ;
     g_sio_stats.card_writes += command == WRITE;
-    return command == READ || command == WRITE || command == INFO ? go_on(card.flag) : end(0xFF);
+    return command == READ || command == WRITE || command == INFO ? next_step(card.flag) : end(0xFF);
 }
 
 static SioAnswer take_sector(SioCardExchange& card, u8 low) {
@@ -144,7 +144,7 @@ static SioAnswer take_sector(SioCardExchange& card, u8 low) {
 
 static SioAnswer give_data(SioCardExchange& card) {
     const u8 byte = card.data[card.data_index++];
-    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{byte, true} : go_on(byte);
+    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{byte, true} : next_step(byte);
 }
 
 static SioAnswer end_read(SioCardExchange& card) {
@@ -157,7 +157,7 @@ static SioAnswer end_read(SioCardExchange& card) {
 
 static SioAnswer take_data(SioCardExchange& card, u8 byte) {
     card.data[card.data_index++] = byte;
-    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{0, true} : go_on(0);
+    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{0, true} : next_step(0);
 }
 
 SioAnswer mc_process_byte(u8 byte) {
@@ -165,29 +165,29 @@ SioAnswer mc_process_byte(u8 byte) {
     switch (card.step) {
     case CARD_IDLE: return probe(card);
     case CARD_COMMAND: return take_command(card, byte);
-    case CARD_MARK1: return go_on(MARK_5A);
-    case CARD_MARK2: return card.command == INFO ? go_to(CARD_INFO1, MARK_5D) : go_on(MARK_5D);
-    case CARD_SECTOR_HIGH: card.sector_high = byte; return go_on(0);
+    case CARD_MARK1: return next_step(MARK_5A);
+    case CARD_MARK2: return card.command == INFO ? go_to(CARD_INFO1, MARK_5D) : next_step(MARK_5D);
+    case CARD_SECTOR_HIGH: card.sector_high = byte; return next_step(0);
     case CARD_SECTOR_LOW: return take_sector(card, byte);
 
-    case CARD_READ_MARK1: return go_on(MARK_5C);
-    case CARD_READ_MARK2: return go_on(MARK_5D);
-    case CARD_READ_HIGH: return go_on(card.sector_high);
-    case CARD_READ_LOW: return go_on(card.sector_low);
+    case CARD_READ_MARK1: return next_step(MARK_5C);
+    case CARD_READ_MARK2: return next_step(MARK_5D);
+    case CARD_READ_HIGH: return next_step(card.sector_high);
+    case CARD_READ_LOW: return next_step(card.sector_low);
     case CARD_READ_DATA: return give_data(card);
-    case CARD_READ_CHECKSUM: return go_on(card.checksum);
+    case CARD_READ_CHECKSUM: return next_step(card.checksum);
     case CARD_READ_END: return end_read(card);
 
-    case CARD_WRITE_FIRST: take_data(card, byte); return go_on(card.sector_low);
+    case CARD_WRITE_FIRST: take_data(card, byte); return next_step(card.sector_low);
     case CARD_WRITE_DATA: return take_data(card, byte);
-    case CARD_WRITE_CHECKSUM: card.checksum = write_frame(card, byte); return go_on(0);
-    case CARD_WRITE_MARK1: return go_on(MARK_5C);
-    case CARD_WRITE_MARK2: return go_on(MARK_5D);
+    case CARD_WRITE_CHECKSUM: card.checksum = write_frame(card, byte); return next_step(0);
+    case CARD_WRITE_MARK1: return next_step(MARK_5C);
+    case CARD_WRITE_MARK2: return next_step(MARK_5D);
     case CARD_WRITE_END: card.flag = card.exchanged ? u8(CARD_IS_NEW) : 0; return end(card.checksum);
 
-    case CARD_INFO1: return go_on(0x04);
-    case CARD_INFO2: return go_on(0x00);
-    case CARD_INFO3: return go_on(0x00);
+    case CARD_INFO1: return next_step(0x04);
+    case CARD_INFO2: return next_step(0x00);
+    case CARD_INFO3: return next_step(0x00);
     case CARD_INFO_END: return end(0x80);
     }
     return end(0xFF);

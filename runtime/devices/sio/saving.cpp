@@ -3,19 +3,19 @@
 #include "runtime/core/cycles.h"
 #include "runtime/devices/sio/sio_local.h"
 
-void CardSeries::go_on() {
-    if (!lasts()) begin = psx_cycle_count;
+void CardSeries::extend() {
+    if (!is_open()) begin = psx_cycle_count;
     end = psx_cycle_count;
 }
-bool CardSeries::lasts() const { return end && psx_cycle_count - end < longest_pause; }
+bool CardSeries::is_open() const { return end && psx_cycle_count - end < longest_pause; }
 u64 CardSeries::length() const { return psx_cycle_count - begin; }
 
 bool sio_guest_is_saving() {
-    constexpr u64 SECOND = CYCLES_A_SECOND;
+    constexpr u64 SECOND = CYCLES_PER_SECOND;
     constexpr u64 LONGEST_LOOK = 3 * SECOND;  // some games read all the time
     constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
     const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
-    if (!writes.lasts()) return reads.lasts() && reads.length() < LONGEST_LOOK;
+    if (!writes.is_open()) return reads.is_open() && reads.length() < LONGEST_LOOK;
     // A game that writes for longer saves again and again. Then the end of a single save has to do, if there is one.
-    return writes.length() < LONGEST_SAVE || (at_once.lasts() && at_once.length() < LONGEST_SAVE);
+    return writes.length() < LONGEST_SAVE || (at_once.is_open() && at_once.length() < LONGEST_SAVE);
 }

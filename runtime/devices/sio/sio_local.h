@@ -116,8 +116,8 @@ struct CardSeries {
     u64 longest_pause;
     u64 begin = 0, end = 0;
 
-    void go_on();
-    bool lasts() const;
+    void extend();
+    bool is_open() const;
     u64 length() const;
 };
 
@@ -139,11 +139,11 @@ struct SioState { // as after power-on
     u8 card_flags[2] = {CARD_IS_NEW, CARD_IS_NEW};
 
     // These aren't in savestates; loading one resets them.
-    CardSeries card_reads = {CYCLES_A_SECOND};
-    CardSeries card_writes = {3 * CYCLES_A_SECOND};          // some games load or pack for a while between two blocks
-    CardSeries card_writes_at_once = {CYCLES_A_SECOND / 40}; // a frame of video, and some more
-    std::map<u32, u32> latest_save[2];                       // checksums of the frames written in the longer series
-    u64 card_exchanged_at[2] = {};                           // when a card without these frames replaced it; 0: never
+    CardSeries card_reads = {CYCLES_PER_SECOND};
+    CardSeries card_writes = {3 * CYCLES_PER_SECOND};          // some games load or pack for a while between two blocks
+    CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // a frame of video, and some more
+    std::map<u32, u32> latest_save[2];                         // checksums of the frames written in the longer series
+    u64 card_exchanged_at[2] = {};                             // when a card without these frames replaced it; 0: never
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};

@@ -117,23 +117,23 @@ void assume_missing_fields(SioPadPort& pad, u32 size) {
 
 bool is_port(i32 slot) { return slot == 0 || slot == 1; }
 
-bool card_is_sound(const SioCardExchange& card) {
+bool card_is_valid(const SioCardExchange& card) {
     const bool data_moves = card.step == CARD_READ_DATA || card.step == CARD_WRITE_FIRST || card.step == CARD_WRITE_DATA;
     return is_port(card.slot) && card.step >= CARD_IDLE && card.step <= CARD_INFO_END && card.data_index >= 0 &&
            card.data_index <= i32(sizeof card.data) - data_moves;
 }
 
-bool is_sound(const SioState& s) {
+bool is_valid(const SioState& s) {
     constexpr i32 LONGEST = 1 << 20; // far longer than any byte takes
     for (i32 cycles : {s.transfer.shift_cycles, s.transfer.ack_cycles})
         if (cycles < -LONGEST || cycles > LONGEST) return false;
     for (const SioPadPort& pad : s.pads)
         if (pad.type > PAD_NEGCON || pad.type_request > PAD_NEGCON || pad.type_request < -1) return false;
-    return is_port(s.selected_slot) && card_is_sound(s.card) && s.device >= DEVICE_NONE && s.device <= DEVICE_CARD;
+    return is_port(s.selected_slot) && card_is_valid(s.card) && s.device >= DEVICE_NONE && s.device <= DEVICE_CARD;
 }
 
 // These numbers index the packet's response.
-bool packet_is_sound(const SioPadPacket& packet) {
+bool packet_is_valid(const SioPadPacket& packet) {
     const bool answering = packet.step == 2;
     return packet.step >= 0 && packet.step <= 2 && packet.length <= sizeof packet.response &&
            (!answering || packet.index < packet.length);
@@ -145,9 +145,9 @@ bool parse(const u8* data, u32 size, SioState& s) {
     s = SioState();
     fields(in, s, size);
     s.packet.port = s.selected_slot;
-    if (!packet_is_sound(s.packet)) s.packet = {};
+    if (!packet_is_valid(s.packet)) s.packet = {};
     for (SioPadPort& pad : s.pads) assume_missing_fields(pad, size);
-    return in.finished() && is_sound(s);
+    return in.finished() && is_valid(s);
 }
 
 u32 write_fields(u8* out, u32 capacity) {

@@ -14,7 +14,7 @@ bool spu_mix_writes(u32 block) {
 // The blocks that a voice is going to fetch, one after the other.
 class BlockPath {
 public:
-    explicit BlockPath(int number) : ends_(!spu_plays_noise(number) && !spu_reads_unheard(number)) {
+    explicit BlockPath(int number) : ends_(!spu_plays_noise(number) && !spu_reads_while_silent(number)) {
         const SpuVoice& voice = g_spu.voices[number];
         is_heard_ = voice.active;
         next_ = voice.address, repeat_ = voice.repeat_address, flags_ = voice.block_flags;
@@ -23,7 +23,7 @@ public:
     u32 step() {
         last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && ends_;
         const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
-        flags_ = is_heard_ ? g_spu_ram[block + 1] : spu_unheard_flags(block);
+        flags_ = is_heard_ ? g_spu_ram[block + 1] : spu_silent_flags(block);
         if (flags_ & BLOCK_LOOP_START) repeat_ = block;
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
@@ -39,7 +39,7 @@ private:
 
 static bool reads_ram(int number) {
     const SpuVoice& voice = g_spu.voices[number];
-    return voice.active ? voice.bank == 0 : spu_reads_unheard(number);
+    return voice.active ? voice.bank == 0 : spu_reads_while_silent(number);
 }
 static u32 fastest_pitch_of(int voice) {
     const u16 pitch = spu_voice_regs(voice)[PITCH];
@@ -105,7 +105,7 @@ static u32 frames_to_irq() {
 
 static u64 s_next_irq; // 0: has to be recomputed
 
-void spu_forecast_void() { s_next_irq = 0; }
+void spu_forecast_invalidate() { s_next_irq = 0; }
 
 u64 spu_next_irq_cycle() {
     if (s_next_irq <= spu_clock()) {

@@ -77,7 +77,7 @@ static const i16* mix_voice(int number, int frames, const i16* before, bool fine
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
     const bool sweeps = (regs[VOLUME_LEFT] | regs[VOLUME_RIGHT]) & SWEEP_MODE;
-    if (!voice.active && spu_reads_unheard(number)) spu_voice_read_on(number, before, frames);
+    if (!voice.active && spu_reads_while_silent(number)) spu_voice_read_on(number, before, frames);
     if (!voice.active && !sweeps) return nullptr;
 
     i16 volumes[2][MIX_RUN];

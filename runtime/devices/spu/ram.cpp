@@ -10,7 +10,7 @@ alignas(64) u8 g_spu_ram[SPU_RAM_BYTES];
 void spu_irq_raise() {
     if (g_spu.irq_flag) return; // until acknowledged
     g_spu.irq_flag = 1;
-    spu_forecast_void();
+    spu_forecast_invalidate();
     const u32 address = spu_reg(REG_IRQ_ADDRESS) * 8;
     psx_irq_raise(IRQ_SPU, address);
     spu_event_record(SPU_INTERRUPT, 0xFF, address);
@@ -21,7 +21,7 @@ static u8* transfer(u32 bytes) {
     const u32 address = g_spu.transfer_address;
     spu_irq_check(address, bytes);
     g_spu.transfer_address = (address + bytes) % SPU_RAM_BYTES;
-    spu_forecast_void();
+    spu_forecast_invalidate();
     return address + bytes <= SPU_RAM_BYTES ? g_spu_ram + address : nullptr;
 }
 
@@ -41,7 +41,7 @@ u32 spu_dma_read() {
 }
 
 u8* spu_get_ram_ptr() {
-    spu_forecast_void(); // the caller may write
+    spu_forecast_invalidate(); // the caller may write
     return g_spu_ram;
 }
 u32 spu_get_ram_bytes() { return SPU_RAM_BYTES; }

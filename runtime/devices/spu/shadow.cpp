@@ -22,7 +22,7 @@ void spu_shadow_set_enabled(bool on) {
 bool spu_shadow_enabled() {
     if (s_enabled < 0) {
         const char wish = *env_text("PSX_AUDIO_SHADOW");
-        s_enabled = env_is_there("PSX_AUDIO_SHADOW") ? wish && strchr("1oOtTyY", wish) : s_requested;
+        s_enabled = env_is_set("PSX_AUDIO_SHADOW") ? wish && strchr("1oOtTyY", wish) : s_requested;
     }
     return s_enabled > 0;
 }

@@ -21,7 +21,7 @@ void spu_init() {
 
 void spu_state_replaced() {
     spu_reverb_setup();
-    spu_forecast_void();
+    spu_forecast_invalidate();
 }
 
 static u16 read_voice(int voice, u32 reg, u16 stored) {
@@ -116,7 +116,7 @@ void spu_write(u32 address, u16 value) {
     spu_catch_up();
     audio_trace_event(AUDIO_EVENT_SPU_WRITE, static_cast<i32>(address), value);
     g_spu.regs[offset / 2] = value;
-    spu_forecast_void();
+    spu_forecast_invalidate();
     if (offset < REG_MAIN_LEFT) {
         write_voice(offset / 16, offset / 2 % 8, value);
         return;

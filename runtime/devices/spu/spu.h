@@ -6,7 +6,7 @@
 
 #include "runtime/include/console.h"
 
-constexpr u32 SPU_CYCLES_PER_FRAME = CYCLES_A_SECOND / SOUND_RATE;
+constexpr u32 SPU_CYCLES_PER_FRAME = CYCLES_PER_SECOND / SOUND_RATE;
 constexpr u32 SPU_RAM_BYTES = 0x80000;
 
 void spu_init(); // power-on state; frees the sample banks

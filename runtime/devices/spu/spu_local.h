@@ -142,11 +142,11 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
 }
 
 // Silent voices keep reading their samples. Only the interrupt can reveal that, so it is done only while that is enabled.
-inline bool spu_reads_unheard(int voice) {
+inline bool spu_reads_while_silent(int voice) {
     return spu_reg(REG_CONTROL) & CONTROL_IRQ && voice < GUEST_VOICES && g_spu.voices[voice].bank == 0;
 }
 void spu_voice_read_on(int voice, const i16* before, int frames); // `before` is the output of the voice before it
-u8 spu_unheard_flags(u32 block);
+u8 spu_silent_flags(u32 block);
 
 // Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
 // it, when that counts. `fine`, when not null, gets the same in floating point with cubic interpolation.
@@ -171,7 +171,7 @@ constexpr u32 NEVER = ~0u;
 bool spu_mix_writes(u32 block); // into that block of sound RAM
 // How many of these frames pass, at least one, before a voice reads sound RAM that the mix itself writes.
 int spu_frames_to_mixed_memory(int frames);
-void spu_forecast_void(); // registers or sound RAM changed
+void spu_forecast_invalidate(); // registers or sound RAM changed
 
 // --- interrupt (ram.cpp)
 

@@ -52,22 +52,22 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
 
 constexpr u32 FULL_COUNTER = 0x8000; // a level moves before its counter gets here
 
-static bool is_sound(const SpuSweep& sweep) { return sweep.counter < FULL_COUNTER; }
+static bool is_valid(const SpuSweep& sweep) { return sweep.counter < FULL_COUNTER; }
 
-static bool is_sound(const SpuVoice& v) {
+static bool is_valid(const SpuVoice& v) {
     const auto is_block = [](u32 address) { return address < SPU_RAM_BYTES && address % BLOCK_BYTES == 0; };
     return v.active < 2 && is_block(v.address) && is_block(v.repeat_address) && v.bank < SPU_SAMPLE_BANKS &&
            v.pending_bank < SPU_SAMPLE_BANKS && v.position != ~0u && v.level <= FULL_LEVEL &&
-           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_sound(v.volume[0]) && is_sound(v.volume[1]);
+           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_valid(v.volume[0]) && is_valid(v.volume[1]);
 }
 
-static bool is_sound(const SpuState& spu) {
+static bool is_valid(const SpuState& spu) {
     constexpr i32 LOUDEST = 1 << 24; // beyond the sum of all voices
     const auto is_sum = [](i32 value) { return value > -LOUDEST && value < LOUDEST; };
     for (const SpuVoice& voice : spu.voices)
-        if (!is_sound(voice)) return false;
+        if (!is_valid(voice)) return false;
     for (int side = 0; side < 2; ++side)
-        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) || !is_sound(spu.main_volume[side])) return false;
+        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) || !is_valid(spu.main_volume[side])) return false;
     return spu.transfer_address < SPU_RAM_BYTES && spu.reverb_address < SPU_RAM_BYTES && spu.reverb_address % 2 == 0 &&
            spu.reverb_phase < 2 && spu.capture_position < CAPTURE_BYTES && spu.capture_position % 2 == 0 && spu.irq_flag < 2 &&
            is_sum(spu.noise_timer);
@@ -96,7 +96,7 @@ static bool parse(const u8* data, u32 size, SpuState& spu, u32& cycles) {
     spu.private_in_use = size > write_fields(spu, nullptr, 0);
     fields(in, spu);
     cycles = in.remaining() ? in.get_u32() : 0;
-    return in.finished() && is_sound(spu);
+    return in.finished() && is_valid(spu);
 }
 
 bool spu_snapshot_validate(const u8* data, u32 size) {

@@ -77,13 +77,13 @@ static const u8* fetch_block(const SpuVoice& voice) {
 
 // Memory that the mix writes holds no samples. It changes all the time, and following flags there would cost more than all
 // audible voices.
-u8 spu_unheard_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
+u8 spu_silent_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
 
 // Advances to the next block.
 [[gnu::always_inline]] static inline const u8* follow_sample(SpuVoice& voice, bool is_heard) {
     if (voice.block_flags & BLOCK_END) voice.address = voice.repeat_address;
     const u8* block = fetch_block(voice);
-    voice.block_flags = is_heard ? block[1] : spu_unheard_flags(voice.address);
+    voice.block_flags = is_heard ? block[1] : spu_silent_flags(voice.address);
     if (voice.block_flags & BLOCK_LOOP_START) voice.repeat_address = voice.address;
     voice.address = (voice.address + BLOCK_BYTES) % SPU_RAM_BYTES;
     voice.position -= BLOCK_LENGTH;
@@ -168,7 +168,7 @@ void spu_voice_render(int number, const i16* noise, const i16* modulator, i16* o
         voice.position += count * pitch;
         done += count;
     }
-    if (done < frames && spu_reads_unheard(number))
+    if (done < frames && spu_reads_while_silent(number))
         spu_voice_read_on(number, modulator ? modulator + done : nullptr, frames - done);
     for (int i = 0; i < done; ++i) out[i] = static_cast<i16>(out[i] * levels[i] >> 15);
     std::fill_n(out + done, frames - done, i16{0});

@@ -60,7 +60,7 @@ int start_overlays(Start& start) {
     if (!title.overlay_cache) return GO_ON;
     OverlayOptions options;
     options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
-    options.game_id = kept_place(start.owner, options.cache_root, "").filename();
+    options.game_id = owner_path(start.owner, options.cache_root, "").filename();
     options.config_hash = overlay_codegen_config_hash(start.title);
     options.captures = captures_file(options.game_id);
     options.compile_command = compile_command(start, title.overlay_autocompile_cmd);

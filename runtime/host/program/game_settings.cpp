@@ -20,8 +20,8 @@ constexpr char GAMES[] = "games";
 
 SettingsFiles settings_files(const Start& start) {
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
-    if (start.owner.came_along) return {folder / "settings.toml", {}};
-    return {folder / "settings.toml", kept_place(start.owner, folder / GAMES, ".toml")};
+    if (start.owner.is_bundled) return {folder / "settings.toml", {}};
+    return {folder / "settings.toml", owner_path(start.owner, folder / GAMES, ".toml")};
 }
 
 // --- Reading ---
@@ -61,7 +61,7 @@ UserSettings read_settings_file(const fs::path& file, const UserSettings& usual)
 // Named without looking at the disc, which isn't known yet. disc.cfg is for the title that starts without --game.
 static fs::path disc_memory(const Start& start) {
     const Owner owner = owner_of(start.title, "");
-    return start.args.game.empty() || owner.came_along ? fs::path("disc.cfg") : fs::path(GAMES) / (owner.name + ".cfg");
+    return start.args.game.empty() || owner.is_bundled ? fs::path("disc.cfg") : fs::path(GAMES) / (owner.name + ".cfg");
 }
 
 static bool lacks_described_disc(const Start& start) {

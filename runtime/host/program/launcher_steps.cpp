@@ -39,7 +39,7 @@ namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
 using PSXTovelV4::UserSettings;
 
-int start_another_region(Start& start) {
+int start_regional_program(Start& start) {
     const int result = PSXTovelV4::regional::startup(start.argc, start.argv);
     return result == PSXTovelV4::regional::START_HERE ? int(GO_ON) : result;
 }
@@ -47,7 +47,7 @@ int start_another_region(Start& start) {
 // --- Whether it opens ---
 
 static bool may_show_launcher(const Start& start) {
-    return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
+    return start.args.force_launcher || (!env_is_set("PSX_NO_LAUNCHER") && !start.args.no_launcher);
 }
 
 bool skips_launcher(const Start& start) {
@@ -59,7 +59,7 @@ static bool wants_launcher(const Start& start) {
     if (!may_show_launcher(start)) return false;
     if (!skips_launcher(start)) return true;
     if (start.title.config_path.empty()) return false;
-    const fs::path disc = disc_so_far(start);
+    const fs::path disc = chosen_disc(start);
     bool can_be_played = false;
     ask_drive(disc, can_be_played, [disc](bool& opens) { opens = PS1::ISOReader().Open(disc); });
     return !can_be_played;
@@ -70,7 +70,7 @@ int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
-    start.settings.skip_launcher.value |= !disc_so_far(start).empty();
+    start.settings.skip_launcher.value |= !chosen_disc(start).empty();
     start.fullscreen = true;
     log_info("game mode (%s): fullscreen, %s", reason,
              wants_launcher(start) ? "launcher first (no disc set up yet)" : "no launcher");
@@ -85,7 +85,7 @@ static UserSettings describe_settings(const Start& start) {
     s.memcard_card1.value = card_file(start, 0);
     s.memcard_card2.value = card_file(start, 1);
     s.bios_path.value = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
-    const int disc = roster_index_for_disc(start.title, disc_so_far(start), start.settings.disc_selected);
+    const int disc = roster_index_for_disc(start.title, chosen_disc(start), start.settings.disc_selected);
     s.disc_selected.value = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
     return s;
 }
@@ -144,7 +144,7 @@ int check_disc_only(Start& start) {
     tell_adapter(start);
     TovelLauncherCDiscVerify disc = {};
     // A disc on the command line is checked even if it is missing.
-    const std::string path = start.args.disc.empty() ? disc_so_far(start) : normalize_disc_path_for_launch(start.args.disc);
+    const std::string path = start.args.disc.empty() ? chosen_disc(start) : normalize_disc_path_for_launch(start.args.disc);
     const bool answered = ae_disc_verify(path.c_str(), &disc);
     printf("launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
            start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff, start.title.has_disc_crc,
@@ -264,7 +264,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     for (const auto& language : title.runtime.languages) texts.languages.push_back(language.label.c_str());
     info.languages = {texts.languages.data(), nullptr, i32(texts.languages.size())};
     info.disc_verify = [](const char* path, TovelLauncherCDiscVerify* disc) {
-        const int told = ae_disc_recognise(path, disc);
+        const int told = ae_disc_recognize(path, disc);
         if (!told) return told;
         use_mods_for(*s_launcher.start, path); // so that the page "Mods" shows that game's
         copy_text(disc->artwork, owner_of(s_launcher.start->title, path).name.c_str());
@@ -286,7 +286,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
 }
 
 static void offer_tools(TovelLauncherCGameInfo& info) {
-    if (dump_converter_is_there()) {
+    if (dump_converter_exists()) {
         info.prepare_disc = ae_prepare_disc;
         info.setup_action_label = "Convert 2448-byte dump…";
         info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
@@ -346,7 +346,7 @@ static int run_launcher(Start& start) {
     }
     if (result == LAUNCHER_PLAY) take_match(edited.netplay_launch, start.args.netplay);
     if (!unsaved.empty() && result == LAUNCHER_PLAY)
-        tell_unsaved(unsaved);
+        warn_unsaved(unsaved);
     else if (!unsaved.empty())
         launcher_warning("Settings", "Your settings can't be saved:\n\n" + unsaved);
     for (const int i : {0, 1})

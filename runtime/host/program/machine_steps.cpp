@@ -70,7 +70,7 @@ static void program_has_ended(CPUState* cpu, void*) {
 
 int watch_own_kernel(Start& start) {
     s_disc = start.disc;
-    g_psx_tell_player = tell_of_halt;
+    g_psx_show_halt = tell_of_halt;
     if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     kernel_fault_watch(OPENBIOS_system_error);

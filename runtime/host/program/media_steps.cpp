@@ -43,12 +43,12 @@ int choose_state_folder(Start& start) {
 static int admit_disc_to_netplay(const Start& start) {
     const PSXTovelV4::DiscIdentity disc = identify_for_title(start.title, start.disc, true);
     if (disc.netplay_ok) return GO_ON;
-    if (start.args.netplay.via_lobby) return start_anew(true, disc.netplay_message);
+    if (start.args.netplay.via_lobby) return restart_program(true, disc.netplay_message);
     launcher_warning("Netplay", disc.netplay_message);
     return EXIT_FAILURE;
 }
 
-fs::path disc_so_far(const Start& start) {
+fs::path chosen_disc(const Start& start) {
     const fs::path disc = wanted_disc(start.choices.disc, start.args.disc, start.argv[0]);
     return can_be_reached(disc) ? disc : fs::path();
 }
@@ -67,7 +67,7 @@ int choose_disc(Start& start) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
     }
-    start_anew_with_disc(start.disc);
+    set_restart_disc(start.disc);
     return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
 }
 
@@ -77,9 +77,9 @@ int follow_disc(Start& start) {
         take_game_settings(start, start.disc);
         take_player_settings(start);
     }
-    const bool was_picked = start.disc != disc_so_far(start);
+    const bool was_picked = start.disc != chosen_disc(start);
     const std::string unsaved = was_picked ? keep_disc_choice(start, start.disc) : "";
-    if (!unsaved.empty()) tell_unsaved(unsaved);
+    if (!unsaved.empty()) warn_unsaved(unsaved);
     return GO_ON;
 }
 
@@ -99,7 +99,7 @@ BootProgram program_on(const Start& start, const fs::path& disc) {
 int insert_disc(Start& start) { return start.disc.empty() || mount_disc(start.disc) ? int(GO_ON) : EXIT_FAILURE; }
 
 // Warns of an incomplete disc image: the game runs until it needs a part that is missing.
-static void tell_of_half_a_copy(const Start& start, const BootProgram& game) {
+static void warn_about_incomplete_disc(const Start& start, const BootProgram& game) {
     constexpr int SHOWN_MS = 10000;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
     std::string text = disc.cut;
@@ -121,7 +121,7 @@ int expect_game(Start& start) {
     else
         log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
                  "will be conservative");
-    tell_of_half_a_copy(start, game);
+    warn_about_incomplete_disc(start, game);
     return GO_ON;
 }
 

@@ -57,7 +57,7 @@ int keep_game_options(Start& start) {
     try {
         const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
-        const fs::path file = kept_place(start.owner, start.state_folder, ".options");
+        const fs::path file = owner_path(start.owner, start.state_folder, ".options");
         game_options_configure(file, options);
         atexit(game_options_save_now);
         log_info("game options persistence armed (%zu field(s)) -> %s", options.size(), file.c_str());
@@ -98,7 +98,7 @@ void use_mods_for(const Start& start, const fs::path& disc) {
 }
 
 int use_mods_of_game(Start& start) {
-    use_mods_for(start, start.disc.empty() ? disc_so_far(start) : start.disc);
+    use_mods_for(start, start.disc.empty() ? chosen_disc(start) : start.disc);
     return GO_ON;
 }
 
@@ -152,12 +152,12 @@ static bool commit_mods(Start& start, std::string* error) {
 
 // Restarts with the launcher, which shows the error. Otherwise, players who always skip it couldn't turn off the mod at fault.
 static int offer_launcher(const Start& start, const std::string& error) {
-    if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
+    if (start.args.netplay.via_lobby) return restart_program(true, "its mods can't be used here: " + error);
     const std::string why =
         "The game can't start with the mods that are enabled:\n\n" + PSXTovelV4::mod_runtime_with_names(error);
     if (has_skipped_launcher(start)) {
         setenv("PSX_MODS_ERROR", why.c_str(), 1);
-        return start_anew(true);
+        return restart_program(true);
     }
     launcher_warning("Mods", why);
     return EXIT_FAILURE;
@@ -186,7 +186,7 @@ int activate_mods(Start& start) {
     return GO_ON;
 }
 
-int bring_mods_to_the_disc(Start& start) {
+int set_up_disc_mods(Start& start) {
     if (!start.has_mods) return GO_ON;
     psx_mod_apply_disc_speed();
     PSXTovelV4::mod_runtime_set_apply_address(boot_program().entry);

@@ -100,7 +100,7 @@ int read_player_settings(Start& start) {
     start.settings = read_settings_file(exe_dir_from_argv(start.argv[0]) / "settings.toml", start.usual);
     drives_may_sleep(skips_launcher(start)); // don't wait if the launcher opens: it shows what isn't there yet
     find_remembered_disc(start);
-    take_game_settings(start, disc_so_far(start));
+    take_game_settings(start, chosen_disc(start));
     refuse_nonsense(start.usual, start.title.runtime, start.settings);
     find_disc(start.settings, start);
     find_bios(start.settings, start);

@@ -63,7 +63,7 @@ int read_environment_file(Start&) {
 }
 
 // The desktop's file dialogs are separate programs, which reject text with characters that their locale lacks.
-int speak_utf8(Start&) {
+int ensure_utf8_locale(Start&) {
     const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr); // null: it isn't installed
     const bool knows_all = own && strcmp(nl_langinfo_l(CODESET, own), "UTF-8") == 0;
     if (own) freelocale(own);
@@ -82,7 +82,7 @@ int begin_log(Start&) {
     return GO_ON;
 }
 
-int doubt_variables(Start&) {
+int warn_of_unknown_variables(Start&) {
     for (char** variable = environ; *variable; variable++) {
         const std::string name(*variable, strcspn(*variable, "="));
         const bool is_for_us = name.starts_with("PSX_") || name.starts_with("PSXTOVEL_");
@@ -111,7 +111,7 @@ int read_arguments(Start& start) {
         return EXIT_SUCCESS;
     }
     const bool is_unattended = start.args.headless || start.args.hidden_window;
-    host_messages_unattended(is_unattended);
+    host_messages_set_unattended(is_unattended);
     if (!is_unattended) drives_must_answer();
     if (start.args.disc.empty()) start.args.disc = PSXTovelV4::regional::selected_disc();
     return GO_ON;

@@ -55,10 +55,10 @@ int run_program(int argc, char** argv, StartStep last = nullptr);
 
 // In the order in which they run; use_mods_of_game runs again once the disc is chosen.
 int read_environment_file(Start& start);
-int speak_utf8(Start& start);
-int start_another_region(Start& start);
+int ensure_utf8_locale(Start& start);
+int start_regional_program(Start& start);
 int begin_log(Start& start);
-int doubt_variables(Start& start);
+int warn_of_unknown_variables(Start& start);
 int audit_mods(Start& start);
 int check_code_generator(Start& start);
 int read_arguments(Start& start);
@@ -89,7 +89,7 @@ int insert_disc(Start& start);
 int expect_game(Start& start);
 int apply_title(Start& start);
 int describe_screen(Start& start);
-int bring_mods_to_the_disc(Start& start);
+int set_up_disc_mods(Start& start);
 int plug_in_pads_and_cards(Start& start);
 int choose_resolution(Start& start);
 int watch_for_freezes(Start& start);
@@ -109,7 +109,7 @@ std::filesystem::path own_card(const Start& start, int slot);  // the default on
 bool skips_launcher(const Start& start);                       // by the settings; it still opens if the disc is missing
 bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-std::filesystem::path disc_so_far(const Start& start); // empty if it can't be reached
+std::filesystem::path chosen_disc(const Start& start); // empty if it can't be reached
 // Call after the settings were read, or changed in the launcher: derives from them what this title needs.
 void take_player_settings(Start& start);
 void prefer_fast_renderer(Start& start);      // software if OpenGL has no graphics card; called by the above

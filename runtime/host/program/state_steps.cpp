@@ -46,9 +46,9 @@ int prepare_savestates(Start& start) {
     savestate_set_disc_scope(cdrom_disc_selected());
     const GameDisc disc = disc_for_states(start);
     savestate_set_program(version_for_states(disc));
-    if (!start.owner.came_along) kept_place(start.owner, start.state_folder / "savestates" / name, "");
+    if (!start.owner.is_bundled) owner_path(start.owner, start.state_folder / "savestates" / name, "");
     savestate_configure(start.state_folder / "savestates", bios, disc.program.entry, name,
-                        psx_bios_bundled()->image->image_wordsum, start.owner.came_along ? "" : start.owner.name);
+                        psx_bios_bundled()->image->image_wordsum, start.owner.is_bundled ? "" : start.owner.name);
     psx_rewind_configure(bios, disc.program.entry);
     psx_selfcheck_init();
     const char* slot = env_text("PSX_LOAD_SLOT");

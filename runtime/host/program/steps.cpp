@@ -5,10 +5,10 @@
 // The order matters.
 static constexpr StartStep STEPS[] = {
     read_environment_file,
-    speak_utf8,
-    start_another_region,
+    ensure_utf8_locale,
+    start_regional_program,
     begin_log,
-    doubt_variables,
+    warn_of_unknown_variables,
     audit_mods,
     check_code_generator,
     read_arguments,
@@ -40,7 +40,7 @@ static constexpr StartStep STEPS[] = {
     expect_game,
     apply_title,
     describe_screen,
-    bring_mods_to_the_disc,
+    set_up_disc_mods,
     plug_in_pads_and_cards,
     choose_resolution,
     watch_for_freezes,

@@ -63,7 +63,7 @@ static fs::path find_title_file(const Start& start) {
 
 // --- The host's part ---
 
-static void wish_pads(const RuntimeConfig& r, UserSettings& settings) {
+static void apply_title_pads(const RuntimeConfig& r, UserSettings& settings) {
     const int usual = r.controller == "digital" ? PLAYER_DIGITAL : PLAYER_ANALOG;
     settings.pad_mode[0].value = r.has_pad_modes ? r.p1_mode : usual;
     settings.pad_mode[1].value = r.has_pad_modes ? r.p2_mode : usual;
@@ -89,7 +89,7 @@ int direct_shortcut_chord(const RuntimeConfig& r) {
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
 }
 
-static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
+static void apply_title_shortcut(const RuntimeConfig& r, UserSettings& settings) {
     if (r.direct_shortcut.empty()) return;
     if (const int shortcut = direct_shortcut_of(r); shortcut >= 0) {
         (settings.*SHORTCUT_SETTINGS[shortcut].pad).value = direct_shortcut_chord(r);
@@ -100,15 +100,15 @@ static void wish_shortcut(const RuntimeConfig& r, UserSettings& settings) {
 }
 
 // The title's defaults, which the player's settings override.
-static void wish_settings(const GameConfig& title, UserSettings& settings) {
+static void apply_title_settings(const GameConfig& title, UserSettings& settings) {
     const RuntimeConfig& r = title.runtime;
     each_shared_setting([&](const auto& row) {
         if (row.title) (settings.*row.setting).value = r.*row.title;
     });
     settings.fov_scale.value = psx_projection_scale_load_config(title.config_path);
     settings.aspect_ratio.value = {r.aspect_ratio_w, r.aspect_ratio_h};
-    wish_pads(r, settings);
-    wish_shortcut(r, settings);
+    apply_title_pads(r, settings);
+    apply_title_shortcut(r, settings);
     settings.memcard_dir.value = r.memcard_dir;
     settings.language.value = r.language;
 }
@@ -157,7 +157,7 @@ int read_title(Start& start) {
         return EXIT_FAILURE;
     }
     for (const std::string& remark : start.title.remarks) log_warn("%s: %s", file.c_str(), remark.c_str());
-    wish_settings(start.title, start.settings);
+    apply_title_settings(start.title, start.settings);
     apply_to_host(start.title, start.choices);
     log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
              start.title.id.c_str());
@@ -171,7 +171,7 @@ int read_title(Start& start) {
 static void apply_roster(const GameConfig& title, const fs::path& mounted, int number) {
     const int index = roster_index_for_disc(title, mounted, number);
     if (title.discs.size() < 2 || index < 0) return;
-    const std::vector<fs::path> paths = discs_at_hand(title.discs, mounted, index);
+    const std::vector<fs::path> paths = find_discs_of_title(title.discs, mounted, index);
     std::vector<const char*> names;
     for (const fs::path& path : paths) names.push_back(path.c_str());
     cdrom_disc_roster_set(names.data(), int(names.size()), index + 1);

@@ -41,7 +41,7 @@ TitleScreen look(const std::filesystem::path& mods) {
     return screen;
 }
 
-TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
+TEST(ModLifecycle, OutdatedModsAreNamedBeforeTheGameStarts) {
     using namespace PSXTovelV4;
     const TempFolder folder;
     const auto add = [&](const std::string& id, const std::string& name, const std::string& address) {
@@ -76,7 +76,7 @@ TEST(ModRoad, OutdatedModsAreNamedBeforeTheGameStarts) {
 }
 
 // One of the start-up steps grants what a mod requests from the program.
-TEST(ModRoad, EnhancedSoundSoundsDifferent) {
+TEST(ModLifecycle, EnhancedSoundSoundsDifferent) {
     const TempFolder folder;
     const auto listen = [&] {
         const std::string wav = folder.path / "sound.wav";
@@ -108,7 +108,7 @@ netplay = "host_only"
     EXPECT_FALSE(enhanced == usual);
 }
 
-TEST(ModRoad, InstallsRunsAndLeavesNothing) {
+TEST(ModLifecycle, InstallsRunsAndLeavesNothing) {
     using namespace PSXTovelV4;
     const TempFolder folder;
     const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();
@@ -137,7 +137,7 @@ TEST(ModRoad, InstallsRunsAndLeavesNothing) {
 }
 
 // This is what readers of the manual will pack, install and play.
-TEST(ModRoad, TheManualsExampleBrightensTheStars) {
+TEST(ModLifecycle, TheManualsExampleBrightensTheStars) {
     using namespace PSXTovelV4;
     const TempFolder folder;
     const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();

@@ -1,4 +1,4 @@
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/sanitizers.h"
 #include <cstdio>
 #include <cstdlib>

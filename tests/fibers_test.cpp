@@ -1,5 +1,5 @@
 // Changing host stacks: fibers that take turns, jumps that leave many frames.
-#include "platform/fibres.h"
+#include "platform/fibers.h"
 #include "platform/jump.h"
 #include <cfenv>
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ void play(void* param) {
     }
 }
 
-TEST(Fibres, TakeTurnsAndKeepTheirStacks) {
+TEST(Fibers, TakeTurnsAndKeepTheirStacks) {
     s_main = psx_fiber_convert_thread();
     EXPECT_EQ(psx_fiber_convert_thread(), s_main);
     EXPECT_EQ(psx_fiber_current(), s_main);
@@ -51,7 +51,7 @@ void report_bounds(void* param) {
     psx_fiber_switch(s_main);
 }
 
-TEST(Fibres, KnowTheBoundsOfTheirStack) {
+TEST(Fibers, KnowTheBoundsOfTheirStack) {
     s_main = psx_fiber_convert_thread();
     bool right = false;
     PsxFiber* fiber = psx_fiber_create(256 * 1024, report_bounds, &right);
@@ -71,7 +71,7 @@ void round_upwards(void*) {
     for (;;) psx_fiber_switch(s_main);
 }
 
-TEST(Fibres, KeepTheirFloatingPointModes) {
+TEST(Fibers, KeepTheirFloatingPointModes) {
     s_main = psx_fiber_convert_thread();
     PsxFiber* fiber = psx_fiber_create(64 * 1024, round_upwards, nullptr);
     psx_fiber_switch(fiber);
@@ -105,7 +105,7 @@ __attribute__((noinline)) int escape_many_times(int rounds, int seed) {
     return done;
 }
 
-void escape_on_fibre(void* param) {
+void escape_on_fiber(void* param) {
     *static_cast<int*>(param) = escape_many_times(1000, 3);
     psx_fiber_switch(s_main);
 }
@@ -115,7 +115,7 @@ TEST(Jump, LeavesDeepFramesOnAnyStack) {
 
     s_main = psx_fiber_convert_thread();
     int result = 0;
-    PsxFiber* fiber = psx_fiber_create(256 * 1024, escape_on_fibre, &result);
+    PsxFiber* fiber = psx_fiber_create(256 * 1024, escape_on_fiber, &result);
     psx_fiber_switch(fiber);
     EXPECT_EQ(result, 1001);
     psx_fiber_destroy(fiber);

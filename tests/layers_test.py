@@ -1,12 +1,12 @@
 #!/usr/bin/env python3
-"""Checks the layers of docs/design.md, called floors here: a folder may include headers from its own floor and those below.
-A folder's *_local.h is for its own files; only tests may include it, too."""
+"""Checks the layers in docs/design.md: a folder may include headers from its own layer and from the layers below it.
+A *_local.h may only be included by files in the same folder. Tests aren't checked."""
 import re
 import sys
 from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
-FLOORS = [  # from the ground up
+LAYERS = [  # from the bottom up
     "common platform runtime/include",
     "config mods runtime/disc",
     "launcher",
@@ -18,24 +18,24 @@ FLOORS = [  # from the ground up
     "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",
     "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
 ]
-EXCEPTIONS = {  # headers that may be included from below: by whom, and why
-    "runtime/netplay/netplay.h": ("runtime", "whether others play along, and what that forbids: everybody may ask"),
+EXCEPTIONS = {  # headers that lower layers may include: which folders, and why
+    "runtime/netplay/netplay.h": ("runtime", "whether a network session is running, and what it forbids"),
     "runtime/netplay/session.h": ("runtime", "the same"),
     "runtime/mods/netplay_profile.h": ("runtime/state", "the same"),
     "runtime/overlay/evidence.h": ("runtime", "one flag, tested where code runs"),
-    "runtime/overlay/native_code.h": ("runtime/core", "the dispatcher's tables take in libraries"),
+    "runtime/overlay/native_code.h": ("runtime/core", "libraries add to the dispatcher's tables"),
     "runtime/mods/texture_banks.h": ("", "asked for every textured triangle"),
-    "runtime/mods/mod_runtime.h": ("runtime/gpu", "mods hear of the vertical blank"),
+    "runtime/mods/mod_runtime.h": ("runtime/gpu", "mods are called at the vertical blank"),
     "runtime/render_pass/render_pass.h": ("runtime/core", "a pass ends before guest code is left by a long jump"),
     "runtime/state/savestate.h": ("runtime/devices/cdrom", "each disc has its own slots"),
-    "runtime/devices/memcard/memcard.h": ("launcher", "the one reader of cards"),
-    "textures/textures.h": ("runtime/render", "the one door to texture packs"),
+    "runtime/devices/memcard/memcard.h": ("launcher", "the only reader of memory cards"),
+    "textures/textures.h": ("runtime/render", "the only interface of texture packs"),
     "runtime/opengl/gl_renderer.h": ("runtime/render", "the list of renderers"),
     "runtime/vulkan/vk_renderer.h": ("runtime/render", "the list of renderers"),
     "runtime/menu/menu_host.h": ("runtime", "drawn over the picture while it is shown"),
     "runtime/menu/osd.h": ("runtime", "the same"),
     "runtime/menu/canvas.h": ("runtime/present", "the same"),
-    "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was hurried through"),
+    "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was fast-forwarded"),
     "runtime/frame/cadence.h": ("runtime", "whether the display waits"),
     "runtime/precision/precision.h": ("runtime", "one flag, tested where guest words move"),
     "runtime/gte/enhancements.h": ("runtime/interpreter", "a comparison runs code twice, and only one run counts"),
@@ -48,30 +48,30 @@ EXCEPTIONS = {  # headers that may be included from below: by whom, and why
 RENDERERS = ("runtime/opengl/", "runtime/vulkan/", "runtime/frame_generation/", "runtime/present/gl_")
 DRAWING = RENDERERS[:3] + ("runtime/present/", "runtime/render_pass/", "runtime/render/backend.cpp", "runtime/debug_server/")
 
-FLOOR_OF = {folder: floor for floor, folders in enumerate(FLOORS) for folder in folders.split()}
+LAYER_OF = {folder: layer for layer, folders in enumerate(LAYERS) for folder in folders.split()}
 
 
-def home(file):
-    """The nearest folder above a file that is on a floor; None for tests and guest software."""
-    return next((str(folder) for folder in Path(file).parents if str(folder) in FLOOR_OF), None)
+def module(file):
+    """Returns the nearest folder above a file that belongs to a layer; None for tests and guest software."""
+    return next((str(folder) for folder in Path(file).parents if str(folder) in LAYER_OF), None)
 
 
 faults, used = [], set()
-for path in sorted(file for top in {folder.split("/")[0] for folder in FLOOR_OF} for file in (ROOT / top).rglob("*.*")):
+for path in sorted(file for top in {folder.split("/")[0] for folder in LAYER_OF} for file in (ROOT / top).rglob("*.*")):
     if path.suffix not in (".c", ".cpp", ".h"):
         continue
     name = str(path.relative_to(ROOT))
-    here = home(name)
+    here = module(name)
     for included in re.findall(r'^#include "(.+)"', path.read_text(), re.MULTILINE):
         if included.endswith("_local.h") and Path(included).parent not in (Path("."), Path(name).parent):
-            faults.append(f"{name} may not know what another folder's files share: {included}")
+            faults.append(f"{name} may not include the *_local.h of another folder: {included}")
         if included.startswith(RENDERERS) and not name.startswith(DRAWING):
-            faults.append(f"{name} may not know a renderer by its name: {included}")
-        there = home(included)
-        if not here or not there or FLOOR_OF[there] <= FLOOR_OF[here]:
+            faults.append(f"{name} may not include the header of a particular renderer: {included}")
+        there = module(included)
+        if not here or not there or LAYER_OF[there] <= LAYER_OF[here]:
             continue
         used.add(included)
         if included not in EXCEPTIONS or not name.startswith(EXCEPTIONS[included][0]):
-            faults.append(f"{here} may not know {there}: {name} includes {included}")
+            faults.append(f"{here} may not include headers from {there}: {name} includes {included}")
 faults += [f"no exception is needed any more for {header}" for header in EXCEPTIONS if header not in used]
 sys.exit("\n".join(faults) if faults else 0)

@@ -72,7 +72,7 @@ private:
     std::vector<WidescreenUiItem> m_items;
 };
 
-TEST(Display, TablesStayWhole) {
+TEST(Hud, TablesStayWhole) {
     Screen logbook;
     logbook.picture(20, 10, 60, 50, STAYS).box(130, 126, 180, 96, RIGHT).text(7, 220, 131, RIGHT);
     for (int y = 147; y < 210; y += 14) logbook.text(10, 172, y, RIGHT).text(1, 295, y, RIGHT);
@@ -87,19 +87,19 @@ TEST(Display, TablesStayWhole) {
     small.box(90, 100, 150, 50, MIDDLE).picture(100, 104, 20, 40, MIDDLE).text(3, 220, 110, MIDDLE).expect_places();
 }
 
-TEST(Display, RestGoesToTheEdges) {
+TEST(Hud, RestGoesToTheEdges) {
     Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
 }
 
 // They are drawn behind their frames, so their length doesn't matter.
-TEST(Display, GaugesFillTheirFrames) {
+TEST(Hud, GaugesFillTheirFrames) {
     Screen panel;
     for (int x : {16, 172}) panel.box(x + 2, 212, 128, 10, MIDDLE).picture_in(LETTERS, x, 210, MIDDLE, 132, 14);
     panel.expect_places();
 }
 
 // Pieces on a strip move to the edges together, whichever layer they are in.
-TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
+TEST(Hud, StripAcrossTheScreenTakesItsPiecesAlong) {
     Screen()
         .box(0, 190, 320, 50, STAYS)
         .picture(8, 198, 32, 32, LEFT)
@@ -110,7 +110,7 @@ TEST(Display, StripAcrossTheScreenTakesItsPiecesAlong) {
 }
 
 // For example while the game is paused, or shows a message.
-TEST(Display, StaysWhereItWasBehindAMenu) {
+TEST(Hud, StaysWhereItWasBehindAMenu) {
     Screen()
         .picture_in(PANEL, 8, 8, LEFT)
         .was_there()
@@ -125,13 +125,13 @@ TEST(Display, StaysWhereItWasBehindAMenu) {
 }
 
 // The word before a number may be in a layer of its own.
-TEST(Display, LinesOfTextStayWhole) {
+TEST(Hud, LinesOfTextStayWhole) {
     Screen screen;
     for (int x = 10; x < 50; x += 8) screen.picture_in(PANEL, x, 220, LEFT, 8, 8);
     screen.picture_in(LETTERS, 60, 220, LEFT, 8, 8).expect_places();
 }
 
-TEST(Display, DialsKeepTheirNeedles) {
+TEST(Hud, DialsKeepTheirNeedles) {
     Screen()
         .slanted(LINE, 270, 190, 20, 20, RIGHT)
         .slanted(LINE, 290, 190, 20, 20, RIGHT)
@@ -144,7 +144,7 @@ TEST(Display, DialsKeepTheirNeedles) {
 }
 
 // The panel's pictures have places for the pieces.
-TEST(Display, PaintedPanelKeepsItsPieces) {
+TEST(Hud, PaintedPanelKeepsItsPieces) {
     Screen()
         .picture(0, 190, 256, 50, STRETCHED)
         .picture(256, 190, 64, 50, STRETCHED)
@@ -155,9 +155,9 @@ TEST(Display, PaintedPanelKeepsItsPieces) {
 }
 
 // A wall of the scene may be upright and of one color, too.
-TEST(Display, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
+TEST(Hud, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
 
-TEST(Display, TilesBehindTheSceneStay) {
+TEST(Hud, TilesBehindTheSceneStay) {
     Screen screen;
     for (int y = 0; y < 64; y += 16) screen.picture_in(SKY, 0, y, STAYS).picture_in(SKY, 16, y, STAYS);
     screen.picture_in(LETTERS, 10, 20, LEFT).expect_places();
