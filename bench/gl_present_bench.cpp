@@ -1,4 +1,4 @@
-// What showing a picture through OpenGL costs, until the graphics card has finished. Needs a display:
+// Measures how long it takes to show a picture through OpenGL, until the graphics card has finished. Needs a display:
 //     xvfb-run -a bin/gl_present_bench
 #include "runtime/gpu/gpu.h"
 #include "runtime/opengl/gl_local.h"

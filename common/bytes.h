@@ -34,8 +34,7 @@ inline void store_be16(void* to, u16 value) { store_as<std::endian::big>(to, val
 inline void store_be32(void* to, u32 value) { store_as<std::endian::big>(to, value); }
 inline void store_be64(void* to, u64 value) { store_as<std::endian::big>(to, value); }
 
-// Reader and writer have the same `value` and `bytes`, so one list of fields can serve the size, the writing
-// and the reading of a snapshot:
+// Reader and writer have the same `value` and `bytes`, so one list of fields is enough to measure, write and read a snapshot:
 //
 //     template <typename Io>
 //     static void timer_fields(Io& io, Timers& t) { io.value(t.count); io.value(t.mode); }

@@ -1,4 +1,4 @@
-// Reads and changes INI texts that players edit: whatever makes no sense is ignored.
+// Reads and changes the text of INI files, which players edit: lines that make no sense are ignored.
 #pragma once
 
 #include "common/text.h"

@@ -6,6 +6,6 @@ void log_info(const char* format, ...) __attribute__((format(printf, 1, 2)));  /
 void log_warn(const char* format, ...) __attribute__((format(printf, 1, 2)));  // to standard error
 void log_error(const char* format, ...) __attribute__((format(printf, 1, 2))); // to standard error
 
-// The same for texts that bring a prefix of their own.
+// The same for messages that have their own prefix.
 void log_plain_info(const char* format, ...) __attribute__((format(printf, 1, 2)));  // to standard output
 void log_plain_error(const char* format, ...) __attribute__((format(printf, 1, 2))); // to standard error

@@ -1,7 +1,7 @@
 #include "common/text.h"
 #include <bit>
 
-// Returns the length of the UTF-8 sequence that begins there; 0: it is invalid.
+// Returns the length of the UTF-8 sequence at this position; 0 if it is invalid.
 static size_t utf8_length(const std::string& text, size_t at) {
     static const u32 lowest[] = {0, 0, 0x80, 0x800, 0x10000}; // by the length of the sequence
     const u8 first = u8(text[at]);

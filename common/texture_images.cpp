@@ -75,7 +75,7 @@ const char* png_decode(const File& file, u32 width, u32 height, u8* pixels) {
     if (info && !setjmp(png_jmpbuf(png))) {
         png_set_progressive_read_fn(png, &to, png_begins, png_row, nullptr);
         png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);         // some tools write wrong ones
-        png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // texts and profiles may unpack to gigabytes
+        png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // text and profiles may unpack to gigabytes
         png_process_data(png, info, const_cast<u8*>(file.data), file.size);
     }
     png_destroy_read_struct(&png, &info, nullptr);

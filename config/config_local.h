@@ -26,7 +26,7 @@ struct ConfigFault : std::runtime_error {
     size_t line;
 };
 
-// Reads the whole file. `missing` is the message if there is none, with {} for the path.
+// Reads the whole file. `missing` is the message if the file doesn't exist, with {} for its path.
 toml::value read_config_file(const std::filesystem::path& file, const char* missing);
 
 // Detects duplicate addresses, even if they are written in different segments.

@@ -44,7 +44,7 @@ static bool is_there(const fs::path& p) {
 fs::path exe_dir_from_argv(const char* argv0) {
     const std::string program = program_path();
     fs::path folder = fs::path(program).parent_path();
-    std::error_code error; // the path is empty then
+    std::error_code error; // ignored: on an error, the path is empty
     if (folder.empty() && argv0 && *argv0) folder = host_absolute(argv0, error).parent_path();
     return folder.empty() ? fs::path(".") : folder;
 }

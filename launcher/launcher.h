@@ -85,8 +85,8 @@ typedef struct TovelLauncherCPatterns { /* for file dialogs */
     const char* label;
 } TovelLauncherCPatterns;
 
-/* Reports progress of the host's long work, which runs on the launcher's job thread: a fraction of 0 to 1 (negative:
- * unknown), and what is being done. */
+/* Reports the progress of a long operation of the host, which runs on the launcher's job thread: a fraction of 0 to 1
+ * (negative: unknown), and what is being done. */
 typedef void (*LauncherProgressFn)(void* progress_user, float fraction, const char* text);
 /* Writes the path of the result to `out`. 0: failed, `message` says why. */
 typedef int (*LauncherMakeFn)(const char* in, char* out, size_t out_size, char* message, size_t message_size,

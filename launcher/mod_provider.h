@@ -1,6 +1,6 @@
 /* The mods as the launcher sees them: a table of functions that the mod runtime supplies. Every function takes the table's
  * user data first; a null function means that its feature isn't offered. "get" functions return 1 if they have filled in the
- * record. Texts are UTF-8 and NUL-terminated. Valid C. */
+ * record. Strings are UTF-8 and NUL-terminated. Valid C. */
 #ifndef LAUNCHER_MOD_PROVIDER_H
 #define LAUNCHER_MOD_PROVIDER_H
 

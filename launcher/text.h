@@ -1,4 +1,4 @@
-// Texts of the launcher's C records: fixed-size fields that are always terminated, and pointers that may be null.
+// Strings in the launcher's C records: fixed-size fields that are always terminated, and pointers that may be null.
 #pragma once
 
 #include "common/text.h"

@@ -24,7 +24,7 @@ struct ModSelection {                          // of one package
 };
 
 struct ModSelections {
-    std::map<std::string, ModSelection> packages;         // by id; may name packages that aren't there
+    std::map<std::string, ModSelection> packages;         // by id; may name packages that aren't installed
     std::map<std::string, bool> quick_mods;               // "ID/FEATURE" -> shown
     std::map<std::string, std::filesystem::path> sources; // shared sources
 };

@@ -1,4 +1,4 @@
-// Versions, ids, numbers, bytes and names as texts.
+// Versions, ids, numbers, bytes and names as text.
 #include "mods/mods_local.h"
 #include "platform/files.h"
 

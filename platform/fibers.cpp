@@ -53,8 +53,7 @@ extern "C" void psx_fiber_swap_stacks(void** save_stack_pointer, void* load_stac
 extern "C" void psx_fiber_begin();
 
 // Stack walks end in these functions: they are too short to be worth describing.
-// A suspended stack holds, from its pointer up: floating-point modes, r15 to r12, rbx, rbp, the address to go
-// on at.
+// A suspended stack holds, from its pointer up: floating-point modes, r15 to r12, rbx, rbp, the address to resume at.
 asm(R"(
     .text
     .p2align 4

@@ -1,4 +1,4 @@
-// Libraries may fork this program to do something beside it, such as showing a message box.
+// Libraries may fork this program to do something in parallel, such as showing a message box.
 #pragma once
 
 // While one exists, processes that its thread forks end when this program does, and at SIGINT, SIGTERM and SIGHUP.

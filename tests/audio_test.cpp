@@ -13,7 +13,7 @@
 
 using spu_rig::pass_frames;
 
-// --- the ring between the two clocks
+// --- The ring between the two clocks ---
 
 namespace {
 struct RateRing {
@@ -189,7 +189,7 @@ TEST(RateRing, is_soon_on_time_again_after_the_guest_caught_up) {
     for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
 }
 
-// --- the pump, with a file as the device
+// --- The pump, with a file as the device ---
 
 namespace {
 // The chip's output is replaced by a count, so that each frame can be told from its neighbors.
@@ -337,7 +337,7 @@ TEST(AudioWithoutDevice, drains_the_chip) {
     audio_stop();
 }
 
-// --- trace
+// --- Trace ---
 
 TEST(AudioTrace, counts_and_remembers) {
     audio_trace_init();

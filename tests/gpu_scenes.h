@@ -11,7 +11,7 @@ using namespace gpu_rig;
 
 constexpr u32 RED = 0x0000F8, GREEN = 0x00F800, BLUE = 0xF80000, WHITE = 0xF8F8F8, GREY = 0x808080;
 
-// --- textures, right of the part that is looked at ---
+// --- Textures, right of the part that is looked at ---
 
 constexpr int TEXTURE_X = 640, CLUT_Y = 480;
 
@@ -49,7 +49,7 @@ inline void background(int x, int y, int w, int h) {
         fill(x + i * 16, y, 16, h, rgb(u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16)));
 }
 
-// --- scenes ---
+// --- Scenes ---
 
 // A movie's picture in the middle of the screen, from a guest with two buffers: it clears what was shown there, uploads
 // the new lines beside it and copies them.

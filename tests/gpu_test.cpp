@@ -35,7 +35,7 @@ int drawn_pixels(u16 color, int w = 64, int h = 64) {
     return count;
 }
 
-// --- ports ---
+// --- Ports ---
 
 TEST_F(Gpu, StatusAfterReset) {
     gpu_write_gp1(0);
@@ -106,7 +106,7 @@ TEST_F(Gpu, ListsAskForAnInterruptUntilItIsAcknowledged) {
     EXPECT_TRUE(i_stat & LINE);
 }
 
-// --- transfers ---
+// --- Transfers ---
 
 TEST_F(Gpu, OddTransfersEndWithTheirLastPixel) {
     gp0({0xA0000000, xy(5, 6), xy(3, 1), 0x22221111, 0x44443333});
@@ -183,7 +183,7 @@ TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
         for (int x = 0; x < 4; x++) EXPECT_EQ(pixel((1022 + x) % 1024, y), rows[y][x]) << x << "," << y;
 }
 
-// --- drawing ---
+// --- Drawing ---
 
 TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
     upload(640, 0, 2, 2, {1, 2, 3, 4});
@@ -285,7 +285,7 @@ TEST_F(Gpu, PolylinesEndFromTheThirdVertexOn) {
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
 }
 
-// --- display ---
+// --- Display ---
 
 struct Display {
     const char* name;
@@ -445,7 +445,7 @@ TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
     EXPECT_EQ(kind, 9);
 }
 
-// --- the renderer's larger pictures ---
+// --- The renderer's larger pictures ---
 
 TEST_F(Gpu, TheShadowShowsTheSameLarger) {
     gr_set_scale(3);
@@ -541,7 +541,7 @@ TEST_F(Gpu, LimitsOfATexture) {
     EXPECT_EQ(sw_uv_limits(rectangle).v_max, 255); // wraps: every row may be seen
 }
 
-// --- records ---
+// --- Records ---
 
 TEST_F(Gpu, DirtyRows) {
     EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // nothing is tracked, so all of them
@@ -573,7 +573,7 @@ TEST_F(Gpu, TimelineKeepsTheLatest) {
     g_gpu_timeline_armed = false;
 }
 
-// --- drawing lists ---
+// --- Drawing lists ---
 
 struct List {
     std::vector<u32> memory;  // indexed by address / 4

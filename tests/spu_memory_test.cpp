@@ -75,7 +75,7 @@ TEST(SpuMemory, registers_read_back) {
     EXPECT_EQ(spu_read(STATUS), 0x3F | 1 << 7);
 }
 
-// --- interrupt
+// --- Interrupt ---
 
 static bool line_raised() {
     spu_catch_up();

@@ -123,7 +123,7 @@ TEST(SpuMix, the_host_can_change_the_sound_or_keep_it_out) {
     EXPECT_EQ(spu_output_available(), 10);
 }
 
-// --- reverb
+// --- Reverb ---
 
 static constexpr u32 REVERB_CONFIG = 0x1F801DC0;
 enum : u32 {
@@ -185,7 +185,7 @@ TEST(SpuMix, a_reverb_that_is_off_leaves_its_memory_alone_but_is_heard) {
     EXPECT_EQ(crc32_compute(spu_get_ram_ptr() + 0x78000, 0x8000), before);
 }
 
-// --- the same guest, the same sound
+// --- The same guest, the same sound ---
 
 namespace {
 struct Play {

@@ -100,7 +100,7 @@ TEST_F(SpuShadow, the_environment_overrules_the_setting) {
     unsetenv("PSX_AUDIO_SHADOW");
 }
 
-// --- the comparison
+// --- The comparison ---
 
 // Judges windows of music with changing loudness. The shadow is `ratio` times as loud, and changes on its own unless `alike`.
 static void judge(ShadowVerifier& v, int windows, float ratio, bool alike = true) {

@@ -11,7 +11,7 @@
 // How a block ends. All but FALLS and ODD have a delay slot, which belongs to the block.
 enum class End {
     FALLS,    // into the next block
-    BRANCH,   // on a condition, to `target` or on
+    BRANCH,   // to `target` if a condition holds, else into the next block
     JUMP,     // to `target`
     CALL,     // to `target`, returning to the address after the block
     JUMP_REG, // to one of `table`, or anywhere

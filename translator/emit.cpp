@@ -65,7 +65,7 @@ private:
         return format("%c_%08X%s", (char)kind, version.start, version.again ? "_again" : "");
     }
 
-    // The innermost loop around the address whose lines are known.
+    // The innermost loop around the address, among those whose cache lines are known.
     const Loop* loop_of(u32 address) const {
         for (const Loop& loop : loops_)
             if (loop.contains(address) && !loop.lines.empty()) return &loop;

@@ -198,7 +198,8 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         if (!is_control) return set_engine(c, i.rd(), read(i.rt()));
         c.line("gte_write_ctrl(ctx, %u, %s);", i.rd(), read(i.rt()).c_str());
     } else {
-        // Waiting for a result casts a long shadow. If the next part doesn't absorb it, the interpreter takes over.
+        // After a wait for a result, instructions run free for as long as the wait took. If the next part can't account for
+        // that, the interpreter takes over.
         look_for_engine(c, n);
         if (part_.ends_reading_engine && n + 1 == part_.count) {
             c.line("wait = psx_gte_busy(ctx, " + time_behind(n) + ");");

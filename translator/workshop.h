@@ -8,8 +8,8 @@ public:
     // The folder that the libraries go to, and the compiler; empty: whichever the machine has.
     explicit Workshop(const std::string& folder, const std::string& compiler = "");
     ~Workshop();
-    // Writes NAME.so there, and NAME.ranges: the manifest, with a line for the library's size and checksum. Can be called from
-    // any thread.
+    // Writes NAME.so to the folder, and NAME.ranges: the manifest, with a line for the library's size and checksum. Can be
+    // called from any thread.
     bool make(const std::string& name, const std::vector<SourceFile>& sources, const std::string& manifest, u32 jobs,
               std::string& error);
 

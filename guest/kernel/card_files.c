@@ -4,8 +4,8 @@
  * blocks. Anything longer than a sector is a job, which the card interrupt continues sector by sector. Calls that wait for the
  * card wait for the end of their job.
  *
- * The directory is kept in memory. A newly inserted card says so at every access until something is written to it: its own
- * directory is then read, and the call restarts. */
+ * The directory is kept in memory. A newly inserted card reports that at every access until something is written to it. The
+ * kernel then reads the new card's directory, and restarts the call. */
 #include "guest/kernel/cards.h"
 
 enum { BLOCKS = 15, BLOCK_BYTES = 0x2000, BLOCK_SECTORS = 64, NAME_SIZE = 21, NO_BLOCK = -1 };
@@ -123,7 +123,7 @@ static int sector_at(const Card* card, const File* file) {
     return block == NO_BLOCK ? -1 : (block + 1) * BLOCK_SECTORS + (int)position / CARD_SECTOR_BYTES;
 }
 
-/* Submits the job's next sector to the port; -> 0 if the port doesn't take it. */
+/* Submits the job's next sector to the port. Returns 0 if the port doesn't take it. */
 static int job_go_on(Card* card) {
     Job* job = &card->job;
     CardRequest request = {.command = 'W',

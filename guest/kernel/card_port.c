@@ -48,7 +48,7 @@ static void finish(u32 spec) {
     if (request->done) request->done(spec, request->port);
 }
 
-/* Looks at the answer to the byte at the current position; -> event spec if that ends the exchange, else 0. */
+/* Looks at the answer to the byte at the current position. Returns the event spec if that ends the exchange, else 0. */
 static u32 take_answer(CardRequest* request, int answer) {
     int position = s_position;
     if (position == AT_FLAG) {

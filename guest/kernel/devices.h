@@ -4,7 +4,7 @@
 
 #include "guest/kernel/kernel.h"
 
-/* Disc drive. disc_start resets it and reads the volume; -> 1 if there is a disc with files. */
+/* Disc drive. disc_start resets it and reads the volume. Returns 1 if there is a disc with files. */
 int disc_start(void);
 int disc_add_device(void);
 void disc_install_handlers(void);

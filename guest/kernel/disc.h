@@ -6,7 +6,8 @@
 
 enum { DISC_SECTOR = 0x800 };
 
-/* Reads whole sectors and waits for them; -> 1, or 0. The head may still be coming to rest: see disc_settle. */
+/* Reads whole sectors and waits for them. Returns 0 if that failed, else 1. The head may still be coming to rest: see
+ * disc_settle. */
 int disc_read(u32 sector, u32 count, void* to);
 
 /* Waits until the drive has sent all its answers, so that a program finds it idle. */
@@ -18,7 +19,7 @@ int disc_status_wait(void);
 void disc_last_error(u32* status, u32* code);
 enum { DISC_STATUS_LID_OPEN = 0x10 };
 
-/* Resets the drive; -> 0 if there is none or no disc in it. */
+/* Resets the drive. Returns 0 if there is none, or no disc in it. */
 int disc_reset(void);
 
 #endif

@@ -46,7 +46,7 @@ static int hex_digit(char c) {
     return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
 }
 
-/* Reads `name` as a device's name, a hexadecimal port and a colon. -> length of the device's name, 0 if it isn't. */
+/* Reads `name` as a device's name, a hexadecimal port and a colon. Returns the device name's length, 0 if it doesn't match. */
 static int device_prefix(const Device* device, const char* name, u32* port, const char** path) {
     int length = 0;
     while (device->name[length] && device->name[length] == name[length]) length++;
@@ -58,7 +58,7 @@ static int device_prefix(const Device* device, const char* name, u32* port, cons
     return length;
 }
 
-/* Fills the file for a device with its path; -> 0 if there is no such device. */
+/* Fills the file for a device with its path. Returns 0 if there is no such device. */
 static int find_device(File* file, const char* name, const char** path) {
     int longest = 0;
     for (int i = 0; i < DEVICE_COUNT; i++) {

@@ -274,7 +274,7 @@ enum {
 IN_ROM int file_open(const char* name, u32 mode);
 IN_ROM int file_read(int handle, void* to, int length);
 IN_ROM int file_close(int handle);
-IN_ROM int file_fail(File* file, u32 error); /* notes the error, -> -1 */
+IN_ROM int file_fail(File* file, u32 error); /* notes the error, and returns -1 */
 IN_ROM int device_add(const Device* device);
 IN_ROM int device_delete(const char* name);
 /* Whether a name fits a pattern with ? and *. */

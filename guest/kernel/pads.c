@@ -22,7 +22,7 @@ void serial_acknowledge(void) {
     PAD_CONTROL |= PAD_ACKNOWLEDGE;
 }
 
-/* -> the number of iterations; more than `most` after a timeout. */
+/* Returns the number of iterations; more than `most` after a timeout. */
 static int wait_for(int bit, int most) {
     int turns = 1;
     while (!(PAD_STATUS & bit) && turns <= most) turns++;

@@ -1,4 +1,4 @@
-/* Loading and starting programs, and the end of one that can't go on. */
+/* Loading and starting programs, and the end of one that can't continue. */
 #include "guest/kernel/kernel.h"
 
 #include "guest/kernel/devices.h"
@@ -7,7 +7,7 @@ enum { SECTOR = 0x800, HEADER_AT = 0x10, HEADER_COPIED = 0x3C };
 
 static u8 s_header[SECTOR];
 
-/* Opens a program file and copies its header; -> handle, or -1. */
+/* Opens a program file and copies its header. Returns the handle, or -1. */
 static int open_program(const char* name, Program* program) {
     int file = file_open(name, 1);
     if (file < 0) return -1;

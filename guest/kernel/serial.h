@@ -7,7 +7,7 @@
 /* Selects a port (0 or 1) and readies it; -1 deselects. */
 void serial_select(int port);
 
-/* Sends one byte; -> the answer, or -1 if `more` is set and the device doesn't ask for another byte. */
+/* Sends one byte. Returns the answer, or -1 if `more` is set and the device doesn't ask for another byte. */
 int serial_exchange(int byte, int more);
 
 void serial_acknowledge(void);
@@ -32,8 +32,8 @@ typedef struct CardRequest {
     void (*done)(u32 spec, u32 port); /* called from the interrupt with the event spec that says how it ended */
 } CardRequest;
 
-/* Submits a request to its slot (`done` may be called before this returns); -> 1, or 0 if the slot is busy or cards are off. It
- * starts at the next VBLANK. */
+/* Submits a request to its slot (`done` may be called before this returns). It starts at the next VBLANK. Returns 0 if the slot
+ * is busy or cards are off, else 1. */
 int card_request(const CardRequest* request);
 int card_status(int slot);
 void card_vblank(void);

@@ -1,4 +1,5 @@
-/* The sound chip's memory and registers, voices that change each other's pitch, noise, and what outlasts a sample. */
+/* The sound chip's memory and registers, voices that change each other's pitch, noise, and what continues after a sample has
+ * ended. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -154,7 +155,7 @@ static void wait_for_samples(int count) {
 
 enum { SAMPLES_OF_LEVEL = BLOCKS * 28 };
 
-/* Noise goes on when the sample under it has ended. */
+/* Noise continues after the sample under it has ended. */
 static int sounds_after_end(int noise) {
     SOUND(NOISE) = noise ? 2 : 0;
     start_voice(1, HIGH);

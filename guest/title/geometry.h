@@ -99,7 +99,7 @@ void camera_place(i32 x, i32 y, i32 z);
 /* The line on the screen where a plain would meet the sky. */
 int camera_horizon(void);
 
-/* Returns false if a thing that extends so far to both sides can't be in the picture. */
+/* Returns false if an object that extends `reach` to both sides can't be in the picture. */
 int camera_sees(i32 x, i32 z, i32 reach);
 
 typedef struct ScreenPoint {

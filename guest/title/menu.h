@@ -1,4 +1,4 @@
-/* A vertical menu. Its texts only name directions, because gamepads and keyboards name their other buttons differently, and
+/* A vertical menu. Its labels only name directions, because gamepads and keyboards name their other buttons differently, and
  * players choose keys of their own. */
 #ifndef TITLE_MENU_H
 #define TITLE_MENU_H

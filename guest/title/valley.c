@@ -146,7 +146,7 @@ static void draw_water(const Slice* near, const Slice* far, i32 number, u32 tick
 /* The sun sets early in the evening and is back in the morning, the moon has the night. */
 static void draw_sun_and_moon(int horizon, int turn) {
     static const struct {
-        i16 from, to, gone; /* hours: while it moves, and when it isn't there any more */
+        i16 from, to, gone; /* hours: it moves between the first two, and disappears at `gone` */
         i16 x, start, end;  /* heights above the horizon */
         u8 picture;
         u32 light;

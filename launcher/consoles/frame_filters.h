@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-// Averages each frame with the one before, like old screens did.
+// Averages each frame with the previous one, as old screens did.
 struct tovel_frame_blend;
 tovel_frame_blend* tovel_frame_blend_create();
 void tovel_frame_blend_destroy(tovel_frame_blend* blend);

@@ -9,7 +9,7 @@ int launcher_model_visible_player_count(const LauncherModel* model);
 u32 launcher_model_active_button_count(const LauncherModel* model, int player);
 void launcher_model_cycle_player_src(LauncherModel* model, int player);
 std::string launcher_model_player_src_label(const LauncherModel* model, int player);
-// A negative source means none. `pad_id` is SDL's, or 0 while the gamepad isn't connected; texts may be null.
+// A negative source means none. `pad_id` is SDL's, or 0 while the gamepad isn't connected; strings may be null.
 void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name, const char* guid);
 void launcher_model_set_pad_mode(LauncherModel* model, int player, int type); // of the first two
 void launcher_model_set_deadzone(LauncherModel* model, int player, int percent);

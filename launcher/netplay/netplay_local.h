@@ -12,7 +12,7 @@
 
 using NetLayer = TovelLauncherCNetplayCallbacks;
 
-// Texts in the layer's records come from the net, so these make sure that they are terminated.
+// Strings in the layer's records come from the network, so these make sure that they are terminated.
 template <size_t N> void end_text(char (&field)[N]) { field[N - 1] = 0; }
 inline void end_texts(TovelLauncherCNetplayLobby& r) { end_text(r.id), end_text(r.name), end_text(r.country); }
 inline void end_texts(TovelLauncherCNetplayOnlinePlayer& r) {

@@ -1,4 +1,4 @@
-// UDP ports that are free on this machine, and texts like "host:7777".
+// UDP ports that are free on this machine, and strings like "host:7777".
 #pragma once
 
 #include "common/types.h"

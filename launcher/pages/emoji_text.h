@@ -1,4 +1,4 @@
-// Emoji in ImGui's texts. Each is drawn into the font as a picture, under a character of the private use area. That character
+// Emoji in ImGui's text. Each is drawn into the font as a picture, under a character of the private use area. That character
 // replaces the emoji in displayed text, but never in text that is sent.
 #pragma once
 

@@ -10,7 +10,7 @@ static ImGuiContext& context() { return *ImGui::GetCurrentContext(); }
 static bool moves(ImGuiDir direction) { return context().NavMoveScoringItems && context().NavMoveDir == direction; }
 
 void focus_last_item() {
-    ImGui::SetItemDefaultFocus(); // a window that opens just now would choose for itself
+    ImGui::SetItemDefaultFocus(); // otherwise, a window that is just opening would choose an item itself
     ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow());
 }
 void show_focus_ring() { context().NavDisableHighlight = false; }

@@ -172,7 +172,7 @@ u32 shown_hotkeys(const LauncherModel* model) {
            (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);
 }
 
-// The file has SDL's key names; everywhere else players see "Enter".
+// SDL calls this key "Return"; everywhere else, players see "Enter".
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     constexpr std::string_view SDLS = "Return";
     std::string keys = model->hotkey_labels[hotkey];

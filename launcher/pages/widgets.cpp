@@ -257,7 +257,7 @@ static void draw_neon(ImVec2 from, ImVec2 to, bool hovered) {
     }
     draw->AddRectFilled(from, to, packed(theme.pressed), theme.rounding);
     const ImU32 top = packed(theme.accent), bottom = packed(theme.pressed);
-    const float inset = theme.rounding / 2; // the gradient has corners
+    const float inset = theme.rounding / 2; // a gradient can't have rounded corners
     draw->AddRectFilledMultiColor({from.x + inset, from.y + 1}, {to.x - inset, to.y - 1}, top, top, bottom, bottom);
     draw->AddRect(from, to, packed(theme.accent, hovered ? 0.9f : 0.5f), theme.rounding);
 }

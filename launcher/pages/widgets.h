@@ -1,5 +1,5 @@
-// The building blocks of the launcher's pages. These translate fixed texts (launcher_i18n_text); texts that you compose have to
-// be translated first. Heights and widths are in logical units.
+// The building blocks of the launcher's pages. These translate fixed strings (launcher_i18n_text); strings that you compose
+// have to be translated first. Heights and widths are in logical units.
 #pragma once
 
 #include "launcher/shell/shell.h"

@@ -21,7 +21,7 @@
 
 float g_game_visible_h;
 
-// The focus in the last frame: what a key or gamepad button was pressed for.
+// Where the focus was in the last frame, because that is what a key or gamepad button applies to.
 static struct {
     bool can_play;
     bool in_foot;

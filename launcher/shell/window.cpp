@@ -90,7 +90,7 @@ static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int lef
     SDL_SetWindowPosition(window, std::max(x, area.x + left), std::max(y, area.y + top));
 }
 
-// The wished size is in logical units, and only the open window knows how large these are.
+// The requested size is in logical units, whose size is only known once the window is open.
 static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
     SDL_Window* window = shell->window;
     const float scale = shell->pointer_scale > 0 ? shell->pointer_scale : 1;

@@ -51,7 +51,7 @@ static void scale(int frame, float gain) {
     }
 }
 
-// --- to the device
+// --- To the device ---
 
 static void sdl_drc_callback(u8* buffer, int bytes) {
     auto* frames = reinterpret_cast<i16*>(buffer);
@@ -88,7 +88,7 @@ static RabStats ring_stats() {
     return stats;
 }
 
-// --- the pump
+// --- The pump ---
 
 // Resumes after a pause or a silence.
 static void go_on() {
@@ -173,7 +173,7 @@ static void sdl_audio_pump_midframe() {
     if (s_gate != MUTED) sdl_audio_pump(s_gate == DISCARDING);
 }
 
-// --- the device
+// --- The device ---
 
 static bool open_device() {
     if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return false;
@@ -204,7 +204,7 @@ static void replace_device() {
     s_resync = true;
 }
 
-// --- once a frame
+// --- Once a frame ---
 
 // The last sound before a silence dies away instead of breaking off.
 static void fade_out() {
@@ -257,7 +257,7 @@ void audio_frame(bool mute, bool hurry) {
     sdl_audio_pump(false);
 }
 
-// --- start and stop
+// --- Start and stop ---
 
 static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 

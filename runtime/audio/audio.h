@@ -1,4 +1,4 @@
-// From the sound chip to the host's speakers: the device, the pump that feeds it once a guest frame, and what is discarded
+// From the sound chip to the host's speakers: the device, the pump that feeds it once per guest frame, and what is discarded
 // while loads are accelerated or movies are skipped.
 //
 // All of it is called on the emulation thread.
@@ -6,8 +6,8 @@
 
 #include "common/types.h"
 
-// Opens the default device, and has the core call the pump within frames. Call it even without sound (`device` false): the pump
-// then discards the chip's output. `buffer_ms`: how much sound to buffer.
+// Opens the default device, and has the core call the pump at each vertical blank. Required even without sound (`device`
+// false): the pump then discards the chip's output. `buffer_ms`: how much sound to buffer.
 void audio_start(bool device, int buffer_ms);
 void audio_stop();
 void audio_device_removed(); // or the sound server was ended; the next frames look for another

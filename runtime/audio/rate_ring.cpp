@@ -25,7 +25,7 @@ void rab_config_defaults(RabConfig* config) {
     };
 }
 
-// --- set-up
+// --- Set-up ---
 
 static double blackman(double x) { // -1..1
     if (x <= -1 || x >= 1) return 0;
@@ -92,7 +92,7 @@ void rab_free(RabState* state) {
     state->filter = state->ring = nullptr;
 }
 
-// --- in
+// --- In ---
 
 // Goes back to the target at once, and next_frame() smooths the cut. Making room frame by frame would leave the ring full, and
 // every uneven batch would cut the sound again.
@@ -131,7 +131,7 @@ double rab_fill_ms(const RabState* state) {
     return std::max(0.0, frames) * 1000 / state->config.in_rate;
 }
 
-// --- out
+// --- Out ---
 
 // Sets the ratio for the next `frames` frames: the fuller the ring, the faster input is consumed.
 static void steer(RabState& s, int frames) {

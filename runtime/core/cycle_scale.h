@@ -21,7 +21,7 @@ u64 psx_real_cycle_slow(u64 plain);
 // The plain cycle at which the counter reaches `cycle`, and the counter's value at a plain cycle.
 inline u64 psx_plain_cycle(u64 cycle) { return g_psx_gcs_recip_q16 == CONSOLE_SPEED ? cycle : psx_plain_cycle_slow(cycle); }
 inline u64 psx_real_cycle(u64 plain) { return g_psx_gcs_recip_q16 == CONSOLE_SPEED ? plain : psx_real_cycle_slow(plain); }
-// Returns the plain cycle from which a block end has something to do.
+// Returns the plain cycle at which a block end next has something to do.
 inline u64 psx_stretch_begin() {
     g_psx_stretch_start = psx_cycle_count;
     return psx_plain_cycle(psx_next_service_cycle);

@@ -1,5 +1,5 @@
-// Stretches in which guest code runs and guest time stands still: the counter goes on, so that code behaves, but no
-// device moves, no interrupt comes, and the cycles are gone afterwards. One window at a time.
+// Windows in which guest code runs while guest time stands still. The cycle counter keeps running, as the code expects, but no
+// device advances, no interrupt is taken, and the cycles are discarded at the end. Only one window can be open.
 #pragma once
 
 #include "common/types.h"

@@ -53,5 +53,5 @@ void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored);
 // For reports: where the guest continued after the latest block end that had something to do.
 extern u32 g_debug_block_pc;
 
-// Recomputes the cycle from which on psx_block_end has something to do.
+// Recomputes the cycle at which psx_block_end next has something to do.
 void psx_update_next_service();

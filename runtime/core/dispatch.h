@@ -15,7 +15,7 @@ const PsxBiosBackend* psx_builtin_bios();
 // this text; otherwise the program is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 bool psx_program_is_translated(u32 load_address, const u8* bytes, u32 size); // whether there is such code
-// The address from which on programs load further code; 0: right after their translated text.
+// The lowest address at which programs load further code; 0: right after their translated text.
 void psx_set_overlay_region_floor(u32 address);
 
 // --- Watching the guest from the host ---
@@ -28,8 +28,8 @@ void dispatch_cancel_call_at(u32 address, PsxStopCallback reached, void* user);
 // The same with a slot, 0 to 7, that holds one of them at a time; address 0 frees it.
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
 
-// Host code that stands in for guest functions: returns nonzero when it did the work, and the guest goes on
-// at ra. Asked at the call vectors (HLE hook only) and at addresses announced with dispatch_watch_address.
+// Host code that stands in for guest functions: returns nonzero when it did the work, and the guest continues at ra. Asked at
+// the call vectors (HLE hook only) and at addresses announced with dispatch_watch_address.
 using PsxDispatchHook = int (*)(CPUState* ctx, u32 physical);
 extern PsxDispatchHook g_psx_bios_hle_hook;
 extern PsxDispatchHook g_psx_func_override_hook;

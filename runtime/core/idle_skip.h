@@ -8,10 +8,10 @@
 #include "runtime/include/guest_cycles.h"
 
 void psx_idle_skip_init();
-void psx_idle_skip_enable(int on); // as the variable does
+void psx_idle_skip_enable(int on); // overrides PSX_IDLE_SKIP
 extern int g_idle_skip_enabled;    // whether anything is skipped
 int psx_idle_skip_is_enabled();    // whether countdowns are, too
-// Start addresses of loops that count down a word of memory on each pass. The word is taken for a time-out that ends at 0.
+// Start addresses of loops that count down a word of memory on each pass. The word is assumed to be a timeout that ends at 0.
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count);
 // While frames run twice, or on several machines, no countdown is skipped: which ones are found depends on what the detector
 // has seen before, and savestates don't hold that.

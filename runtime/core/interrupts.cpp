@@ -90,7 +90,7 @@ static void set_cooldown(u32 acknowledged) {
     }
 }
 
-// Drops all host frames and goes on at pc.
+// Drops all host frames and continues at pc.
 [[noreturn]] static void continue_elsewhere(u32 pc) {
     s_stats.escapes++;
     psx_scheduler_resume_at(pc);
@@ -113,7 +113,7 @@ static void count_exit(const Handler& handler) {
         if (handler.pending >> line & 1) s_stats.line_cycles[line] += cycles;
 }
 
-// The block with the RFE is over and the guest goes on at pc.
+// The block with the RFE is over, and the guest continues at pc.
 static void leave_handler(const CPUState* ctx, u32 pc) {
     s_returning = false;
     count_exit(*s_handler);

@@ -1,8 +1,8 @@
 // The interrupt controller, and the one place where an interrupt becomes an exception of the guest.
 //
 // An interrupt's handler runs as a nested call inside the block end that took it. When the handler returns to the
-// interrupted place, so does that call. When it goes on anywhere else, as with a thread switch, all host frames
-// are dropped and the run loop continues there; nothing is lost, since all of the guest is in its CPUState.
+// interrupted place, so does that call. If it continues anywhere else, as with a thread switch, all host frames are dropped and
+// the run loop continues there; nothing is lost, since all of the guest is in its CPUState.
 #pragma once
 
 #include "common/ring.h"
@@ -41,9 +41,9 @@ void psx_irq_refresh_cause_ip2();
 // Takes an interrupt if one is due, with the guest about to continue at `pc`. Returns when the guest is back there, or not
 // at all. psx_block_end calls this when needed.
 void psx_check_interrupts_at(CPUState* ctx, u32 pc);
-// The cycle from which on a block end has to call it; all ones while nothing is pending.
+// The first cycle at which a block end has to call psx_check_interrupts_at; all ones while nothing is pending.
 u64 interrupts_next_check();
-// The cycle from which on the pending interrupt can be taken; all ones if there is none.
+// The first cycle at which the pending interrupt can be taken; all ones if there is none.
 u64 interrupts_next_delivery(const CPUState* ctx);
 // Whether an interrupt handler that was entered here is running.
 int psx_get_in_exception();
@@ -81,7 +81,7 @@ struct InterruptRecord {
     u64 cycle, exit_cycle; // 0: its handler still runs
     u32 frame, status, i_stat, i_mask;
     u32 pc, sp, ra; // of the interrupted code
-    u32 exit_pc;    // where its handler went on
+    u32 exit_pc;    // where the guest continued after the handler
 };
 enum : u32 { INTERRUPT_RECORDS = 4096 };
 Ring<InterruptRecord>& psx_interrupt_trace(); // recorded while armed

@@ -167,7 +167,7 @@ static void fire(u32 i) {
     if (!(t.mode & REPEAT)) t.mode |= HAS_FIRED;
 }
 
-// Skips whole rounds from 0 to the target that change nothing any more, because their interrupt is requested already.
+// Skips whole rounds from 0 to the target that no longer change anything, because their interrupt has already been requested.
 static u32 skip_rounds(Timer& t, u32 ticks) {
     bool fires = interrupts(t) & IRQ_AT_TARGET;
     if (!t.target || (fires && (t.mode & (REPEAT | TOGGLE)) != REPEAT)) return ticks;

@@ -25,8 +25,8 @@ void timers_set_snapshot(const TimersSnapshot& in);
 u64 timers_fired(u32 timer); // interrupts so far
 
 // --- Video standard ---
-extern u32 g_psx_vblank_cycles; // cycles a frame
-extern u32 g_psx_hblank_cycles; // cycles a line
+extern u32 g_psx_vblank_cycles; // cycles per frame
+extern u32 g_psx_hblank_cycles; // cycles per line
 extern u32 g_psx_lines_per_frame;
 int psx_video_timing_set_pal(int pal); // 1 if that was a change
 int psx_video_timing_is_pal();

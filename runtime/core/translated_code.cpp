@@ -231,7 +231,7 @@ PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*
 
 void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry) {
     if (!ctx->pc) ctx->pc = entry;
-    if (!can_take_shadow(ctx)) return; // the interpreter goes on there
+    if (!can_take_shadow(ctx)) return; // the interpreter continues at ctx->pc
     i32 left = start_countdown();
     put_back(ctx, code(ctx, left, (u64)take_shadow(ctx) << 32 | ctx->pc));
 }

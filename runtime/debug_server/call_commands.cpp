@@ -121,7 +121,7 @@ struct CallRecord {
 Ring<CallRecord> s_calls;
 
 u32 s_low, s_high;
-u32 s_places[MOST_CALLS]; // of the call instructions there
+u32 s_places[MOST_CALLS]; // of the call instructions between s_low and s_high
 u32 s_place_count;
 
 Registers registers(const CPUState* ctx) {

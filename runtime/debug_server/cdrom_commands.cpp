@@ -1,4 +1,4 @@
-// The CD-ROM drive: its state, what it did lately, and the disc in it.
+// The CD-ROM drive: its state, what it did recently, and the disc in it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/cdrom/cdrom.h"

@@ -12,7 +12,7 @@ void pause_after_steps();
 void override_pads(); // at the vertical blank itself, before the guest reads them
 
 // --- Settings from the environment ---
-void read_initial_pause();   // PSX_DEBUG_PAUSED=1: the guest waits for the first request to go on
+void read_initial_pause();   // PSX_DEBUG_PAUSED=1: the guest waits until the first request tells it to continue
 void read_initial_pad();     // PSX_DEBUG_INITIAL_PAD_TYPE
 void read_recorded_frame();  // PSX_RECORD_FRAME, PSX_READ_WATCH
 void read_watched_stores();  // PSX_WTRACE_BOOT_RANGES

@@ -1,4 +1,4 @@
-// The geometry engine, and precise geometry beside it.
+// The geometry engine and precise geometry.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"

@@ -112,7 +112,7 @@ static void look_at_stuck_guest() {
     if (s_cpu && since > 4ull * g_psx_vblank_cycles) look(s_cpu, s_cpu->pc);
 }
 
-// The guest can't go on, but can still be inspected.
+// The guest can't continue, but can still be inspected.
 static void stay_for_questions(const char* reason) {
     if (!s_server || !s_cpu) return;
     log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",

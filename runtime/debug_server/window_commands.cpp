@@ -1,4 +1,4 @@
-// What the player sees in the window: pictures of it, when they were shown, and their effects.
+// What the player sees in the window: screenshots, frame timing, and effects.
 #include "common/png.h"
 #include "platform/clock.h"
 #include "runtime/core/timers.h"

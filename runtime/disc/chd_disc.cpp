@@ -19,7 +19,7 @@ constexpr u32 TRACK_ALIGNMENT = 4; // stored tracks begin at multiples of 4 fram
 struct ModeLayout {
     const char* name;
     u32 stored; // bytes
-    u32 user;   // where the user data begin within them
+    u32 user;   // where the user data begins within them
 };
 constexpr ModeLayout LAYOUTS[] = {
     {"MODE1", 2048, 0},       {"MODE1_RAW", 2352, 16},     {"MODE2", 2336, 8},      {"MODE2_FORM1", 2048, 0},
@@ -28,8 +28,8 @@ constexpr ModeLayout LAYOUTS[] = {
 
 const ModeLayout& layout(CHDTrackMode mode) { return LAYOUTS[static_cast<int>(mode)]; }
 
-// Where the user data begin in a frame. Many sheets call the console's discs mode 1, and images made from them do so
-// too; the sector itself knows better.
+// Where the user data begins in a frame. Many sheets call the console's discs mode 1, and images made from them do so too; the
+// sector itself knows better.
 u32 user_offset(CHDTrackMode mode, const u8* frame) {
     const bool misnamed = mode == CHDTrackMode::MODE1_RAW && frame[15] == 2;
     return layout(misnamed ? CHDTrackMode::MODE2_RAW : mode).user;

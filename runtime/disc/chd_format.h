@@ -1,4 +1,4 @@
-// What reading and writing a compressed disc image (CHD version 5) share. Numbers are big-endian.
+// Shared by the reader and the writer of compressed disc images (CHD version 5). Numbers are big-endian.
 #pragma once
 
 #include "common/types.h"

@@ -206,7 +206,7 @@ bool ISOReader::ReadSector(u32 lba, u8* buffer) {
     const BinSpan* span = SpanForLBA(lba);
     if (!span) return false;
     if (span->segment < 0) return std::memset(buffer, 0, USER_DATA_SIZE), true;
-    // The console's discs are mode 2, whatever a sheet calls them: user data follow the subheader.
+    // The console's discs are mode 2, whatever a sheet calls them: user data follows the subheader.
     const u32 offset = segments_[static_cast<size_t>(span->segment)].raw ? 24 : 0;
     return ReadFromFile(*span, lba, offset, USER_DATA_SIZE, buffer);
 }

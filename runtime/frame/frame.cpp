@@ -85,7 +85,7 @@ static void warn_about_texture_dumps() {
 static void warn_about_damaged_disc() {
     constexpr int SHOWN_MS = 10000;
     static bool s_told;
-    if (session_quit_requested()) return; // that ends the wait for a missing disc, which isn't damaged
+    if (session_quit_requested()) return; // quitting while a missing disc is awaited isn't damage
     if (std::exchange(s_told, cdrom_found_damage()) || !s_told) return;
     log_warn("the game needs a part of the disc that can't be read, at sector %d", cdrom_get_setloc_lba());
     host_osd_warn("Part of this disc can't be read.\nIts image is incomplete or damaged.", SHOWN_MS);

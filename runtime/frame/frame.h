@@ -1,5 +1,5 @@
-// What the host does once per guest frame. There is no other main loop: the guest's vertical blank calls it, and the
-// guest goes on when it returns.
+// What the host does once per guest frame. There is no other main loop: the guest's vertical blank calls it, and the guest
+// continues when it returns.
 #pragma once
 
 #include "common/types.h"

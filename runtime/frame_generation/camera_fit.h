@@ -21,7 +21,7 @@ struct FgPrim {    // a triangle
     float h[3];
     float depth[3]; // 0: unknown
 
-    bool is_flat() const { return !id[0] && !id[1] && !id[2]; } // texts, displays, backdrops
+    bool is_flat() const { return !id[0] && !id[1] && !id[2]; } // text, displays, backdrops
 };
 using FgPrimList = std::vector<FgPrim>;
 

@@ -1,4 +1,4 @@
-// Texts and displays between two frames: finds out which flat triangles of both frames are the same thing.
+// Text and displays between two frames: finds out which flat triangles of both frames are the same thing.
 #include "runtime/frame_generation/camera_fit.h"
 
 #include <algorithm>

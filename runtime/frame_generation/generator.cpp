@@ -481,7 +481,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     gl_present_replay(payload);
     g_instead_of_swap = nullptr;
     if (g_fg_settings.reproject) keep_for_bending(*h.newer);
-    if (!s_is_held) return true; // it looked like the one before, and nothing was drawn
+    if (!s_is_held) return true; // it looked like the previous one, so nothing was drawn
     keep_picture(*h.newer);
     Pending& p = s_pending;
     p.older = h.older, p.newer = h.newer;

@@ -16,7 +16,7 @@
 namespace {
 
 enum Kind { // the shaders use the same numbers
-    STILL,  // texts, displays, insets, and what moves with the camera or fills much of the view
+    STILL,  // text, displays, insets, and what moves with the camera or fills much of the view
     WARPED, // the world
     OBJECT, // small, and it isn't known where it was
     NEEDLE, // a small part of a display that moved: drawn again
@@ -581,7 +581,7 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
     p_glDisable(GL_DEPTH_TEST);
 }
 
-// Draws texts and displays over it. Where a needle was, the other frame's picture is shown. `left`: the picture's column that
+// Draws text and displays over it. Where a needle was, the other frame's picture is shown. `left`: the picture's column that
 // belongs at `to`.
 static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
     static const bool s_no_other = env_on("PSX_RP_NOPREV");

@@ -1,5 +1,5 @@
 // The other way to generate a picture between two frames: the guest's pictures are warped to the camera's position in between,
-// by the depth of what they show. Small things that move by themselves are drawn again; texts and displays stay as they are.
+// by the depth of what they show. Small things that move by themselves are drawn again; text and displays stay as they are.
 #pragma once
 
 #include "runtime/frame_generation/frame_list.h"

@@ -84,7 +84,7 @@ void main() {
 }
 )";
 
-// Texts and displays stay where they are. Where a part of them moved, the other frame has what is behind it.
+// Text and displays stay in place. Where a part of them moved, the other frame shows the background.
 inline constexpr char STILL_FRAGMENT[] = R"(#version 330
 uniform sampler2D u_src, u_map, u_other;
 uniform ivec2 u_origin;

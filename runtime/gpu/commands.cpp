@@ -13,7 +13,7 @@
 static u16 s_upload_pixels[VRAM_PIXELS];
 void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
-// --- how long commands are ---
+// --- How long commands are ---
 
 static constexpr int POLYLINE = -1;
 
@@ -44,7 +44,7 @@ int gpu_gp0_command_word_count(u8 opcode) { return WORD_COUNTS[opcode]; }
 
 void gpu_set_gp0_source(u32 addr) { g_gpu.gp0_next_source_addr = addr; }
 
-// --- uploads ---
+// --- Uploads ---
 
 // A transfer's size of 0 means all of VRAM's width or height.
 static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
@@ -165,7 +165,7 @@ void gp0_abort() {
     g.vram_write_remaining = 0;
 }
 
-// --- polylines ---
+// --- Polylines ---
 
 static void start_polyline(u32 word) {
     GpuState& g = g_gpu;
@@ -234,7 +234,7 @@ static void shaded_polyline_word(u32 word) {
     }
 }
 
-// --- the port ---
+// --- The port ---
 
 static void start_command(u32 word) {
     GpuState& g = g_gpu;

@@ -70,7 +70,7 @@ void gpu_note_command(const u32* words, int count, u32 source) {
         counts.environment++;
 }
 
-// --- transfers ---
+// --- Transfers ---
 
 constexpr u32 UPLOADS = 128, DOWNLOADS = 256;
 static GpuTransferRecord s_uploads[UPLOADS], s_downloads[DOWNLOADS];
@@ -110,7 +110,7 @@ const GpuTransferRecord* gpu_get_c0_history(u32 index) {
 
 GpuDrawOffsets g_gpu_last_draw_offsets;
 
-// --- shaded quads ---
+// --- Shaded quads ---
 
 constexpr u32 QUADS = 32;
 bool g_gpu_shaded_quads_armed;

@@ -3,7 +3,7 @@
 
 #include "common/ring.h"
 
-// --- commands ---
+// --- Commands ---
 struct GpuCommandCounts {
     u64 words; // everything written to the drawing port
     u64 nops, fills, draws, environment, copies;
@@ -33,7 +33,7 @@ extern Ring<GpuControlRecord> g_gpu_control_writes;
 void gpu_note_control_write(u32 word);
 void gpu_debug_arm(bool on); // these two and the timeline (timeline.h)
 
-// --- transfers between guest and VRAM ---
+// --- Transfers between guest and VRAM ---
 struct GpuTransferRecord {
     u16 x, y, w, h;
     u32 first_words[4];
@@ -58,14 +58,14 @@ u64 gpu_get_c0_total();
 u32 gpu_get_c0_count();                                 // the last 256 downloads
 const GpuTransferRecord* gpu_get_c0_history(u32 index); // 0 is the oldest kept
 
-// --- vertical drawing offsets set during a frame: where a guest's buffers are ---
+// --- Vertical drawing offsets set during a frame: where a guest's buffers are ---
 struct GpuDrawOffsets {
     i32 min, max;
     u32 count;
 };
 extern GpuDrawOffsets g_gpu_last_draw_offsets; // of the last frame that had any
 
-// --- shaded quads, while armed ---
+// --- Shaded quads, while armed ---
 struct GpuShadedQuad {
     i32 x[4], y[4];
     u32 colors[4];

@@ -12,7 +12,7 @@
 #include <span>
 #include <utility>
 
-// --- geometry ---
+// --- Geometry ---
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include <cstddef>
 
-// --- what a television shows ---
+// --- What a television shows ---
 GpuDisplayInfo gpu_get_shown_picture(); // the picture's own lines, without the black ones around a movie
 
 // The part of the screen that the picture covers, in lines of a field and ticks of the video clock. 0: all of it.
@@ -23,13 +23,13 @@ ScreenArea gpu_place_on_screen(ScreenPart part, int screen_w, int screen_h);
 
 // Where a function below takes VRAM, pass gpu_get_vram(): only that copy is the same with every renderer.
 
-// --- single pixels, for captures, thumbnails and digests ---
+// --- Single pixels, for captures, thumbnails and digests ---
 // White is 248 here, unless a screen model colors it.
 void gpu_display_pixel_rgb_in(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b);
 // The whole picture, scaled to that size; black while the display is off.
 void gpu_display_thumbnail(u32* to, u32 width, u32 height);
 
-// --- the screen model ---
+// --- The screen model ---
 enum GpuScreenKind { GPU_SCREEN_RAW, GPU_SCREEN_CRT, GPU_SCREEN_COMPOSITE, GPU_SCREEN_TRINITRON };
 void gpu_set_screen_kind(int kind); // PSX_SCREEN=name overrides it
 // Applies the model to pixels that a renderer has scanned out (gr_render_display and the like).

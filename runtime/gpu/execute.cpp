@@ -45,7 +45,7 @@ GpuShape gpu_shape(GpuShape::Kind kind, const u32* words) {
     return shape;
 }
 
-// --- drawing environment ---
+// --- Drawing environment ---
 
 static void draw_area_changed() {
     split_trace_note_draw_area();
@@ -97,7 +97,7 @@ static void environment_command(u32 word) {
     }
 }
 
-// --- fill and copy: no offset, no drawing area ---
+// --- Fill and copy: no offset, no drawing area ---
 
 static void fill(const u32* words) {
     const i32 x = words[1] & 0x3F0, y = words[1] >> 16 & 0x1FF;
@@ -115,7 +115,7 @@ static void copy(const u32* words) {
     if (frame_has_room(u32(w * h))) gr_copy_rect(x(1), y(1), x(2), y(2), w, h, g_gpu.mask_bits());
 }
 
-// --- lines ---
+// --- Lines ---
 
 // Leaves the bar between two players' halves out of the wide picture, which shows only one of them.
 static void draw_divider(const GpuShape& shape) {
@@ -144,7 +144,7 @@ static void line(const u32* words) {
     if (draw_area_pixels(box.x0, box.y0, box.x1, box.y1) && frame_has_room(line_pixels(from, to))) gr_draw(shape);
 }
 
-// --- rectangles ---
+// --- Rectangles ---
 
 namespace {
 
@@ -210,14 +210,14 @@ static void rectangle(const u32* words) {
     if (g_ws_on && textured) ws_draw_rect_margins(shape);
 }
 
-// --- interrupt ---
+// --- Interrupt ---
 
 // An interrupt that the guest hasn't acknowledged yet (GP1 02) isn't requested again.
 static void request_interrupt() {
     if (!std::exchange(g_gpu.irq1_flag, 1u)) psx_irq_raise(IRQ_GPU, 0);
 }
 
-// --- dispatch ---
+// --- Dispatch ---
 
 // With two players, what they share on the screen may have to be drawn once for each of them.
 static void draw_copies(void (*draw)(const u32* words)) {

@@ -8,13 +8,13 @@
 #include "runtime/gpu/dma_list.h"
 #include "runtime/include/console.h"
 
-// --- start-up ---
+// --- Start-up ---
 void gpu_set_power_on_video_mode(int pal); // before gpu_init; 0 is NTSC
 void gpu_init();                           // full reset, VRAM cleared
 void gpu_reset_state(int clear_vram);
 void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h), at any time: picture and settings stay
 
-// --- ports ---
+// --- Ports ---
 void gpu_write_gp0(u32 word);
 void gpu_write_gp0_words(const u8* words, u32 source, u32 count); // from guest memory at `source`
 void gpu_write_gp1(u32 word);
@@ -27,7 +27,7 @@ void gpu_set_gp0_source(u32 addr);
 int gpu_gp0_command_word_count(u8 opcode);
 inline bool gpu_ends_polyline(u32 word) { return (word & 0xF000F000) == 0x50005000; }
 
-// --- vertical blank ---
+// --- Vertical blank ---
 void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it
 void gpu_vblank_tick();                           // once per guest vertical blank
 
@@ -41,7 +41,7 @@ int gpu_vblank_arm_deferred_present();    // returns how many were pending befor
 int gpu_vblank_flush_present();           // 0: nothing is pending anymore
 void gpu_vblank_clear_deferred_present(); // after another state was loaded
 
-// --- what is displayed ---
+// --- What is displayed ---
 struct GpuDisplayInfo {
     i32 x, y;           // start of the picture in VRAM
     i32 width;          // in VRAM's 16-bit pixels
@@ -56,14 +56,14 @@ struct GpuDisplayInfo {
 void gpu_get_display_info(GpuDisplayInfo* out);
 int gpu_display_is_depth24();
 
-// --- video memory: 1024 x 512 pixels, row by row ---
+// --- Video memory: 1024 x 512 pixels, row by row ---
 u16* gpu_get_vram(); // a fresh copy where the renderer keeps its own
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
 // Called after each upload from the processor; may be null.
 extern void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
-// --- savestates: everything but VRAM; a section that is refused changes nothing ---
+// --- Savestates: everything but VRAM; a section that is refused changes nothing ---
 u32 gpu_snapshot_bytes();
 void gpu_snapshot_write(u8* out);
 bool gpu_snapshot_validate(const u8* data, u32 size);
@@ -72,6 +72,6 @@ bool gpu_snapshot_read(const u8* data, u32 size);
 const u8* gpu_vram_snapshot();
 void gpu_vram_snapshot_read(const u8* pixels);
 
-// --- one checkpoint, for drawing a frame twice ---
+// --- One checkpoint, for drawing a frame twice ---
 void gpu_pass_checkpoint_save();
 void gpu_pass_checkpoint_restore(); // does nothing without one, and uses it up

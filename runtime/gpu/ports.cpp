@@ -25,7 +25,7 @@ void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word) {
     psx_fatal_halt(message);
 }
 
-// --- start-up and reset ---
+// --- Start-up and reset ---
 
 void gpu_update_timing() {
     psx_video_timing_set_pal(int(g_gpu.video_mode));
@@ -69,7 +69,7 @@ void gpu_reset_state(int clear_vram) {
     ws_reset();
 }
 
-// --- status ---
+// --- Status ---
 
 // Guests that wait for a vertical blank by reading the status alone can be given one early.
 static void note_poll() {
@@ -113,7 +113,7 @@ u32 gpu_read_gpuread() {
     return g.gpuread_latch = word;
 }
 
-// --- control port ---
+// --- Control port ---
 
 static void set_vertical_range(u32 y1, u32 y2) {
     GpuState& g = g_gpu;
@@ -198,7 +198,7 @@ void gpu_write_gp1(u32 word) {
     }
 }
 
-// --- video memory ---
+// --- Video memory ---
 
 u32 gpu_get_vram_bytes() { return sizeof g_vram; }
 u16 gpu_vram_peek(u32 x, u32 y) { return x < VRAM_W && y < VRAM_H ? gr_vram_read(int(x), int(y)) : 0; }

@@ -46,7 +46,7 @@ static Matrix inverse(const Matrix& a) {
     return out;
 }
 
-// --- primaries: CIE xy of red, green, blue and white ---
+// --- Primaries: CIE xy of red, green, blue and white ---
 
 namespace {
 
@@ -78,7 +78,7 @@ static Matrix rgb_to_xyz(const Primaries& primaries) {
     return columns;
 }
 
-// --- models ---
+// --- Models ---
 
 namespace {
 
@@ -125,7 +125,7 @@ static void fill_model(ColorLut* lut, const ColorLutParams& params) {
     lut->passthrough = 0;
 }
 
-// --- interface ---
+// --- Interface ---
 
 bool screen_kind_from_name(const char* name, int* kind) {
     static const char* const NAMES[] = {"raw", "crt", "composite", "trinitron"};

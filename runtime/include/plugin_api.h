@@ -41,7 +41,7 @@ int psx_mod_register_activation_plugin(const char* id, ModActivationFn callback)
 int psx_mod_register_session_reset_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_vblank_plugin(const char* id, ModActivationFn callback);
 int psx_mod_register_pcm_plugin(const char* id, ModPcmFn callback);
-int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback); /* after one was loaded */
+int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback); /* called after a savestate was loaded */
 
 /* --- Hooks in guest code --- */
 typedef void (*ModFunctionEntryFn)(CPUState* cpu, u32 address);
@@ -140,8 +140,8 @@ int psx_mod_append_disc_extent(const char* resource, u64 byte_offset, u32 sector
 /* Each row is either a part of a resource, or an audio track of the image. Together they replace the disc's audio tracks. */
 typedef struct PsxModCddaTrackSpec {
     const char* resource; /* null: the image's track */
-    u64 byte_offset;      /* 0 then */
-    u32 sectors;          /* 0 then */
+    u64 byte_offset;      /* 0 for the image's track */
+    u32 sectors;          /* 0 for the image's track */
     u32 image_track;      /* 0 with a resource */
 } PsxModCddaTrackSpec;
 int psx_mod_append_cdda_tracks(const PsxModCddaTrackSpec* rows, u32 count, u32* starts, u32* counts);
@@ -264,8 +264,9 @@ typedef struct PSXModMousePolicy {
 } PSXModMousePolicy;
 /* While activated: */
 int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy); /* one at a time */
-int psx_mod_set_local_mouse_persistent_capture(u32 on);              /* together with the next one: */
-int psx_mod_set_local_mouse_capture_across_transitions(u32 on);      /* the mouse stays captured while the game pauses */
+/* If both are on, the mouse stays captured while the game pauses. */
+int psx_mod_set_local_mouse_persistent_capture(u32 on);
+int psx_mod_set_local_mouse_capture_across_transitions(u32 on);
 
 /* --- The picture --- */
 u32 psx_mod_display_width(void);
@@ -295,9 +296,10 @@ int psx_mod_set_fixed_display_aspect(u32 num, u32 den);              /* 21:9 mea
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* follows the window up to this; 0:0: without a limit */
 /* 1: in pictures wider than 16:9, HUD elements shrink in both directions, not just in width. */
 int psx_mod_set_widescreen_hud_size(u32 proportional);
-int psx_mod_widescreen_x_margin(void);                       /* columns on each side that the game should treat as visible */
-int psx_mod_widescreen_view_x_margin(void);                  /* columns that are shown there */
-void psx_mod_set_widescreen_view_anchor(int on, int anchor); /* where they go, for this frame and the next */
+int psx_mod_widescreen_x_margin(void);      /* columns on each side that the game should treat as visible */
+int psx_mod_widescreen_view_x_margin(void); /* columns that are shown on each side */
+/* Moves `anchor` of these columns from the right side to the left, for this frame and the next. */
+void psx_mod_set_widescreen_view_anchor(int on, int anchor);
 /* Say what a drawing command is, by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle,
  * 1 right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);

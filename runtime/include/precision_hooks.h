@@ -26,7 +26,7 @@ extern int g_pgxp_watchers;
 enum { PGXP_RAM_WORDS = 0x440000, PGXP_SCRATCH_WORDS = 256 };
 u32* pgxp_far_word(u32 address);
 
-/* Returns the place of a memory word's number; null where there can't be one. */
+/* Returns where the number of a memory word's note is stored; null if the word can't have a note. */
 static inline u32* pgxp_word(u32 address) {
     if (!(address & NOT_MAIN_RAM)) return g_pgxp_words + (address & g_psx_ram_mask) / 4;
     if ((address & 0x1FFFFC00) == 0x1F800000) return g_pgxp_words + PGXP_RAM_WORDS + address / 4 % PGXP_SCRATCH_WORDS;

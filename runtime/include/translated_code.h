@@ -141,7 +141,7 @@ typedef struct PsxPlace {
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF, SHADOW_ENDED = 1 };
 
-/* Runs the interpreter from there until it reaches an address that the dispatcher knows. All registers must be in ctx. */
+/* Runs the interpreter from places[at] until it reaches an address that the dispatcher knows. All registers must be in ctx. */
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at);
 
 /* A block at which a function can be entered, other than by a call. */
@@ -225,7 +225,7 @@ static inline u32 psx_gte_busy(const CPUState* ctx, i32 left) {
     return busy > 0 ? (u32)busy : 0;
 }
 
-/* Runs a command and returns how long it waited for the one before. */
+/* Runs a command and returns how long it waited for the previous one. */
 static inline u32 psx_gte_command(CPUState* ctx, i32 left, u32 command) {
     u32 wait = psx_gte_busy(ctx, left);
     psx_cycle_count = g_psx_until - (u64)left + wait;

@@ -8,5 +8,5 @@ struct PsxNetPad;
 
 // False: nothing is plugged in. `blank`: a menu has the input, and the game sees its controls at rest.
 bool pad_ext_resolve(int port, bool blank, PsxNetPad* pad);
-// Replaces the first player's triggers, left and right, 0 to 255. Null: the gamepad's count again.
+// Replaces the first player's triggers, left and right, 0 to 255. Null: back to the gamepad's own.
 void hold_triggers(const u8* pressed);

@@ -21,7 +21,7 @@ constexpr u32 ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 // Blocks stay allocated: code in them may be running while they are taken out of use.
 DecodedBlock* s_ram_blocks[WATCH_BLOCKS];
 DecodedBlock* s_rom_blocks[ROM_BLOCKS];
-bool s_has_decoded; // since all was forgotten
+bool s_has_decoded; // since interpreter_forget_decoded_code
 
 u32 register_bits(Instruction i) {
     TouchedRegisters t = touched_registers(i);

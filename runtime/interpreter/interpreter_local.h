@@ -42,7 +42,7 @@ void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 
 enum class Stop {
     ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
-    BLOCK_END,       // the guest goes on at pc, and devices or interrupts are due
+    BLOCK_END,       // the guest continues at pc, and devices or interrupts are due
     RETURNED         // the guest is at return_pc, or at its end
 };
 struct FastRun {

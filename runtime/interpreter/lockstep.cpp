@@ -109,7 +109,7 @@ bool stores_differ() {
     return differ("write-addr", s_interpreted.count, s_translated.count);
 }
 
-// The time some instructions after pc, where no earlier load or cache line makes a difference any more. Before that the times
+// The time some instructions after pc, where earlier loads and cache lines no longer make a difference. Before that the times
 // may differ, because translated code counts in advance what will soon be saved or spent.
 u64 time_further_on(const State& state, u32 pc) {
     static u32 fetched[1024];

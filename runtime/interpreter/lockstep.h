@@ -6,9 +6,9 @@
 
 #include <cstring>
 
-// The frames to check, by number; last 0 switches the checker off. Costs nothing then.
+// The frames to check, by number. With `last` 0, the checker is off and costs nothing.
 void ls_set_window(u32 first, u32 last);
-// Compares nothing, and only counts how often translated code is entered there.
+// In these frames, only counts how often translated code is entered, and compares nothing.
 void ls_set_record_only(bool on);
 
 struct LockstepDifference {

@@ -60,7 +60,7 @@ struct Step {
     CPUState* ctx;
     u32 pc, branch_pc; // branch_pc: the branch whose delay slot this is, 0 elsewhere
     Instruction i;
-    u32 next;           // where the guest goes on
+    u32 next;           // where the guest continues
     bool transfer;      // by a branch, jump or exception
     const Usual* usual; // null without a hook
 

@@ -15,4 +15,4 @@ void io_write(u32 p, u32 size, u32 value);
 // the used part.
 u8* gpu_dma_arena_at(u32 p, u32 size);
 u8* mod_arena_at(u32 p, u32 size);
-const u8* text_memory_at(u32 p, u32 size); // the same for texts (text_memory.cpp), which are read-only
+const u8* text_memory_at(u32 p, u32 size); // the same for strings (text_memory.cpp), which are read-only

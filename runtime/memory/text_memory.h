@@ -1,4 +1,4 @@
-// Texts that the host gives the game. The game may keep their addresses, so they never move. They are placed after the mods'
+// Strings that the host gives the game. The game may keep their addresses, so they never move. They are placed after the mods'
 // memory at the expansion port, where the game can only read.
 #pragma once
 

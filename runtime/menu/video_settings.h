@@ -24,5 +24,5 @@ void keep_window_size();                    // the same
 void keep_pause_in_menu();                  // the same for g_pause_in_menu
 void keep_disc(int disc, const char* path); // for titles with several discs: the next run starts with this one
 
-// From fullscreen to the window and back.
-bool video_toggle_fullscreen(bool* is_fullscreen); // false: it failed
+// Returns false if it failed.
+bool video_toggle_fullscreen(bool* is_fullscreen);

@@ -48,7 +48,8 @@ static std::string track_lines(const CueTrack& track, i32 moved) {
     return text;
 }
 
-// Returns the first audio track after the data in its file, if the new image has no audio; else null.
+// Returns the first audio track that follows the data in the same file, if the new image lacks it, judging by the image's size;
+// else null.
 static const CueTrack* track_left_out(const CueSheet& sheet, size_t data_file, const fs::path& image) {
     const i64 whole = file_size(sheet.files[data_file].path.string()), made = file_size(image.string());
     for (const CueTrack& track : sheet.tracks) {

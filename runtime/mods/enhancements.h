@@ -8,9 +8,9 @@ namespace PSXTovelV4 {
 void register_builtin_plugins(); // before the mods folder is read; more than once does no harm
 }
 
+// The first member of each line says whether the others were requested.
 struct PsxHostEnhRequests {
-    i32 crt, screen_kind, scanlines,
-        scanline_strength; // the first of each line: whether the rest was asked for
+    i32 crt, screen_kind, scanlines, scanline_strength;
     i32 image, smoothing, texture_filter, fmv_filter;
     i32 audio;
     i32 rewind, rewind_depth, rewind_interval;

@@ -43,7 +43,7 @@ struct PcmHook {
     ModPcmFn mix;
     const Plugin* plugin;
 };
-// By address; those at the same one in the plan's order.
+// Sorted by address; hooks at the same address are in the plan's order.
 std::vector<EntryHook> s_entries;
 std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;

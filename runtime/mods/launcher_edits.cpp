@@ -34,7 +34,7 @@ template <typename Edit> static int edit(const Edit& change) {
         state.change_catalog(); // names were looked up in the old one
         if (!changed) return false;
         std::string ignored;
-        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // the one that is saved
+        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // the player's own
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
             state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;
@@ -46,7 +46,7 @@ template <typename Edit> static int edit(const Edit& change) {
 
 static bool choose_version(ModPackageManager& catalog, const std::string& id, const std::string& version, std::string& error) {
     if (!catalog.select_version(id, version, &error)) return false;
-    forget_lost_choices(catalog); // it may have other options than the one before
+    forget_lost_choices(catalog); // the new version may have other options
     return true;
 }
 

@@ -92,7 +92,7 @@ bool blend_rotation(const i32* a, const i32* b, double t, double max_angle, i32*
     if (mirrors(a) != mirrors(b)) return false;
     const Quaternion from = quaternion_of(a), to = quaternion_of(b);
     const double cosine = dot(from, to);
-    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // of the rotation's angle, as quaternions have it
+    const double half = std::acos(std::min(std::abs(cosine), 1.0)); // quaternions hold half of the rotation's angle
     if (2 * half > (max_angle > 0 ? max_angle : std::numbers::pi)) return false;
 
     const bool moves = half > 1e-6;

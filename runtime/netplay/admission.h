@@ -7,7 +7,7 @@
 // run again aren't shown, except for a few if there are many.
 bool netplay_shows_frame();
 
-// Stages the local player's input and returns when the session lets the guest go on, or has ended.
+// Stages the local player's input and returns when the session lets the guest continue, or has ended.
 void netplay_barrier_admit();
 
 // PSX_NETPLAY_TIMING=1 measures what a session does to the frame rate.

@@ -25,7 +25,7 @@ struct PsxNetplayConfig {
     u32 seat_mask = 0;     // which are taken
     i32 input_player = -1; // whose devices are sent; -1: choose
     i32 delay = 2;         // frames from input to effect
-    i32 prediction = 4;    // frames to go on without the others' input
+    i32 prediction = 4;    // frames to run ahead of the others' input
     i32 match_flag_c = 0;
     i32 via_lobby = 0;
     i32 ice_hub = 0;

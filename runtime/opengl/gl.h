@@ -138,7 +138,7 @@ extern const char GLSL_WHOLE_VIEWPORT[]; // vertex shader: one triangle over the
 
 GLuint make_texture(GLenum format, int w, int h);                // nearest, clamped; RGBA8 or R16UI
 bool make_fbo(GLuint* fbo, GLuint texture, GLuint rb);           // rb 0: no depth and stencil
-bool make_surface(GlSurface* out, int x0, int width, int scale); // cleared; false leaves nothing
+bool make_surface(GlSurface* out, int x0, int width, int scale); // cleared; creates nothing if it returns false
 void free_surface(GLuint* tex, GLuint* fbo, GLuint* rb);
 inline void free_surface(GlSurface& s) { free_surface(&s.tex, &s.fbo, &s.rb); }
 void drain_errors();
@@ -193,7 +193,7 @@ void pack_drawn(const VramRect& rect = ALL_VRAM); // copies what was drawn there
 
 int wide_slot_for(int base); // created if needed; -1: none available
 void wide_blit_center(int slot);
-bool wide_shows_vram(); // in the middle, which isn't drawn then
+bool wide_shows_vram(); // whether the middle is copied from VRAM instead of being drawn
 
 const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: use VRAM's surface
 

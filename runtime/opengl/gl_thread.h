@@ -90,7 +90,7 @@ struct FrameGenerator {                                          // called on th
     u64 (*tick)(u64 now_ns);                                     // returns when it is due again, or 0
     void (*release)();                                           // the emulation thread draws from now on
     void (*boundary)();                                          // on the emulation thread, with each frame
-    void (*end)();                                               // there too, before the renderer ends
+    void (*end)();                                               // on the emulation thread, before the renderer ends
 };
 extern const FrameGenerator* g_frame_generator; // null: none. Only changed while the emulation thread has the context
 extern const GpuFrameGeneration GL_FRAME_GENERATION;

@@ -358,7 +358,7 @@ bool autocompile_request() {
 bool autocompile_poll_main() {
     if (!s_is_running) return false;
     std::unique_lock lock(s_lock);
-    if (!s_ready.empty()) { // one a frame
+    if (!s_ready.empty()) { // one per frame
         Library* library = s_ready.front();
         s_ready.pop_front();
         lock.unlock();

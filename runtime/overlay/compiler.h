@@ -33,7 +33,7 @@ std::string autocompile_own_tool(); // our translator; empty when it isn't besid
 bool autocompile_configured();
 bool autocompile_toolchain_available(); // the machine has a C compiler
 bool autocompile_busy();
-// Starts a run. False while one is going on, and for a while after one that failed.
+// Starts a run. False while one is in progress, and for a while after a failed one.
 bool autocompile_request();
 bool autocompile_poll_main(); // at each vertical blank; true: a run has just failed, and is worth repeating
 void autocompile_shutdown();

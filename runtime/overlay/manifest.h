@@ -1,5 +1,5 @@
 // The manifest beside each overlay library (NAME.ranges): which guest functions the library holds, and the guest code that
-// each was made from. Text, a record a line, numbers in hexadecimal:
+// each was made from. Text, one record per line, numbers in hexadecimal:
 //
 //     S 80000000                segment that the functions run in; must come first, KSEG0 when it is missing
 //     P 1F3A00C2D19B7744        the library's overlay_pair_id has to say the same

@@ -122,8 +122,8 @@ pass fxaa
     uniform u_quality 1
 )";
 
-// A glow around bright things, never around the picture's flat parts such as texts. Only its last pass has the size of
-// the window. Strength and threshold are the player's.
+// A glow around bright things, never around the picture's flat parts such as text. Only its last pass has the size of the
+// window. Strength and threshold are the player's.
 static const char BLOOM_PFX[] = R"(pfx 1
 pass bright
     shader builtin:bloom_bright

@@ -1,5 +1,5 @@
-// Shows more pictures than the guest draws: each of its frames is kept, and while it lasts the display gets blends of it
-// and the one before.
+// Shows more pictures than the guest draws: each of its frames is kept, and blended with the previous one for as long as it is
+// shown.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"

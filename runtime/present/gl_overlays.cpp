@@ -70,7 +70,7 @@ static void draw_osd(const WindowSize& window) {
     static OsdImage s_text_image, s_bar_image;
     static bool s_has_text, s_has_bar;
     const auto [scale, margin, room] = host_osd_layout(window.w, window.h);
-    // A generated picture gets the same texts as the guest's picture after it, which is finished already and comes next.
+    // A generated picture gets the same text as the guest's picture after it, which is finished already and comes next.
     if (!g_present_kind.generated) {
         s_has_text = host_osd_image(s_text_image, room);
         s_has_bar = host_osd_volume_image(s_bar_image);

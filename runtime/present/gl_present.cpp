@@ -23,7 +23,7 @@ static struct {
 PresentKindNow g_present_kind;
 const StereoPresenter* g_stereo_presenter;
 
-// The window's picture without texts, to show it again while the guest is paused.
+// The window's picture without text, to show it again while the guest is paused.
 static GlTarget s_hold, s_joined;
 static bool s_hold_valid;
 

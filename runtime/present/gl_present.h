@@ -1,4 +1,4 @@
-// Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's texts.
+// Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's text.
 // Everything is called on the thread that has the context. runtime/frame/present.cpp shows how a frame gets here.
 #pragma once
 
@@ -43,7 +43,7 @@ void gl_renderer_set_fmv_filter(int filter);               // MovieFilter
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
 bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // that were smoothed so far
 void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
-void gl_renderer_set_bloom_threshold(float lightness); // from which on things glow
+void gl_renderer_set_bloom_threshold(float lightness); // anything lighter glows
 void gl_renderer_set_post_aa(int mode);                // PostAa
 void gl_renderer_set_post_shader(const char* path);    // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
 bool gl_renderer_post_shader_loaded();

@@ -61,7 +61,7 @@ void present_now(const PresentRequest& request);
 WindowRect fit_window_picture(bool is_43, ScreenPart part);
 // Clears what is around the picture and draws the bezel, if there are bars. Returns the picture's place.
 WindowRect begin_picture(bool is_43, ScreenPart part);
-// Completes a picture that was drawn: effects, record, texts and swap.
+// Completes a picture that was drawn: effects, record, text and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
 // Remembers what the window shows. `watched`: the part of VRAM in which a change makes the next picture look different.
 void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched);

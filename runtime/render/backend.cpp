@@ -15,7 +15,7 @@ static const GpuBackendExtras* s_extras;
 static constexpr GpuFeatures SW_FEATURES = {.most_scale = SW_MOST_SCALE};
 static int s_code = GR_SOFTWARE;
 
-// --- choosing ---
+// --- Choosing ---
 
 // Each renderer has a function that returns its table, or null if the host can't run it.
 static const struct {
@@ -68,7 +68,7 @@ void gr_init(u16* vram) {
     s_table->init(vram);
 }
 
-// --- settings ---
+// --- Settings ---
 
 static int s_wanted_scale = 1;
 void gr_set_scale(int scale) {
@@ -80,7 +80,7 @@ int gr_scale() { return s_table->scale(); }
 int gr_set_texture_filter(int mode) { return s_table->set_texture_filter(mode); }
 int gr_texture_filter() { return s_table->texture_filter(); }
 
-// --- drawing ---
+// --- Drawing ---
 
 void gr_fill_rect(int x, int y, int w, int h, u16 color) {
     s_table->fill_rect(x, y, w, h, color);
@@ -98,7 +98,7 @@ void gr_draw(const GpuShape& shape) {
     if (gpu_hd_textures_active()) note_drawn(shape);
 }
 
-// --- video memory and scan-out ---
+// --- Video memory and scan-out ---
 
 u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
     return s_table->render_display(out, pitch, x, y, w, h);
@@ -129,7 +129,7 @@ void note_vram(TextureNote note, int x, int y, int w, int h, int sx, int sy) {
     tell(note, x, y, w, h, sx, sy);
 }
 
-// --- wide surfaces ---
+// --- Wide surfaces ---
 
 int gr_wide_supported() { return s_table->render_wide_display != nullptr; }
 void gr_wide_configure(int width, int margin) {

@@ -57,7 +57,7 @@ struct GpuBackendExtras {
     void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // ignores the shape's corners
 };
 
-// --- choosing ---
+// --- Choosing ---
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
 void gr_set_backend(int code);       // falls back to software if it isn't available
 int gr_backend();                    // the one that is really in use
@@ -66,19 +66,19 @@ void gr_refresh_backend();           // after the selected renderer has changed 
 void gr_init(u16* vram);
 void gr_finish(); // before accessing that VRAM other than through the functions below
 
-// --- settings ---
+// --- Settings ---
 void gr_set_scale(int scale);
 int gr_wanted_scale(); // as requested; the renderer's own may be lower
 int gr_scale();
 int gr_set_texture_filter(int mode);
 int gr_texture_filter();
 
-// --- drawing ---
+// --- Drawing ---
 void gr_fill_rect(int x, int y, int w, int h, u16 color);
 void gr_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask = {});
 void gr_draw(const GpuShape& shape);
 
-// --- video memory and scan-out ---
+// --- Video memory and scan-out ---
 u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h);
 u32 gr_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h);
 void gr_vram_write(int x, int y, u16 value);
@@ -88,7 +88,7 @@ void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst);
 void gr_vram_upload_begin(int x, int y, int w, int h);
 void gr_vram_upload_set_open(int open);
 
-// --- wide surfaces ---
+// --- Wide surfaces ---
 int gr_wide_supported();
 void gr_wide_configure(int width, int margin);
 void gr_wide_set_view(int enabled, int shift, int pad_left, int pad_right);

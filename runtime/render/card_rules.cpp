@@ -110,7 +110,7 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
     const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, steep ? -across : across);
-    // Colors change from one end's corner to the other's, followed by one more pixel.
+    // Colors change from one end's corner to the other's. The line's rightmost or lowest pixel has a single color.
     struct Cut {
         bool second_end;
         float reached; // in the pixel there

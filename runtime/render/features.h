@@ -93,7 +93,7 @@ struct DynresStats {
     double last_ms, last_prep_ms, last_vram_ms, last_wide_ms;
     u64 hr_reallocs, wide_reallocs;
 };
-struct HostLedger { // nanoseconds that presentation spent beside the guest's frame
+struct HostLedger { // nanoseconds that presentation spent outside the guest's frame
     u64 wait_ns, pass_ns, interp_ns, swap_ns, interp_presents, swaps;
 };
 struct GpuLiveScale {
@@ -111,7 +111,7 @@ struct GpuInterpolation {                                    // blended from the
     void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
     void (*set_blend)(int kind);
     void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
-    int (*owns_cadence)();          // whether the last picture waited for the guest's next frame; true only once
+    int (*owns_cadence)();          // whether the last picture waited for the guest's next frame; the call resets this
 };
 enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // redraws everything, or warps the guest's picture and redraws only what moves
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };

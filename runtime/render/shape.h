@@ -46,7 +46,7 @@ struct GpuRules {
     int blending = -1; // the console's blending mode, 0 to 3; -1: opaque
     GpuMaskBits mask = {};
     bool dither = false;    // enabled, and applies to this shape
-    u32 texture_window = 0; // as the console's command has it, 20 bits
+    u32 texture_window = 0; // in the format of the console's command, 20 bits
     VramRect area = ALL_VRAM;
 };
 

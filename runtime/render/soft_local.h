@@ -24,7 +24,7 @@ struct alignas(CACHE_LINE) SoftRenderer {
 };
 extern SoftRenderer g_soft;
 
-// --- canvases ---
+// --- Canvases ---
 
 // Every primitive is drawn into VRAM, into the shadow at the internal scale, and into the current wide surface.
 struct Canvas {
@@ -68,7 +68,7 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     }
 }
 
-// --- attributes ---
+// --- Attributes ---
 
 // What varies over a primitive, in pairs of numbers. Colors go from 0 to 255; blue has a pair to itself. The last two are for
 // perspective: the texture coordinates times the weight, and the weight.
@@ -94,7 +94,7 @@ struct Planes {
     Pair per_pixel(int which) const { return list[which].per_x * per_area; }
 };
 
-// --- spans ---
+// --- Spans ---
 
 // Added to attributes: along a row fractions are truncated, and rounding errors mustn't push an integer below itself. Other
 // values are farther than this from the next integer.
@@ -119,7 +119,7 @@ struct Span {
 constexpr u32 BLOCK = 16;
 
 // A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long,
-// with their settings in registers, and no stage waits for what the one before has only just written.
+// with their settings in registers, and no stage waits for what the previous stage has only just written.
 struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
     static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + 2 * BLOCK;
@@ -149,7 +149,7 @@ struct alignas(CACHE_LINE) Spans {
     }
 };
 
-// --- textures ---
+// --- Textures ---
 
 // By the number of colors: columns of VRAM that a page and a palette take up.
 constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
@@ -173,7 +173,7 @@ inline Pair texels_moved(const GpuShape& shape, const Canvas& canvas) {
 // one at a time, because each may use what the previous one has changed.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
 
-// --- painting ---
+// --- Painting ---
 
 void soft_triangle(const GpuShape& shape);
 void soft_rectangle(const GpuShape& shape);
@@ -194,12 +194,12 @@ struct Painter {
     void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
     void (*sample)(const Painter& painter); // texels
     void (*paint)(const Painter& painter);
-    u32 color; // as shapes have it
+    u32 color; // 0xBBGGRR, as in shapes
     u16 set_mask;
     Texture texture;
     bool dithers;
-    bool upright;     // all spans show the same columns of the texture, each of one row
-    bool perspective; // the texture's coordinates go by their weights
+    bool upright;     // all spans show the same columns of the texture, each from a single row
+    bool perspective; // texture coordinates are interpolated with the corners' weights
     bool one_by_one;  // each pixel may change the texels of the next
     const Canvas* canvas;
     Planes planes;
@@ -215,9 +215,9 @@ void soft_sample_filtered(const Painter& painter);        // by the planes of th
 void soft_sample_squeezed(const Painter& painter);        // upright ones, see GpuShape::squeezed
 void soft_paint_spans(const Painter& painter);            // and clears them
 
-// --- arithmetic on colors ---
+// --- Arithmetic on colors ---
 
-// A texel's 5 bits a channel times the color's 8.
+// Multiplies a texel's 5 bits per channel by the color's 8.
 inline u16 modulate_color(u32 texel, u32 color) {
     const auto channel = [&](int i) { return std::min((texel >> 5 * i & 31) * (color >> 8 * i & 255) >> 7, 31u) << 5 * i; };
     return u16(channel(0) | channel(1) | channel(2));

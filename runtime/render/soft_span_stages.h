@@ -25,7 +25,7 @@ static inline Numbers ahead(u64 step, u32 first, u32 each) {
     return pixels * u32(step >> 32) + (pixels * (u32(step) >> 4) >> 28);
 }
 
-// --- a triangle's rows ---
+// --- A triangle's rows ---
 
 // Puts the integer part of every number from -512 to 511 into the same bits. Larger steps are never used: an attribute that
 // steep has rows of one pixel.
@@ -51,7 +51,7 @@ template <int FIRST, int END> static void add_rows(const Painter& painter, const
     }
 }
 
-// --- texels ---
+// --- Texels ---
 
 // A texel's position is its distance from the first one that the texture window shows: in bits for 4-bit texels, else in
 // texels.
@@ -81,7 +81,7 @@ template <int COLORS> static void locate(const Painter& painter, const Span* las
                 store(out,
                       ((u32(u >> 32) + u_ahead[i]) >> U_SHIFT & u_mask) | ((u32(v >> 32) + v_ahead[i]) >> V_SHIFT & v_mask));
     }
-    std::fill_n(out, BLOCK, 0); // fetching goes on to the end of a block
+    std::fill_n(out, BLOCK, 0); // texels are fetched up to the end of a block
 }
 
 // In perspective the coordinates have to be divided at every pixel.
@@ -168,7 +168,7 @@ template <int COLORS> static void sample(const Painter& painter) {
     }
 }
 
-// --- painting ---
+// --- Painting ---
 
 static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
 static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
@@ -278,7 +278,7 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
     }
 }
 
-// --- the table ---
+// --- The table ---
 
 template <Source SOURCE, bool CHECK_MASK>
 static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE, 1, CHECK_MASK>, paint<SOURCE, 2, CHECK_MASK>,

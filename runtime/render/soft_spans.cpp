@@ -13,7 +13,7 @@ static Spans s_spans; // one primitive is drawn at a time
 namespace {
 
 enum Source { ONE_COLOR, COLORS, RAW_TEXELS, MODULATED_TEXELS, DITHERED_TEXELS, SHADED_TEXELS, SOURCES };
-constexpr int OPAQUE = 4; // beside the four blending modes
+constexpr int OPAQUE = 4; // comes after the four blending modes
 
 using Paint = decltype(Painter::paint);
 struct Stages {
@@ -103,7 +103,7 @@ int sw_set_avx2(int on) {
 #endif
 }
 
-// --- drawing ---
+// --- Drawing ---
 
 static void run_stages(const Painter& painter) {
     if (painter.sample) painter.sample(painter);
@@ -136,7 +136,7 @@ static void paint_plain(const Painter& painter) {
     for (const Span& span : painter.spans) std::fill(span.row + span.x0, span.row + span.x1, color);
 }
 
-// --- choosing ---
+// --- Choosing ---
 
 static Painter painter_for(const GpuShape& shape, Source source) {
     const GpuRules& rules = shape.rules;

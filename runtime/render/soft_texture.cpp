@@ -18,7 +18,7 @@ template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
     return t.clut_row[(t.clut_x + index) % VRAM_W];
 }
 
-// --- how far a primitive's sampling reaches ---
+// --- How far a primitive's sampling reaches ---
 
 int TexelAxis::direction() const {
     const auto sign = [](i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; };
@@ -97,7 +97,7 @@ bool soft_draws_over_texture(const Canvas& canvas, const Texture& t, int x0, int
     return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) || meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);
 }
 
-// --- the filter ---
+// --- The filter ---
 
 static u16 texel_at(const Texture& t, u32 u, u32 v) {
     switch (t.colors) {
@@ -164,7 +164,7 @@ void soft_sample_filtered(const Painter& painter) {
     }
 }
 
-// --- squeezed ---
+// --- Squeezed ---
 
 // Returns the mean of `count` texels from u on, ignoring transparent ones.
 static u16 mean_texel(const Texture& texture, u8 u, u8 way, int count, u32 v) {

@@ -14,7 +14,7 @@ struct Corner {
 
 } // namespace
 
-// --- one triangle on one canvas ---
+// --- One triangle on one canvas ---
 
 // Sets a side to row y of the edge between two corners.
 static void set_side(Side& side, const Corner& from, const Corner& to, int y) {

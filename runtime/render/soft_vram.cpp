@@ -45,7 +45,7 @@ void sw_fill_rect(int x, int y, int w, int h, u16 value) {
     written(x, y, w, h);
 }
 
-// --- copy ---
+// --- Copy ---
 
 namespace {
 
@@ -94,7 +94,7 @@ void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h, GpuMaskBits mask
     soft_wide_note_vram(dx, dy, w, h);
 }
 
-// --- single pixels and transfers: stored exactly as given ---
+// --- Single pixels and transfers: stored exactly as given ---
 
 void sw_vram_write(int x, int y, u16 value) {
     vram_row(y)[u32(x) % VRAM_W] = value;
@@ -123,7 +123,7 @@ void sw_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
     }
 }
 
-// --- scan-out ---
+// --- Scan-out ---
 
 static u32* next_line(u32* out, u32 pitch) { return reinterpret_cast<u32*>(reinterpret_cast<u8*>(out) + pitch); }
 

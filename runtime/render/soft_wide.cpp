@@ -89,7 +89,7 @@ bool soft_wide_canvas(const VramRect& area, Canvas* out) {
 
 bool soft_covers_wide(int x, int w) { return s_wide.covered_by(x, w, g_wide_rules); }
 
-// --- operations ---
+// --- Operations ---
 
 void sw_wide_configure(int width, int margin) {
     width = std::clamp(width, 0, VRAM_W); // what a row buffer holds

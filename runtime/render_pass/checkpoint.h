@@ -10,5 +10,5 @@ void checkpoint_restore(CPUState* ctx);
 // A hash of the whole machine, including VRAM.
 u64 state_hash(const CPUState* ctx);
 
-// Which nesting depths are off since the checkpoint, because a long jump left host code; as text, "" for none.
+// Lists the nesting depths that differ from the checkpoint's, because a long jump left host code; "" if none do.
 const char* checkpoint_describe_abort();

@@ -1,5 +1,5 @@
-// What passes draw into. They save and restore all copies of VRAM: the surface at the internal scale, and the console's words
-// on the card and in memory.
+// Saves and restores the VRAM that passes draw into, in all its copies: the surface at the internal scale, and the console's
+// words on the card and in memory.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"

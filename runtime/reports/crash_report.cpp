@@ -86,7 +86,7 @@ static void add_processor(JsonText& out, const CPUState* cpu) {
     out.raw("]\n  },\n");
 }
 
-// Copies what there is at a guest address; returns how much.
+// Copies guest memory from the address on, as far as it exists. Returns the number of bytes.
 static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
     const u32 physical = physical_address(address), offset = physical - SCRATCHPAD;
     const u8* from = memory_get_ram_ptr();

@@ -101,7 +101,7 @@ struct Frames {
         u32 offset, count;
     };
     Entry runs[MOST_RUNS], kinds[MOST_KINDS];
-    u32 run_count, kind_count, total; // run_count goes on when the list is full
+    u32 run_count, kind_count, total; // run_count keeps counting when the list is full
     u32 last;
 
     void add(u32 offset) {

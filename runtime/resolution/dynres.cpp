@@ -26,7 +26,7 @@ namespace {
 
 struct Totals { // they only grow; times in nanoseconds
     u64 at;
-    u64 beside; // waiting, and what isn't the game's
+    u64 beside; // spent waiting, and on work that isn't the game's
     HostLedger ledger;
     GlFrameCosts costs; // of the render thread
     u64 backpressure;

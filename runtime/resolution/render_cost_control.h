@@ -43,7 +43,7 @@ struct DynrtController {
     double load, load_without_frame_gen, bp_share, guest_hz; // of the last one
     bool guest_bound, over;
     int over_windows;
-    int strike_level; // the one before a step down that saved too little; 0: none
+    int strike_level; // the level before a step down that saved too little; 0: none
     double strike_at;
     bool descent_armed, descent_used;
     double descent_until; // 0: from the next window on

@@ -57,7 +57,7 @@ double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
 
 void levels_hold(ResolutionLevels& l, double now, double seconds);
 // Whether a frame that took `periods` frame periods, and those measured just before, say nothing about the load: during a hold,
-// or if the frame is a gap, far longer than the one before. Several slow frames in a row are load, and end the hold that the
+// or if the frame is a gap, far longer than the previous one. Several slow frames in a row are load, and end the hold that the
 // first one began.
 bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable);
 

@@ -55,7 +55,7 @@ private:
     Image latest_;
     size_t position_ = 0;                // in the state that is being added
     Blocks changed_;                     // by it so far; packed before the next state begins
-    std::deque<Difference> differences_; // the last leads from the latest state to the one before
+    std::deque<Difference> differences_; // the last leads from the latest state to the previous one
 
     Image view_; // what look_back gave last
     size_t view_steps_ = 0;

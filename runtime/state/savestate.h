@@ -79,7 +79,7 @@ bool savestate_read_thumb(int slot, StateThumbnail& out);
 struct StateHooks {
     void (*notify)(bool is_load, int slot, const char* failure); // `failure`: null for success, "" if the reason is unknown
     void (*refused)(bool is_load, int slot, const char* message);
-    void (*loaded)();              // before the guest goes on
+    void (*loaded)();              // before the guest continues
     void (*rb_snap_loaded)();      // the same after rewinding
     void (*waits)(bool) = nullptr; // true: a request is waiting while the guest saves on a memory card; false: no longer
 };

@@ -1,4 +1,4 @@
-// Texts at fixed addresses: replaced whenever the game, or a loaded state, has put the expected original there.
+// Text at fixed addresses: replaced whenever the game, or a loaded state, has put the expected original there.
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"

@@ -1,4 +1,4 @@
-// Reads the game's Shift-JIS texts, and encodes translations in the same way.
+// Reads the game's Shift-JIS text, and encodes translations in the same way.
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 

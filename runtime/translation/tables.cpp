@@ -122,7 +122,7 @@ static constexpr struct Doubtful {
     {"ram_addr", is_address, "an address, such as 0x80012340"},
 };
 
-static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once a file
+static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once per file
     for (const Doubtful& value : DOUBTFUL)
         if (row.contains(value.key) && !value.is_good(row.at(value.key)) && told.insert(value.key).second)
             log_warn("%s: %s in line %zu should be %s", row.location().file_name().c_str(), value.key,
@@ -164,7 +164,7 @@ static bool read_tables(const std::string& path, const std::string& language, bo
             log_warn("%s: unknown key %s; is it misspelled?", path.c_str(), key.c_str());
         else if (!value.is_array())
             log_warn("%s: %s should be [[%s]]", path.c_str(), key.c_str(), key.c_str());
-    for (const Kind& kind : KINDS) // entries are always read, because captured texts are looked up in them
+    for (const Kind& kind : KINDS) // entries are always read, because captured text is looked up in them
         if (applies || kind.read == read_entry) read_rows(document, kind, language, tables);
     return true;
 }

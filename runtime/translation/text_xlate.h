@@ -1,4 +1,4 @@
-// Translates the game's texts while it runs: Shift-JIS strings that it passes to functions, messages and labels in its memory,
+// Translates the game's text while it runs: Shift-JIS strings that it passes to functions, messages and labels in its memory,
 // and words that are drawn in its textures. The disc and the game's code aren't changed.
 //
 // The tables are the *.toml files in the folder "translations" beside the title's description. The language selects a column,

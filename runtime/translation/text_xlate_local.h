@@ -65,7 +65,7 @@ struct TextTables {
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;
     std::vector<VramPatch> vram;
-    int byte_order; // the sum of sj_byte_order for all texts with a fixed place
+    int byte_order; // the sum of sj_byte_order for all strings at fixed addresses
     bool has_wide_letters;
     int files;
     bool applies; // for this language, and there is something to apply

@@ -116,7 +116,7 @@ struct VulkanTexturedVertex {
     u16 source[4]; // page and palette
     i16 limits[4]; // lowest and highest texel
     u8 kind[4];    // colors of the page, raw, blending mode + 1, dithered (bit 0) and squeezed (1)
-    u32 window;    // texture window, as the console's command has it
+    u32 window;    // texture window, in the format of the console's command
     float weight;  // 0: no perspective
 };
 constexpr u32 VERTICES = 65536; // of each kind, per frame

@@ -19,7 +19,7 @@ struct WidescreenConeSiteEntry {
 SiteRows<WidescreenConeSiteEntry> s_sites;
 AspectConeRules s_rules;
 
-// Objects that were judged lately. One that was kept is kept a little longer, or it would flicker at the edge.
+// Recently judged objects. One that was kept is kept a little longer, or it would flicker at the edge.
 struct WidescreenConeTrack {
     u32 pc, object, stamp;
     bool kept;

@@ -1,4 +1,4 @@
-// The wide surface: what the renderer is told of it, and where the guest's primitives go on it.
+// The wide surface: what the renderer is told about it, and where the guest's primitives are drawn on it.
 #include "runtime/widescreen/surface.h"
 
 #include "runtime/memory/memory.h"

@@ -49,7 +49,7 @@ void forget() {
     g_ws_ui.is_dense = false;
 }
 
-// The guest changed the list after it was looked at: nothing of it is moved any more.
+// The guest has changed the list since it was examined, so nothing in it is moved from now on.
 void distrust(StaleWhy why, u32 key) {
     s_stale_why[why]++;
     s_reject.stale++;

@@ -194,7 +194,7 @@ struct LocalViewport {
     int x, half, width, extra;
 };
 void ws_note_drawn_picture();
-bool ws_split_is_live(); // both halves were drawn lately, and the title's gate, if any, matches
+bool ws_split_is_live(); // both halves were drawn recently, and the title's gate, if any, matches
 bool ws_local_viewport_layout(LocalViewport* out);
 bool ws_local_viewport_draw_target(int* x);
 bool ws_display_viewport_draw_target(int* x);

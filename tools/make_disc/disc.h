@@ -28,8 +28,8 @@ struct Disc {
 // Writes the sheet and, beside it, one .bin for the whole disc or for each track.
 void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per_track = false);
 
-// The data track's user data, 2048 bytes a sector. Returns false when the track has sectors that don't fit into
-// that (streams and movies): the image then holds whole sectors.
+// The data track's user data, 2048 bytes per sector. Returns false when the track has sectors that don't fit into that (streams
+// and movies): the image then holds whole sectors.
 bool write_iso(const Disc& disc, const std::filesystem::path& iso);
 
 struct ChdOptions {

@@ -19,9 +19,9 @@ enum { WIDTH = 320, HEIGHT = 176, TOP = 24, STRIP = 16 };
 enum { PICTURE_BYTES = WIDTH * HEIGHT * 2, CODE_WORDS = 0x5000 };
 /* Where the film's picture is in video memory while it is shown; assets/vram.py keeps the area free. */
 enum { SCREEN_X = 512, SCREEN_Y = 0 };
-enum { FRAMES_EACH = 4 }; /* of the screen: 15 pictures a second */
+enum { FRAMES_EACH = 4 }; /* screen frames per picture: 15 pictures a second */
 
-/* All of it in the workshop. */
+/* All of the film's memory, in g_workshop. */
 typedef struct FilmMemory {
     StreamFrame frames[STREAM_FRAMES];
     u32 codes[2][CODE_WORDS];

@@ -146,7 +146,7 @@ typedef union sdl3_Event {
 SDL3_BEGIN
 bool sdl3_PollEvent(sdl3_Event* event);
 bool sdl3_WaitEventTimeout(sdl3_Event* event, Sint32 ms); /* false: nothing came */
-bool sdl3_PushEvent(sdl3_Event* event);                   /* a copy; texts stay where they are */
+bool sdl3_PushEvent(sdl3_Event* event);                   /* copies the event, but not its strings */
 void sdl3_PumpEvents(void);
 SDL3_END
 

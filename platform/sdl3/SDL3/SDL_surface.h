@@ -12,7 +12,7 @@ typedef struct sdl3_Surface {
     Uint32 flags;
     sdl3_PixelFormat format;
     int w, h;
-    int pitch; /* bytes a row */
+    int pitch; /* bytes per row */
     void* pixels;
     int refcount;
     void* reserved;

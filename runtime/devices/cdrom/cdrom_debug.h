@@ -1,4 +1,4 @@
-// What the drive did lately, for reports and debuggers. Nothing here changes what the guest sees.
+// What the drive did recently, for reports and debuggers. Nothing here changes what the guest sees.
 #pragma once
 
 #include "common/ring.h"

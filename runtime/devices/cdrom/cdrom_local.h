@@ -32,7 +32,7 @@ constexpr u8 REQUEST_DATA = 1 << 7;
 
 constexpr i32 LEAD_IN = 150; // sectors on the disc in front of LBA 0
 constexpr i32 SECTORS_PER_SECOND = 75;
-constexpr i32 CYCLES_PER_FRAME = CYCLES_PER_SECOND / 60;                  // where the picture has 60 Hz
+constexpr i32 CYCLES_PER_FRAME = CYCLES_PER_SECOND / 60;                  // at 60 Hz
 constexpr i32 CYCLES_PER_SECTOR = CYCLES_PER_SECOND / SECTORS_PER_SECOND; // at single speed
 constexpr i32 LID_CYCLES = 2 * CYCLES_PER_SECOND;                         // open when the disc is changed
 constexpr u32 NEVER = ~0u;
@@ -72,7 +72,7 @@ struct CdLastSector {
 
 // Positions are LBAs; the lead-in makes some of them negative. Moments are guest cycles.
 struct CdState {
-    // --- Registers
+    // --- Registers ---
     u8 bank; // what the other three addresses mean
     u8 status, mode, request;
     u8 irq_enable, irq_flag; // flag: a CdIrq, 0 when there is none
@@ -81,7 +81,7 @@ struct CdState {
     CdBytes parameters, answer;
     i32 answer_read;
 
-    // --- Commands
+    // --- Commands ---
     struct {
         u8 command;
         bool active;
@@ -97,7 +97,7 @@ struct CdState {
     u8 filter_file, filter_channel;
     bool muted;
 
-    // --- Reading
+    // --- Reading ---
     struct {
         bool active;
         u8 command;
@@ -116,11 +116,11 @@ struct CdState {
     i32 ring_read, ring_write;         // slot last moved to the FIFO, slot last filled
     CdLastSector last;
 
-    // --- Sound
+    // --- Sound ---
     struct {
         bool active;
         u8 file, channel, coding;
-        i32 history[2][2]; // left, right: previous sample and the one before
+        i32 history[2][2]; // left, right: the last two samples, newest first
         bool end_pending;
     } xa;
     struct {
@@ -131,14 +131,14 @@ struct CdState {
     } cdda;
     CdVolume volume, volume_pending;
 
-    // --- Lid
+    // --- Lid ---
     struct {
         bool open, latched; // latched: it was open, and the guest hasn't been told yet
         bool irq_pending;
         u64 close_due;
     } lid;
 
-    // --- Speed
+    // --- Speed ---
     i32 divisor, game_divisor, instant_rate;
 };
 extern CdState g_cd;

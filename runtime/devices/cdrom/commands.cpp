@@ -193,7 +193,7 @@ void get_track_location(const CdBytes&) {
 void read(u8 command) {
     if (!cdrom_has_disc()) return fail();
     if (g_cd.read.active && (!g_cd.target_pending || g_cd.read.lba == g_cd.target))
-        g_cd.target_pending = false; // it goes on
+        g_cd.target_pending = false; // reading continues
     else
         cd_read_start(command);
     answer();
@@ -209,7 +209,7 @@ void play(const CdBytes& p) {
         if (track > cd_track_count() || !cd_track_is_audio(track)) return fail(STATUS_ERROR, BAD_PARAMETER);
         start = cd_track_start(track);
     } else {
-        const i32 head = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba; // goes on after a pause
+        const i32 head = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba; // resumes after a pause
         start = std::max(g_cd.target_pending ? g_cd.target : head, 0);
         g_cd.target_pending = false;
         track = track_at(start);

@@ -1,4 +1,4 @@
-// What the DMA channels did lately, for reports and debuggers. Nothing is recorded before dma_debug_arm.
+// What the DMA channels did recently, for reports and debuggers. Nothing is recorded before dma_debug_arm.
 #pragma once
 
 #include "common/ring.h"

@@ -22,7 +22,7 @@ u32 mdec_dma_read_words(u8* words, u32 count);
 u32 mdec_dma_write_run();
 u32 mdec_dma_read_run();
 
-// A playing movie, as seen from outside.
+// For other modules: whether a movie is playing.
 u32 mdec_get_decode_count();
 bool mdec_recently_active(u32 n); // a color picture within the last 10 n + 5 ms of guest time
 i64 mdec_color_age_cycles();      // since the last color picture; -1 when there was none

@@ -9,7 +9,7 @@
 #include <filesystem>
 
 struct Card {
-    u8 image[CARD_BYTES]; // as the guest has it
+    u8 image[CARD_BYTES]; // as the guest sees it
     bool present, dirty;  // `dirty`: not written to the file yet
     const char* problem;  // why it isn't inserted
     i32 last_flush;

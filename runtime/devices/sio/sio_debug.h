@@ -1,4 +1,4 @@
-// What went over the serial port lately, for reports and debuggers. Only counters are kept before sio_debug_arm.
+// Recent traffic on the serial port, for reports and debuggers. Only counters are kept before sio_debug_arm.
 #pragma once
 
 #include "common/ring.h"

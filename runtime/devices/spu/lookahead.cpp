@@ -71,7 +71,7 @@ int spu_frames_to_mixed_memory(int frames) {
     return frames;
 }
 
-// --- the next interrupt
+// --- The next interrupt ---
 
 static constexpr u32 HORIZON = 16; // blocks to look ahead: registers are usually written before voices get that far
 
@@ -115,7 +115,7 @@ u64 spu_next_irq_cycle() {
     return s_next_irq;
 }
 
-// --- the next interrupt as an event
+// --- The next interrupt as an event ---
 // The chip mixes only when it is accessed, and a guest that waits for its interrupt doesn't access it.
 
 static bool is_waited_for() {

@@ -41,7 +41,7 @@ void spu_clock_reset() {
     s_stats = {};
 }
 
-// --- one run
+// --- One run ---
 
 static void step_noise(int frames) {
     const u16 control = spu_reg(REG_CONTROL);
@@ -175,7 +175,7 @@ static void mix_run(i16* out, float* fine, int frames) {
     }
 }
 
-// --- time
+// --- Time ---
 
 static void note_peaks(const i16* frames, int count) {
     u64 nonzero = 0;

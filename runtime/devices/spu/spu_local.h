@@ -117,7 +117,7 @@ inline u32 spu_sample_index(const SpuVoice& voice) { return std::min(voice.posit
 
 inline i32 clamp16(i32 value) { return std::clamp(value, -0x8000, 0x7FFF); }
 
-// --- voices (voice.cpp, envelope.cpp)
+// --- Voices (voice.cpp, envelope.cpp) ---
 
 void spu_voice_start(int voice, u32 bank); // from its registers
 void spu_voice_release(int voice);
@@ -158,14 +158,14 @@ int spu_envelope_run(SpuVoice& voice, const u16* regs, i16* levels, int frames);
 // Writes a volume for each frame, moving it when its register says so.
 void spu_sweep_run(SpuSweep& sweep, u16 reg, i16* levels, int frames);
 
-// --- reverb (reverb.cpp)
+// --- Reverb (reverb.cpp) ---
 
 void spu_reverb_setup();                   // the work area or the configuration changed
 void spu_reverb_step(i32 left, i32 right); // one step at 22,050 Hz; the result is in reverb_out
 
 u32 spu_reverb_frames_to_touch(u32 address); // NEVER when it won't
 
-// --- looking ahead (lookahead.cpp)
+// --- Looking ahead (lookahead.cpp) ---
 
 constexpr u32 NEVER = ~0u;
 bool spu_mix_writes(u32 block); // into that block of sound RAM
@@ -173,7 +173,7 @@ bool spu_mix_writes(u32 block); // into that block of sound RAM
 int spu_frames_to_mixed_memory(int frames);
 void spu_forecast_invalidate(); // registers or sound RAM changed
 
-// --- interrupt (ram.cpp)
+// --- Interrupt (ram.cpp) ---
 
 void spu_irq_raise();
 inline bool spu_irq_enabled() { return spu_reg(REG_CONTROL) & CONTROL_IRQ; }
@@ -185,7 +185,7 @@ inline void spu_irq_check(u32 address, u32 length) {
 }
 void spu_fifo_write(u16 value);
 
-// --- CD audio in, mixed sound out (rings.cpp)
+// --- CD audio in, mixed sound out (rings.cpp) ---
 
 constexpr u32 FRAME_BYTES = 2 * sizeof(i16);
 
@@ -238,13 +238,13 @@ extern SpuCdRing g_spu_cd;
 void spu_rings_reset();
 void spu_output_push(const i16* frames, int count);
 
-// --- finer rendering in addition to the console's (shadow.cpp)
+// --- Finer rendering in addition to the console's (shadow.cpp) ---
 
 void spu_shadow_reset();
 float spu_shadow_gain();
 void spu_shadow_process(i16* block, const float* fine, int frames); // may replace the block
 
-// --- the rest
+// --- The rest ---
 
 u64 spu_clock(); // mix.cpp: the guest cycle up to which frames have been mixed
 void spu_clock_set(u64 cycle);

@@ -105,7 +105,7 @@ static void use_bios(const std::string& path, Start& start) {
 // While the launcher's window is open.
 static struct {
     Start* start;
-    TovelLauncherCSettings shown; // as the launcher got them
+    TovelLauncherCSettings shown; // as passed to the launcher
     std::string unsaved;          // why a setting couldn't be saved; "": all were
 } s_launcher;
 
