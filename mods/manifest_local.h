@@ -28,7 +28,7 @@ public:
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
     // These treat a value of another type as missing.
     std::string fallback(const char* key, const char* otherwise = "") const {
-        return is(key, &toml::value::is_string, "a text") ? get<std::string>(key) : otherwise;
+        return is(key, &toml::value::is_string, "a string") ? get<std::string>(key) : otherwise;
     }
     i64 fallback(const char* key, i64 otherwise) const {
         return is(key, &toml::value::is_integer, "a number") ? get<i64>(key) : otherwise;

@@ -43,7 +43,7 @@ extern "C" [[gnu::used]] void psx_fiber_main() {
     __sanitizer_finish_switch_fiber(nullptr, nullptr, nullptr);
 #endif
     s_current->entry(s_current->param);
-    fputs("psxtovel: a fibre's entry function returned\n", stderr);
+    fputs("psxtovel: a fiber's entry function returned\n", stderr);
     abort();
 }
 

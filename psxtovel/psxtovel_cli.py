@@ -211,7 +211,8 @@ def choose_build():
     if not built:
         raise Failure("the program hasn't been built yet")
     if len(built) == 2 and any(source.stat().st_mtime > built[0].stat().st_mtime for source in project_sources()):
-        print("The sources have changed since the program was built from your disc: generate and rebuild it again", file=sys.stderr)
+        print("The sources have changed since the program was built from your disc: generate and rebuild it again",
+              file=sys.stderr)
         del built[0]
     return built[0].parent.parent
 

@@ -51,7 +51,7 @@ TEST(ProgramConfig, ThePlayersWishesComeFirst) {
                           "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
                           "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; ",
                           "unknown variable PSX_VSINC; is it misspelled?", ".psxtovel.env: line 3 should be NAME=value"});
-    EXPECT_EQ(result.output.find("PSX_VSYNC means nothing"), std::string::npos);
+    EXPECT_EQ(result.output.find("unknown variable PSX_VSYNC;"), std::string::npos);
     EXPECT_TRUE(program.has("mine/card1.mcd"));
     EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));
     program.run({"--memcard-dir", "named"});

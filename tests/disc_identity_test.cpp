@@ -154,7 +154,9 @@ TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
     EXPECT_EQ(identify_disc(folder.path / "a.cue").cut, "");
     fs::copy(folder.path / "a.bin", folder.path / "without sheet.bin");
     EXPECT_EQ(identify_disc(folder.path / "a.bin").missing, "");
-    EXPECT_EQ(identify_disc(folder.path / "without sheet.bin").missing, "This disc has music, but its .cue file is missing.");
+    const std::string sheet = "FILE \"a.bin\" BINARY\n  TRACK 01 MODE2/2352\n    INDEX 01 00:00:00\n";
+    for (const fs::path& disc : {folder.path / "without sheet.bin", folder.write("data alone.cue", sheet)})
+        EXPECT_EQ(identify_disc(disc).missing, "This disc has music, but no .cue file lists its tracks.") << disc;
 
     Disc data = small_disc();
     data.tracks.resize(1);

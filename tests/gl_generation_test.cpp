@@ -243,7 +243,8 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
     gl_renderer_render_thread_stop();
 }
 
-// Games shake the screen by moving the displayed part of VRAM, less and less each time. At the end, a television hides the first lines.
+// Games shake the screen by moving the displayed part of VRAM, less and less each time. At the end, a television hides the
+// first lines.
 TEST(Generation, GoesOnWhenTheScreenHasShaken) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     const Renderer renderer(1);

@@ -369,7 +369,7 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
         else
             identify_file(found, resolution, expected_serial, crc);
         if (found.missing.empty() && lacks_tracks(disc, resolution))
-            found.missing = "This disc has music, but its .cue file is missing.";
+            found.missing = "This disc has music, but no .cue file lists its tracks.";
         if (found.missing.empty() && lacks_streams(disc))
             found.missing = "This image format can't hold movie sound. Use a .cue with its .bin instead.";
     };

@@ -329,7 +329,7 @@ bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgC
         return false;
     }
     place_neighbors(placed, *fit, *places);
-    u32* const counts[] = {&fit->unchanged, &fit->placed_camera, &fit->placed_object, &fit->placed_neighbor};
+    u32* const counts[] = {&fit->unchanged, &fit->placed_camera, &fit->placed_object, &fit->placed_neighbour};
     for (const FgVertexPlace& place : *places) ++*counts[place.state];
     return true;
 }

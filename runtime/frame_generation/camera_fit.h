@@ -70,8 +70,8 @@ struct FgCamFit {
     bool ok, freeze_small_views;
     const char* message;
     u32 views, prims;
-    u32 placed_camera, placed_object, placed_neighbor, unchanged; // corners
-    u32 clamped, guessed;                                         // set by fg_cam_place
+    u32 placed_camera, placed_object, placed_neighbour, unchanged; // corners
+    u32 clamped, guessed;                                          // set by fg_cam_place
     FgViewFit view[FG_VIEWS];
 
     float largest_view() const;

@@ -111,8 +111,8 @@ void fg_note_display(const VramRect& rect) {
     s_displays.insert(s_displays.begin(), rect);
 }
 
-// Drawing into another buffer begins another frame. The middle of the drawing area tells which buffer it is: televisions hide its
-// edges, and games that shake the screen also show areas slightly beside their buffers.
+// Drawing into another buffer begins another frame. The middle of the drawing area tells which buffer it is: televisions hide
+// its edges, and games that shake the screen also show areas slightly beside their buffers.
 static void follow_buffer(const VramRect& drawn) {
     const int x = (drawn.x0 + drawn.x1) / 2, y = (drawn.y0 + drawn.y1) / 2;
     for (const VramRect& display : s_displays) {

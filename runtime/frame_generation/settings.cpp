@@ -122,7 +122,7 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     count("ceiling", u64(pacing.ceiling.cur));
     count("place_camera", r.fit.placed_camera);
     count("place_object", r.fit.placed_object);
-    count("place_neighbour", r.fit.placed_neighbor);
+    count("place_neighbour", r.fit.placed_neighbour);
     count("place_unchanged", r.fit.unchanged);
     number("cam_angle_deg", 2 * std::acos(std::min(std::fabs(view.q[0]), 1.0)) * 57.29578, 3);
     number("cam_shift", std::hypot(view.t[0], view.t[1], view.t[2]), 1);

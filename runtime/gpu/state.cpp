@@ -96,7 +96,7 @@ struct Transfer {
 
 } // namespace
 
-static bool command_is_sound(const GpuState& g) {
+static bool command_is_valid(const GpuState& g) {
     const i32 words = gpu_gp0_command_word_count(u8(g.gp0_cmd_buf[0] >> 24));
     switch (g.gp0_state) {
     case GP0_PARAMETER: return g.gp0_words_needed == words && g.gp0_words_collected > 0 && g.gp0_words_collected < words;
@@ -116,7 +116,7 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
     const Transfer upload = {g.vram_write_x, g.vram_write_y,   g.vram_write_w,
                              g.vram_write_h, g.vram_write_col, g.vram_write_row};
     const Transfer download = {g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col, g.vram_read_row};
-    return in.finished() && registers_are_valid(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x, g.polyline_prev_y) &&
+    return in.finished() && registers_are_valid(g) && command_is_valid(g) && is_vertex(g.polyline_prev_x, g.polyline_prev_y) &&
            upload.is_valid(g.gp0_state == GP0_UPLOAD) && g.vram_read_active < 2 && download.is_valid(g.vram_read_active);
 }
 

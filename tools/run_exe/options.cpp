@@ -61,7 +61,7 @@ static int read_port(const char* text) {
 
 static int read_width(const char* text) {
     const int wide = !strcmp(text, "ratio") ? WS_RATIO : !strcmp(text, "native") ? WS_NATIVE_WIDE : WS_OFF;
-    if (wide == WS_OFF) refuse("--wide must be ratio or native, not", text);
+    if (wide == WS_OFF) refuse("--wide must be ratio or native", text);
     return wide;
 }
 

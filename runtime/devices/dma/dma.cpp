@@ -147,7 +147,8 @@ u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     return words;
 }
 
-// Some programs ask for slightly more than a sector contains, such as 2340 bytes of 2048. The transfer then ends with the sector.
+// Some programs ask for slightly more than a sector contains, such as 2340 bytes of 2048. The transfer then ends with the
+// sector.
 u32 up_to_end_of_sector(u32 words) {
     const u32 left = cdrom_dma_run();
     return left && words > left && words - left < cdrom_dma_sector_word_count() ? left : words;

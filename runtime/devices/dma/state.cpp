@@ -25,9 +25,9 @@ static bool parse(const u8* data, u32 size, DmaState& dma) {
     fields(in, dma);
     const DmaGpuLinkedList& list = dma.list;
     const bool in_packet = list.phase >= 2;
-    const bool list_is_sound = list.active < 2 && list.phase < 4 && list.word_index + in_packet <= list.node_words &&
+    const bool list_is_valid = list.active < 2 && list.phase < 4 && list.word_index + in_packet <= list.node_words &&
                                list.node_words < 256 && list.wait < 2 && list.node_cap <= DMA_MOST_NODES;
-    return in.finished() && list_is_sound;
+    return in.finished() && list_is_valid;
 }
 
 static u32 write_fields(u8* out, u32 capacity) {

@@ -8,7 +8,8 @@ layout(location = 0) noperspective in vec2 flat_texel;
 layout(location = 1) in vec2 deep_texel;
 layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
-layout(location = 4) flat in uvec4 kind; // colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+// colors (0: 16, 1: 256, else all), raw, blending mode + 1, dithered (bit 0) and squeezed (1)
+layout(location = 4) flat in uvec4 kind;
 layout(location = 5) flat in ivec4 limits;
 layout(location = 6) in vec4 deep_color; // times w
 layout(location = 7) flat in uint window;

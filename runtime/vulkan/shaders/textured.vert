@@ -15,7 +15,7 @@ layout(location = 2) noperspective out vec4 out_color;
 layout(location = 3) flat out ivec4 out_source;
 layout(location = 4) flat out uvec4 out_kind;
 layout(location = 5) flat out ivec4 out_limits;
-layout(location = 6) out vec4 deep_color; // the same color; drivers may lose the other where a triangle in perspective is clipped
+layout(location = 6) out vec4 deep_color; // the same color; drivers may lose the other where perspective triangles are clipped
 layout(location = 7) flat out uint out_window;
 layout(location = 8) flat out uint in_perspective;
 void main() {
