@@ -22,6 +22,7 @@
 #include "tools/make_disc/streams.h"
 
 #include <cstdarg>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
@@ -163,10 +164,10 @@ extern "C" int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const mode_t mode = va_arg(more, mode_t);
     va_end(more);
-    return wait_for_drive(path) ? int(syscall(SYS_open, path, flags, mode)) : -1;
+    return wait_for_drive(path) ? int(syscall(SYS_openat, AT_FDCWD, path, flags, mode)) : -1;
 }
 extern "C" int stat(const char* path, struct stat* to) noexcept {
-    return wait_for_drive(path) ? int(syscall(SYS_stat, path, to)) : -1;
+    return wait_for_drive(path) ? int(syscall(SYS_newfstatat, AT_FDCWD, path, to, 0)) : -1;
 }
 extern "C" ssize_t read(int file, void* to, size_t size) {
     return wait_for_drive(file) ? syscall(SYS_read, file, to, size) : -1;

@@ -675,7 +675,7 @@ extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
 }
 extern "C" int rename(const char* from, const char* to) {
     count_write();
-    return int(syscall(SYS_rename, from, to));
+    return int(syscall(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to));
 }
 extern "C" int flock(int file, int operation) {
     if (g_world && g_world->disk == HELD) return errno = EWOULDBLOCK, -1;

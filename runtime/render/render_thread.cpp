@@ -17,6 +17,12 @@
 // Access to a position that both threads use costs as much as a small record. So records are published in batches, by moving
 // `written`, and the producer remembers the last value of `executed` that it has read.
 
+#ifdef __x86_64__
+#define FETCHES_FOR_WRITING __attribute__((target("prfchw"))) // processors that don't know the instruction ignore it
+#else
+#define FETCHES_FOR_WRITING
+#endif
+
 constexpr u32 HEADER = sizeof(RtRecordHeader);
 static_assert(HEADER == 16);
 constexpr u16 FRAME_MARKER = 0x8000;
@@ -124,12 +130,11 @@ static RtRecordHeader* record_at(u64 position) {
 }
 
 // The ring's next cache lines are still in the render thread's core from the last round, so they are prefetched, for writing.
-// Processors that don't know the instruction ignore it.
-__attribute__((target("prfchw"))) static inline void fetch_ahead(u64 end) {
+FETCHES_FOR_WRITING static inline void fetch_ahead(u64 end) {
     for (u64 line : {1024, 1024 + 64}) __builtin_prefetch(record_at(end + line), 1);
 }
 
-__attribute__((target("prfchw"))) void* rt_cmd_begin(int type, int flags, u32 payload) {
+FETCHES_FOR_WRITING void* rt_cmd_begin(int type, int flags, u32 payload) {
     if (!rt_running() || ring()->open_size || !type) return nullptr;
     RenderRing& r = *ring();
     const u64 size = HEADER + ((u64{payload} + 15) & ~u64{15}), ring = r.config.ring_size;
@@ -239,9 +244,17 @@ static void execute_some(RenderRing& r) {
     r.busy_ns.add(rt_now_ns() - start);
 }
 
+static void pause_briefly() {
+#if defined(__x86_64__)
+    __builtin_ia32_pause();
+#elif defined(__aarch64__)
+    asm volatile("isb"); // `yield` takes no time
+#endif
+}
+
 // New records usually arrive sooner than a sleeping thread wakes up.
 static bool spin(const RenderRing& r) {
-    for (int i = 0; i < r.config.looks && is_empty(r); i++) __builtin_ia32_pause();
+    for (int i = 0; i < r.config.looks && is_empty(r); i++) pause_briefly();
     return !is_empty(r);
 }
 

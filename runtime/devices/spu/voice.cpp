@@ -1,7 +1,10 @@
 // One voice: decoding its blocks and playing them at its pitch.
 #include "runtime/devices/spu/gauss_table.h"
 #include "runtime/devices/spu/spu_local.h"
+
+#ifdef __SSE2__
 #include <emmintrin.h>
+#endif
 
 static constexpr u32 BLOCK_ADDRESS_MASK = 0x7FFF0;
 
@@ -124,13 +127,21 @@ void spu_voice_read_on(int number, const i16* before, int frames) {
     }
 }
 
+static i32 weighted_sum(const i16* samples, const i16* weights) {
+#ifdef __SSE2__
+    const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples));
+    const __m128i w = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(weights));
+    const i64 pair = _mm_cvtsi128_si64(_mm_madd_epi16(s, w));
+    return static_cast<i32>(pair) + static_cast<i32>(pair >> 32);
+#else
+    return samples[0] * weights[0] + samples[1] * weights[1] + samples[2] * weights[2] + samples[3] * weights[3];
+#endif
+}
+
 static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
-    for (int i = 0; i < frames; ++i, position += pitch) {
-        const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + position / ONE_SAMPLE));
-        const __m128i w = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
-        const i64 pair = _mm_cvtsi128_si64(_mm_madd_epi16(s, w));
-        out[i] = static_cast<i16>((static_cast<i32>(pair) + static_cast<i32>(pair >> 32)) >> 15);
-    }
+    for (int i = 0; i < frames; ++i, position += pitch)
+        out[i] =
+            static_cast<i16>(weighted_sum(samples + position / ONE_SAMPLE, GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]) >> 15);
 }
 
 // A curve through the middle two of the four samples that the chip interpolates, so that both renderings stay in time.
