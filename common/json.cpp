@@ -141,7 +141,7 @@ static u32 take_digits(const char*& at) {
 
 static void add_utf8(std::string& text, u32 code) {
     if (code < 0x80) return void(text += char(code));
-    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes behind the first
+    const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes after the first
     text += char((0xF80 >> more & 0xFF) | code >> 6 * more);
     for (int i = more - 1; i >= 0; i--) text += char(0x80 | (code >> 6 * i & 0x3F));
 }

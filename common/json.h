@@ -21,7 +21,7 @@ public:
     void format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     void raw(const char* text);                // unchanged
     void string(const char* text);             // quoted and escaped
-    void hex(const void* bytes, size_t count); // quoted, two lower-case digits a byte
+    void hex(const void* bytes, size_t count); // quoted, two lower-case digits per byte
 
     const char* text() const { return buffer_; }
     size_t length() const { return length_; }

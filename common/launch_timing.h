@@ -13,7 +13,7 @@ enum class HostLaunchStage : u32 {
     commit,
     disc_hash,
     prepare_resources,
-    media_provider, // one of them
+    media_provider, // a single one
     resolve,
     overlay_verify,
     derived_disc,
@@ -22,7 +22,7 @@ enum class HostLaunchStage : u32 {
     overlay_worker,
     overlay_join,
     plugin_activation,
-    plugin_callback, // one of them
+    plugin_callback, // a single one
     provider_netplay_commit
 };
 const char* host_launch_timing_stage_name(u32 stage);

@@ -1,4 +1,4 @@
-// The program's messages: one line a call, prefixed "psxtovel: ", written in one piece.
+// The program's messages: one line per call, prefixed "psxtovel: ", written in one piece.
 // Safe in code that a long jump may leave: allocates nothing and has no destructors to run. Not for signal handlers.
 #pragma once
 

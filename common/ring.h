@@ -1,14 +1,12 @@
-// A recorder of the last things that happened.
-// Costs one flag test until someone arms it: only then is memory taken.
+// Records the latest events. Until it is armed, it takes no memory, and each event costs only the test of a flag.
 #pragma once
 
 #include "common/types.h"
 #include <cstdlib>
 #include <type_traits>
 
-// Meant for static storage. One thread pushes; arm and disarm on that thread too. Another thread that looks
-// (a watchdog) may see an entry half written, never memory that has gone,
-// unless the ring is armed again with another size.
+// Meant for static storage. One thread pushes; arm and disarm on that thread, too. Another thread that reads, such as a
+// watchdog, may see an entry half written, but never freed memory, unless the ring is armed again with another size.
 template <typename T> class Ring {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
 

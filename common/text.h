@@ -31,7 +31,7 @@ inline std::string_view trimmed_view(std::string_view text) {
 }
 inline std::string trimmed(std::string_view text) { return std::string(trimmed_view(text)); }
 
-// Two small hexadecimal digits a byte.
+// Two lower-case hexadecimal digits per byte.
 inline std::string hex_text(std::span<const u8> bytes) {
     constexpr char DIGITS[] = "0123456789abcdef";
     std::string text;

@@ -112,7 +112,7 @@ private:
         const bool is_long = !m_text.compare(m_at, 3, three);
         for (m_at += is_long ? 3 : 1; m_at < m_text.size(); m_at++) {
             const bool is_escaped = m_text[m_at] == '\\' && quote == '"';
-            const char c = m_text[m_at += is_escaped]; // 0 behind the last
+            const char c = m_text[m_at += is_escaped]; // 0 after the last
             if (c == '\n') begin_line();
             if (!is_escaped && (is_long ? !m_text.compare(m_at, 3, three) : c == quote || c == '\n')) break;
         }

@@ -9,7 +9,7 @@ void sleep_ns(u64 duration);
 void wait_until_ns(u64 monotonic_moment); // to the microsecond: sleeps end late, so the last stretch is spun
 
 u64 psx_host_mono_ms();
-void psx_host_sleep_ms(u32 ms); // at most a quarter of an hour
+void psx_host_sleep_ms(u32 ms); // at most 1,000 seconds
 
 i64 wall_clock_seconds(); // since 1970, UTC
 

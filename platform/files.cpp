@@ -177,7 +177,7 @@ static bool rename_to_new(const char* from, const char* to) {
     return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0; // ...nor links
 }
 
-// A player's symbolic link stays one: the file behind it is replaced.
+// A player's symbolic link stays one: the file that it points to is replaced.
 static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { return realpath(path, resolved) ? resolved : path; }
 
 static constexpr int NOT_A_FILE = -1; // not an errno value

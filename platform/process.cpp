@@ -162,7 +162,7 @@ static int child_stream(ProcessOutput where, int pipe_end, int nothing) {
     return where == ProcessOutput::discarded ? nothing : -1;
 }
 
-// A fork would copy the page tables of the whole console and make its next writes fault; vfork doesn't.
+// A fork would copy the page tables of this whole program, and make its next writes fault; vfork doesn't.
 static pid_t spawn(const Launch& launch) {
     const pid_t pid = vfork();
     if (pid == 0) run_child(launch);
@@ -233,7 +233,7 @@ int Process::read(void* to, size_t capacity, int timeout_ms) {
     return got > 0 ? static_cast<int>(got) : 0;
 }
 
-// An ended program stays a zombie until close(): its pid can't be reused, so kill() never hits a stranger.
+// An ended program stays a zombie until close(): its pid can't be reused, so kill() never hits another process.
 bool Process::wait(int timeout_ms) {
     if (pid_ == 0 || exit_code_ >= 0) return true;
     const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;

@@ -98,8 +98,8 @@ static bool is_replaced(const std::string& path, int descriptor) {
     return fstat(descriptor, &ours) == 0 && (there.st_dev != ours.st_dev || there.st_ino != ours.st_ino);
 }
 
-// Changes the file in place, if the change is so small that nobody ever reads half of it, and no hard link keeps the old
-// content.
+// Changes the file in place, if the change is so small that no program can read half of it, and the file has no other hard
+// links, through which the old content should be kept.
 static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
     constexpr size_t PAGE = 4096; // is written in one piece
     struct stat info;

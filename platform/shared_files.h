@@ -20,7 +20,7 @@ FileRead read_shared_file(SharedFile& file, u64 limit, std::string* error = null
 bool is_shared_file_changed(SharedFile& file);
 
 // Writes the new content, unless the file has changed since we last read or wrote it. A small change is made in place, without
-// waiting for the disk. A file with hard links is replaced instead: the other names may be somebody's backups.
+// waiting for the disk. A file with several hard links is replaced instead, because the other names may be backups.
 enum class SharedWrite { ok, changed, failed };
 SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, std::string* error = nullptr);
 

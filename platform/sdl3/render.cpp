@@ -99,7 +99,7 @@ sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer, const sdl3_Rect* rec
         if (!SDL_IntersectRect(&wanted, &area, &area)) return nullptr;
     }
     std::vector<Uint32> pixels(size_t(area.w) * area.h);
-    // SDL 2 reads in pixels only while there are no logical ones.
+    // SDL 2 takes the area in pixels only while no logical size is set.
     SDL_RenderSetLogicalSize(renderer, 0, 0);
     const int failed = SDL_RenderReadPixels(renderer, &area, SDL_PIXELFORMAT_ARGB8888, pixels.data(), area.w * 4);
     SDL_RenderSetLogicalSize(renderer, logical_w, logical_h);

@@ -244,7 +244,7 @@ void audio_frame(bool mute, bool hurry) {
         fade_in_from_now(0);
     }
     if (s_gate == MUTED) {
-        spu_catch_up(); // while the gate is closed, or all of it would be heard when that opens
+        spu_catch_up(); // mixed while the gate is closed; otherwise all of it would be heard when the gate opens
         return;
     }
     if (hurry && g_turbo_audio_sink_enabled) {

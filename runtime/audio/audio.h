@@ -10,7 +10,7 @@
 // false): the pump then discards the chip's output. `buffer_ms`: how much sound to buffer.
 void audio_start(bool device, int buffer_ms);
 void audio_stop();
-void audio_device_removed(); // or the sound server was ended; the next frames look for another
+void audio_device_removed(); // or the sound server has ended; the next frames look for another device
 
 // Once per vertical blank. `mute`: a movie is being skipped. `hurry`: a load runs faster than real time.
 void audio_frame(bool mute, bool hurry);

@@ -30,7 +30,7 @@ struct RabStats {
 
 struct RabState {
     RabConfig config;
-    float* filter; // one row of `taps` a phase
+    float* filter; // one row of `taps` per phase
     float* ring;
     u64 ring_frames;
     u64 write_pos;   // frames ever pushed

@@ -15,7 +15,7 @@ struct CodegenHostConfig {
     const char* cli_relpath;     // this and the next four are relative to the project's folder
     const char* project_marker;
     const char* config_relpath;
-    const char* game_dispatch; // there when the game's code was translated
+    const char* game_dispatch; // exists if the game's code has been translated
     const char* build_dir_name;
     const char* cmake_target;        // if this or the next is missing, nothing is offered
     const char* exe_basename;        // in the build's folder

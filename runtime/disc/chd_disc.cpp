@@ -28,8 +28,8 @@ constexpr ModeLayout LAYOUTS[] = {
 
 const ModeLayout& layout(CHDTrackMode mode) { return LAYOUTS[static_cast<int>(mode)]; }
 
-// Where the user data begins in a frame. Many sheets call the console's discs mode 1, and images made from them do so too; the
-// sector itself knows better.
+// Where the user data begins in a frame. Many sheets call the console's discs mode 1, and so do images made from them. The
+// sector's own header has the right mode.
 u32 user_offset(CHDTrackMode mode, const u8* frame) {
     const bool misnamed = mode == CHDTrackMode::MODE1_RAW && frame[15] == 2;
     return layout(misnamed ? CHDTrackMode::MODE2_RAW : mode).user;

@@ -68,7 +68,8 @@ fs::path find_in_any_case(const fs::path& wanted) {
     });
 }
 
-// People rename a game's files, but not the names inside the sheet. The files then begin like the sheet, and end as before.
+// People rename a game's files, but not the names inside the sheet. The files' names then begin like the sheet's own name, and
+// end as before.
 void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
     if (files.empty()) return;
     const std::string title = cue.stem().string(), first = files[0].path.stem().string();

@@ -43,7 +43,7 @@ static void press(PadReading& reading, const PlayerInput& player, int deadzone, 
     reading.plain_buttons &= controller_pad_buttons(map, player.gamepad, false, deadzone, taken);
 }
 
-// For developers: whatever gamepad is at hand.
+// For developers: every connected gamepad takes part.
 static void add_every_gamepad(PadReading& reading) {
     SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
     for (const SDL_JoystickID* id = ids; id && *id; id++) {

@@ -13,7 +13,7 @@ static_assert(sizeof(PSXModMousePolicy) == 32 && sizeof(PSXModMouseEvent) == 32 
 
 namespace {
 
-constexpr u64 A_MOMENT = 250'000'000; // ns; after a longer pause nobody knows what the mouse was doing
+constexpr u64 A_MOMENT = 250'000'000; // ns; after a longer pause, it is unknown what the mouse did meanwhile
 constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // numbered as in keybinds.h
 
 struct LocalMouse {

@@ -37,7 +37,7 @@ struct Wheel {
 };
 Wheel s_wheels[2];
 
-// A moment only, so that they stop with the game.
+// Effects last only this long unless they are renewed, so that they stop with the game.
 constexpr u32 MOMENT_MS = 120;
 
 SDL_HapticEffect push_of(i16 force) {

@@ -63,4 +63,4 @@ const char* netplay_start_failure(int code, const PsxNetplayConfig& config);
 // Ends the session and the run. The launcher opens again if the session was started there. `reason` is one of the words listed
 // in session.cpp.
 void netplay_soft_exit(const char* reason);
-const char* netplay_end_text(); // that reason, for the player; "" when no session has ended so
+const char* netplay_end_text(); // that reason, for the player; "" if no session has ended this way

@@ -66,7 +66,7 @@ int psx_openxr_surface(const OpenXrSurface* surface) {
 
 int psx_openxr_input(OpenXrInput* out) {
     if (!out || out->size != sizeof *out) return 0;
-    psx_openxr_shutdown(); // nobody holds anything
+    psx_openxr_shutdown(); // without a session, nothing is pressed
     *out = s_input;
     return 1;
 }

@@ -7,7 +7,7 @@
 
 // --- Sessions ---
 struct OpenXrStats {
-    const char* error; // "" while nobody has asked for a session
+    const char* error; // "" until a session is requested
     u32 compiled, enabled, running, tracking, frame_open;
     u64 session_generation, submitted_session_generation;
     u64 submitted, empty, failures;
@@ -29,4 +29,4 @@ int psx_openxr_input(OpenXrInput* out); // updates the state first; 0: `out` has
 void psx_openxr_input_snapshot(OpenXrInput* out);
 
 int psx_openxr_hands(OpenXrHands* out);
-u64 psx_openxr_recenter(); // makes the player's present direction straight ahead; returns the hands' sequence
+u64 psx_openxr_recenter(); // makes the player's current direction straight ahead; returns the hands' sequence

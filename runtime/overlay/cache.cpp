@@ -71,7 +71,7 @@ bool add_library(std::unique_ptr<Library> library) {
     return true;
 }
 
-// The new ones in a folder, oldest first: of two functions for the same code the later one is tried first.
+// Adds the new libraries in a folder, oldest first: of two functions for the same code, the one added later is tried first.
 void scan_one_cache_dir(const std::string& folder, Tier tier) {
     std::vector<std::unique_ptr<Library>> found;
     std::error_code error;

@@ -168,7 +168,7 @@ bool overlay_capture_is_writing() {
 void overlay_capture_wait_pending() {
     {
         std::lock_guard lock(s_lock);
-        while (s_waiting.size() > 1) s_waiting.pop_front(); // nobody wants to wait for all
+        while (s_waiting.size() > 1) s_waiting.pop_front(); // writing all of them would delay the end of the program
         s_stops = true;
         s_changed.notify_all();
     }

@@ -4,7 +4,7 @@
 // The tool is our own (translate --captures), or a command that the player has set. Its environment contains
 //     PSX_OVERLAY_CAPTURES        the capture file
 //     PSX_OVERLAY_CACHE_DIR       the cache's root
-//     PSX_OVERLAY_LIBRARY_DIR     the folder in there for this game and this build
+//     PSX_OVERLAY_LIBRARY_DIR     the cache's folder for this game and this build
 //     PSX_OVERLAY_ARCH_ABI        for which machine; PSX_OVERLAY_FLAVOR=0, PSX_OVERLAY_LIVE_AUTOCOMPILE=1
 //     PSX_OVERLAY_CODEGEN_HASH    for which build of the program, hexadecimal
 //     TMPDIR, TEMP, TMP           the folder tmp in the cache

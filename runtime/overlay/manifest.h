@@ -2,10 +2,10 @@
 // each was made from. Text, one record per line, numbers in hexadecimal:
 //
 //     S 80000000                segment that the functions run in; must come first, KSEG0 when it is missing
-//     P 1F3A00C2D19B7744        the library's overlay_pair_id has to say the same
+//     P 1F3A00C2D19B7744        must be equal to what the library's overlay_pair_id returns
 //     F 8003A000 25167F69       a function's entry, and the CRC-32 of the code below
-//     R 8003A000 BC             a range of that code: start and length; up to 16 behind each F
-//     # psxtovel overlay library 54678 9BD01277       size and CRC-32 of the library's file; may be missing
+//     R 8003A000 BC             a range of that code: start and length; up to 16 after each F
+//     # psxtovel overlay library 54678 9BD01277       size and CRC-32 of the library's file; optional
 #pragma once
 
 #include "common/types.h"

@@ -126,7 +126,7 @@ bool may_run(const NativeFunction& f) {
     return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED && !is_blocked(f.address)));
 }
 
-// Replaces a library's function that only has the common form.
+// Calls a library's function that exists only in the common form.
 PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
     auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), (u32)next, ByAddress());
     auto f = std::find_if(first, last, [](const NativeFunction& f) {

@@ -27,9 +27,9 @@ struct OverlayOptions {
 };
 
 // --- A run ---
-void native_overlays_start(const OverlayOptions& options); // once the machine has power
-void native_overlays_capture();                            // at each vertical blank: captures what has to be translated,
-void native_overlays_compile();                            // and takes over finished libraries
+void native_overlays_start(const OverlayOptions& options); // after power-on
+void native_overlays_capture();                            // at each vertical blank: captures code that has to be translated
+void native_overlays_compile();                            // after that: starts the translator, and adds finished libraries
 void native_overlays_end();
 // Whether something is still being written or compiled. The two functions above continue with it.
 bool native_overlays_are_busy();
@@ -39,8 +39,8 @@ bool native_overlays_are_busy();
 //     PSX_OVERLAY_CACHE_INVENTORY=1  lists them
 //     PSX_NATIVE_BLOCK=ADDRESS,...   functions that stay interpreted
 //     PSX_OVERLAY_NATIVE_OFF=1       all of them do
-//     PSX_OVERLAY_DIFF=1             checks translated code against the interpreter (shadow.h), or with
-//     PSX_OVERLAY_DIFF_ADDR=ADDRESS  one function's alone
+//     PSX_OVERLAY_DIFF=1             checks translated code against the interpreter (shadow.h)
+//     PSX_OVERLAY_DIFF_ADDR=ADDRESS  limits that check to functions that cover this address
 //     PSX_OVERLAY_IRQ_SUPPRESS=1, _RATELIMIT=CALLS, _BUDGET=CYCLES, _NO_CDROM=1
 //                                    fewer interrupt checks in functions in the common form (overlay_library.h)
 // And for a run: PSX_OVERLAY_BACKEND=gcc|tcc|auto|auto-no-gcc, PSX_OVERLAY_IMAGE_WARM=0 reads no library in advance.
@@ -63,17 +63,17 @@ void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
 u64 overlay_loader_native_block_hits(); // times that the guest came to one of them
 
-// Functions in the common form check for interrupts only at every `rate`th block end, or never (0). For experiments alone.
+// Functions in the common form check for interrupts only at every `rate`th block end, or never (0). Only for experiments.
 void overlay_loader_set_irq_suppress(int on, u32 rate);
 u64 overlay_loader_irq_checks_left_out();       // since that was set
 void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; otherwise the least time between two checks
-void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's interrupt alone
+void overlay_loader_ignore_cdrom_irq(bool on);  // no check while only the CD-ROM's interrupt is waiting
 
 // The functions that were made for a guest address, in the order in which they are tried; or all of them, by address.
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
     u32 address;
-    u32 crc, live_crc; // of the code that it was made from, and of what is there now
+    u32 crc, live_crc; // of the code that it was made from, and of the code in memory now
     u32 found;         // times that the dispatcher asked and got it
     bool in_memory;    // the guest's code was this one when it was compared last
     bool may_run;

@@ -19,7 +19,7 @@ static bool has_captures(const std::string& captures) {
 }
 
 static void warm_images() {
-    enum : u32 { DELAY_MS = 5000 }; // the start has enough to read
+    enum : u32 { DELAY_MS = 5000 }; // at first, start-up itself keeps the disk busy
     const char value = *env_text("PSX_OVERLAY_IMAGE_WARM");
     if (!value || !strchr("0Nn", value)) image_warm_start(overlay_library_paths(), DELAY_MS);
 }

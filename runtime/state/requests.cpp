@@ -30,7 +30,7 @@ constexpr int NONE = -1;
 struct Requests {
     std::vector<int> saves; // slots, in the order in which they were asked for
     int load = NONE;        // comes after these
-    u64 waiting_since;      // for a place at which the guest can be resumed; 0: not yet
+    u64 waiting_since;      // for a place at which the guest can be resumed; 0: not waiting
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
     u32 last_save_pc, polls;
@@ -76,7 +76,7 @@ private:
         error_.clear();
         try {
             write();
-        } catch (const std::exception& e) { // no memory
+        } catch (const std::exception& e) { // out of memory
             error_ = e.what();
         }
         done_ = true;
@@ -180,7 +180,7 @@ std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     return DAMAGED;
 }
 
-// Without it, replaced textures come back once the game uploads them again.
+// If this fails, replacement textures reappear only when the game uploads the originals again.
 void load_textures(int slot) {
     StateBytes file;
     if (read_file(state_textures_path(slot), file, 64 << 20) != FileRead::ok) return;

@@ -10,9 +10,9 @@
 constexpr int STATE_SLOTS = 12;
 
 // --- Start-up ---
-// `root`: the player's folder for states. In it each BIOS has a folder (`bios_token`, may be ""), and in that each `game`,
-// because most have the same entry address; "" for the title that comes with the program. The sums are those of the images'
-// words; the built-in BIOS's shows which BIOS old states belong to.
+// `root`: the player's folder for states. In it, each BIOS has a folder (`bios_token`, may be ""), and in that, each `game` has
+// one, because most games have the same entry address. The built-in title has none: its `game` is "". The checksums are sums of
+// the images' words; the built-in BIOS's shows which BIOS old states belong to.
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
                          u32 openbios_wordsum, const std::string& game = "");
 // With several discs each has slots of its own; 0 for a title with one.
@@ -45,7 +45,7 @@ struct SavestateStatus {
 };
 SavestateStatus savestate_get_status();
 std::string savestate_status_json(); // members of an object, without its braces
-// Whether that has happened since the last call.
+// These return true once after each such result.
 bool savestate_take_load_completed();
 bool savestate_take_load_failed();
 bool savestate_take_save_failed();

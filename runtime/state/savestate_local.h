@@ -22,7 +22,7 @@ std::string state_textures_path(int slot);
 std::vector<u8> state_file_start(const std::string& path); // the header and the sections before memory
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail);
 
-// Drops pending requests, because the slots now stand for other files.
+// Drops pending requests, because the slots now refer to other files.
 void savestate_cancel_requests();
 
 // Moves states that were saved before each BIOS had its own folder (old_states.cpp).

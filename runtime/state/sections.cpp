@@ -63,7 +63,7 @@ void write_timing(const CPUState& cpu, u8* out) {
     ByteWriter writer(out, TIMING_BYTES);
     writer.put_u32(wait(cpu.gte_ready_cycle));
     writer.put_u32(wait(cpu.muldiv_ready_cycle));
-    CPUState plain = cpu; // where the next instruction doesn't look, interpreter and translated code leave different values
+    CPUState plain = cpu; // in fields that no longer matter, interpreter and translated code leave different values
     plain.load_last = NO_LOAD;
     if (plain.load_pending == NO_LOAD) plain.load_latency = 0;
     load_fields(writer, plain);
@@ -250,7 +250,7 @@ constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), v
     return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, 0, is_valid, read, nullptr};
 }
 
-// Devices know nothing of the processor.
+// Devices' functions take no CPUState.
 template <auto bytes, auto write_section, auto validate, auto read_section>
 constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes = 0) {
     return {tag,        name,     OLDEST_STATE_VERSION,

@@ -39,14 +39,14 @@ PadInput get_input(int port) {
     sio_get_pad_negcon(port, input.negcon);
     return input;
 }
-// Input is no part of a state.
+// Input isn't part of a state.
 void set_input(int port, const PadInput& in) {
     sio_set_pad_state_slot(port, in.buttons);
     sio_set_pad_sticks(port, in.sticks[0], in.sticks[1], in.sticks[2], in.sticks[3]);
     sio_set_pad_negcon(port, in.negcon[0], in.negcon[1], in.negcon[2]);
 }
 
-// --- Memory cards: no part of the machine, but the second run has to find them as the first did ---
+// --- Memory cards: not part of the machine, but both runs have to start with the same content ---
 
 using CardFrame = std::array<u8, CARD_FRAME_BYTES>;
 
@@ -79,7 +79,7 @@ struct {
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
-    WidescreenMoment wide;       // no part of a state either, but with a squeezed picture the geometry engine follows it
+    WidescreenMoment wide;       // not part of a state either, but the geometry engine uses it if the picture is squeezed
     StateHistory first_run;      // the machine after each frame
     std::vector<PadInput> input; // of both ports, at the start and after each frame
     bool mash;

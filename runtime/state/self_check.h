@@ -25,7 +25,7 @@ bool psx_selfcheck_mash_override(u16* buttons);
 struct SelfCheckResult {
     u64 frames; // that were compared
     u64 differing;
-    u64 first_frame;     // of those, since power-on
+    u64 first_frame;     // number of the first one that differed, since power-on
     const char* section; // in which part of the machine the first difference was
     u32 offset;          // and how far in
 };

@@ -67,7 +67,7 @@ void append(void* to, const void* data, size_t size) {
     static_cast<StateBytes*>(to)->insert(static_cast<StateBytes*>(to)->end(), bytes, bytes + size);
 }
 
-// Brings all devices up to the present first.
+// Brings all devices up to date.
 void settle() {
     psx_devices_service_to_now();
     spu_catch_up();
@@ -253,7 +253,7 @@ bool CheckedState::Sections::take(ByteReader& in) {
 
     const StateSection& row = rows[i];
     Section& section = found[i];
-    constexpr u32 SMALL = 4096; // for a section that has nothing to save now, but may have had then
+    constexpr u32 SMALL = 4096; // for a section that has nothing to save now, but may have had when the state was saved
     const u32 now = row.bytes(), most = row.most_bytes ? row.most_bytes : now ? now : SMALL, size = u32(header.stored);
     if (section.data || (header.packing == PLAIN && size > most)) return false;
     section = {stored, size};

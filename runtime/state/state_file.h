@@ -2,7 +2,7 @@
 //
 // A state belongs to one BIOS image and one program; the functions take both, as the sum of the image's words and the
 // program's entry address, and refuse a state of another machine. Call all of this at a block end outside any handler
-// (psx_poll_add in runtime/core/interrupts.h), with cpu->pc as the address at which the guest goes on.
+// (psx_poll_add in runtime/core/interrupts.h), with cpu->pc as the address at which the guest continues.
 #pragma once
 
 #include "runtime/include/cpu_state.h"

@@ -50,7 +50,7 @@ static void patch_label(GlyphLabel& label, const TextTables& tables) {
     for (const u16 code : sj_encode(label.text))
         if (bytes.size() + 2 <= label.width) sj_append(bytes, code >= CODE_RETURN ? u16(SJ_SPACE) : code, low_first);
     while (bytes.size() + 2 <= label.width) sj_append(bytes, SJ_SPACE, low_first);
-    if (bytes.size() < label.source.size()) bytes.push_back(' '); // no half of a letter stays
+    if (bytes.size() < label.source.size()) bytes.push_back(' '); // or half of an old letter would remain
     put(label.address, bytes);
 }
 

@@ -81,7 +81,7 @@ int sj_byte_order(std::span<const u8> bytes) {
 
 // --- Writing ---
 
-// The next character of UTF-8, and 0 for what isn't any.
+// Returns the next character of a UTF-8 text, or 0 for an invalid byte.
 static u32 next_code_point(const std::string& text, size_t& at) {
     const auto byte = [&](size_t i) { return u32(u8(text[at + i])); };
     const u32 c = byte(0);

@@ -51,7 +51,7 @@ static void capture(u64 hash, const TextRecord& record, u32 address, u32 pc, u32
     text.count++;
 }
 
-// Other data may look like a text; then it mostly has control characters.
+// Other data may look like a text, but usually contains control characters.
 static bool is_plain(const TextRecord& record) {
     static const bool all_are = env_is_1("PSX_XLATE_ALLOW_NUL");
     if (all_are || record.term == Term::ffff) return true;

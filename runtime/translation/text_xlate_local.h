@@ -73,7 +73,7 @@ struct TextTables {
 TextTables load_text_tables(const std::string& folder, const std::string& language);
 
 // --- Texts with a fixed place (patches.cpp) ---
-void patch_fixed_texts(TextTables& tables); // those that are there by now
+void patch_fixed_texts(TextTables& tables); // those whose originals are in memory now
 int patch_vram(TextTables& tables, int x, int y, int w, int h);
 
 // --- Guest memory: the low 8 MiB of any segment ---

@@ -92,7 +92,7 @@ typedef struct sdl3_TextInputEvent {
     const char* text; /* valid until the next event is read */
 } sdl3_TextInputEvent;
 
-/* Places are in the window's coordinates. */
+/* Positions are in the window's coordinates. */
 typedef struct sdl3_MouseMotionEvent {
     Uint32 type;
     Uint32 reserved;

@@ -1,4 +1,4 @@
-/* Joysticks whose buttons and sticks SDL knows by their places. */
+/* Joysticks whose buttons and sticks SDL identifies by their positions. */
 #ifndef SDL3_GAMEPAD_H
 #define SDL3_GAMEPAD_H
 

@@ -13,7 +13,7 @@ typedef struct sdl3_DisplayMode {
     SDL_DisplayID displayID;
     sdl3_PixelFormat format;
     int w, h;
-    float pixel_density; /* pixels a unit of w and h */
+    float pixel_density; /* pixels per unit of w and h */
     float refresh_rate;  /* Hz; 0 when unknown */
     int refresh_rate_numerator, refresh_rate_denominator;
     void* internal;
@@ -23,7 +23,7 @@ typedef struct sdl3_GLContextState* sdl3_GLContext;
 typedef void (*sdl3_FunctionPointer)(void);
 
 SDL3_BEGIN
-const char* sdl3_GetCurrentVideoDriver(void); /* null: none runs */
+const char* sdl3_GetCurrentVideoDriver(void); /* null: none is running */
 SDL_DisplayID sdl3_GetPrimaryDisplay(void);
 SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
 bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect);
@@ -64,7 +64,7 @@ bool sdl3_SetWindowFullscreenMode(SDL_Window* window, const sdl3_DisplayMode* mo
 bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has done what was asked */
 
 void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y);
-bool sdl3_StartTextInput(SDL_Window* window); /* keys bring text events too */
+bool sdl3_StartTextInput(SDL_Window* window); /* keys cause text events, too */
 bool sdl3_StopTextInput(SDL_Window* window);
 bool sdl3_SetClipboardText(const char* text);
 bool sdl3_OpenURL(const char* url); /* in the desktop's program for it */

@@ -10,7 +10,7 @@ struct CdReadBurst {
     u64 start_ms, last_ms; // the host's time
     u32 sectors;
     u32 rate;    // sectors per frame, if the divisor is 0
-    u32 divisor; // 0 for loading sequences of the title
+    u32 divisor; // as for cdrom_set_speed; 0 also in loading sequences of the title
 };
 int cdrom_get_bursts(CdReadBurst* out, int count); // newest first, at most 128
 u32 cdrom_get_burst_total();
@@ -62,7 +62,7 @@ int cdrom_warm_route_stats_json(char* out, int size); // members without braces;
 // --- Recorded while armed ---
 struct CdTraceEntry {
     u64 sequence;
-    // R, W registers; C, Q command run, queued; X second answer called off; I, F interrupt flagged, raised; S, s sector
+    // R, W registers; C, Q command run, queued; X second answer canceled; I, F interrupt flagged, raised; S, s sector
     // read for the guest, not for it; U data replaced unread; O interrupt flagged over one that waits; P deferred
     // interrupt lost; D DMA word; A, a, x sound sector played, filtered out, refused; d CD audio; o, w lid opens,
     // closes; M disc changed; N power-on

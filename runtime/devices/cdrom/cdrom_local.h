@@ -211,7 +211,7 @@ void cd_report_lid_open();
 void cd_warm_init();
 void cd_warm_reset(); // another disc: no sequence is under way
 void cd_warm_seek(i32 lba);
-i32 cd_warm_rate(); // sectors a frame, 0 when no sequence is under way
+i32 cd_warm_rate(); // sectors per frame; 0 when no sequence is under way
 void cd_warm_count_sector();
 void cd_warm_count_wait(u32 cycles);
 

@@ -299,7 +299,7 @@ void cd_execute(u8 code) {
     event_ring_record_aux(EVENT_ENQ, EVENT_CD_COMMAND, code);
     if (g_cd.second.active) cd_trace('X', g_cd.second.command, 0);
     g_cd.second.active = false;
-    g_cd.status &= ~STATUS_SEEKING; // a seek that is called off is over
+    g_cd.status &= ~STATUS_SEEKING; // any new command cancels a seek
     const CdBytes parameters = g_cd.parameters;
     g_cd.parameters.count = 0;
     const Command command = find_command(code);

@@ -14,7 +14,7 @@ constexpr int MOST_DISCS = 8;
 
 struct Mounted {
     IsoHandle image;
-    char region[5]; // as the disc's own wobble spells it
+    char region[5]; // the four letters that the wobble of a real disc's groove encodes
 } s_disc;
 std::string s_missing_file;
 

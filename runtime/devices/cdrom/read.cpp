@@ -231,7 +231,7 @@ void cd_read_advance(u32 cycles) {
     if (!g_cd.read.active) return;
     const i32 next = until_sector(sector_period());
     g_cd.read.delay += next;
-    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // what was missed stays missed
+    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // missed sectors aren't made up for
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
 }
 

@@ -22,7 +22,7 @@ struct Stored {
     CdVolume volume, volume_pending;
     u16 extras_mark;
     u8 lid, unused;
-    i32 held_or_lid; // cycles that a sector was held back, or until the lid closes: nothing is read with it open
+    i32 held_or_lid; // cycles that a sector was held back, or until the lid closes: nothing is read while it is open
 };
 
 // Booleans take four bytes in places.

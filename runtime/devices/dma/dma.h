@@ -33,6 +33,6 @@ bool dma_gpu_linked_list_active();
 bool dma_cdrom_transfer_active();
 bool dma_transfer_in_progress(); // words move as guest time passes
 
-// Puts a host block into guest RAM as if the disc channel had delivered it. Refuses what isn't made of whole words
+// Puts a host block into guest RAM as if the disc channel had delivered it. Refuses blocks that aren't whole words
 // inside RAM. `lba` goes into the load log (dma_debug.h) unless it is negative.
 bool dma_host_cdrom_write(u32 address, const u8* bytes, u32 length, i32 lba);

@@ -92,6 +92,6 @@ struct DmaDebugChannel {
     u32 madr, bcr, chcr;
     bool active;
     u32 words_left;
-    u32 cycles; // gathered towards the next words, or left until completion
+    u32 cycles; // already counted for the next words, or left until completion
 };
 DmaDebugChannel dma_debug_channel(int channel);

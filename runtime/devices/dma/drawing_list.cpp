@@ -65,7 +65,7 @@ const DmaGpuLlOps OPS = {
     .on_words =
         [](void*, u32 address, u32 count) {
             const u32 end = address + 4 * count;
-            if (end < address || end > g_psx_ram_mask + 1) return 0; // the host's memory, or RAM's edge
+            if (end < address || end > g_psx_ram_mask + 1) return 0; // in mods' memory, or across the end of RAM
             gpu_write_gp0_words(g_psx_ram + address, address, count);
             return 1;
         },

@@ -8,7 +8,7 @@ namespace {
 
 constexpr u16 END_OF_BLOCK = 0xFE00; // also fills the space between blocks
 
-// Where the k-th coefficient of the stream goes. The transform wants rows and columns swapped.
+// Where the k-th coefficient of the stream goes. The transform needs rows and columns swapped.
 // clang-format off
 constexpr u8 STREAM_TO_BLOCK[64] = {
     0,  8,  1,  2,  9,  16, 24, 17, 10, 3,  4,  11, 18, 25, 32, 40,
@@ -19,7 +19,7 @@ constexpr u8 STREAM_TO_BLOCK[64] = {
 
 i32 level(u16 code) { return i16(u16(code << 6)) >> 6; }
 
-// Coefficients are kept at sixteen times their value, rounded towards zero by half a unit.
+// Coefficients are kept at sixteen times their value, rounded toward zero by half a unit.
 i16 coefficient(i32 scaled, i32 level) {
     const i32 value = scaled * 16 - (level > 0 ? 8 : level < 0 ? -8 : 0);
     return i16(std::clamp(value, -0x4000, 0x3FFF));

@@ -88,10 +88,10 @@ u32 status() {
     value |= u32(g_mdec.out_signed) << 24;
     value |= u32(g_mdec.depth) << 25;
     if (output_waiting()) {
-        value |= u32(g_mdec.dma_out_enable) << 27; // wants to be read
+        value |= u32(g_mdec.dma_out_enable) << 27; // asks DMA to read
         value |= 1u << 30;                         // takes no input
     } else {
-        value |= u32(g_mdec.dma_in_enable) << 28; // wants to be fed
+        value |= u32(g_mdec.dma_in_enable) << 28; // asks DMA for input
         value |= 1u << 31;                        // output empty
     }
     if (collecting() || g_mdec.out_len - g_mdec.out_pos > 128) value |= 1u << 29; // busy

@@ -1,5 +1,5 @@
-// Movie decoder: its state, and the way from coefficients to pixels. Each step of that exists in a plain and a
-// vectorised form with equal results.
+// Movie decoder: its state, and the steps from coefficients to pixels. Each step exists in a plain and a vectorized form,
+// with equal results.
 #pragma once
 
 #include "runtime/devices/mdec/mdec.h"

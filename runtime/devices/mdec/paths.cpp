@@ -61,7 +61,7 @@ void color_plain(const MdecBlock* blocks, MdecPixelFormat format, u8* out) {
 
 #ifdef __SSE2__
 
-// --- Vectorised ---
+// --- Vectorized ---
 
 __m128i load(const i16* from) { return _mm_load_si128(reinterpret_cast<const __m128i*>(from)); }
 void store(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }

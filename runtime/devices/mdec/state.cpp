@@ -31,7 +31,7 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
     each(s.codes_received, s.out_len);
 }
 
-// Buffers are indexed with these numbers, a word at a time. Codes of a command that is over may be there still.
+// Buffers are indexed with these numbers, a word at a time. The codes of a finished command may still be counted.
 bool is_valid(const MdecState& s) {
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
            s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) && s.out_len <= MDEC_MAX_OUTPUT &&

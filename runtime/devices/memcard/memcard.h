@@ -45,7 +45,7 @@ u32 memcard_snapshot_bytes();
 void memcard_snapshot_write(u8* out);
 bool memcard_snapshot_validate(const u8* data, u32 size);
 void memcard_snapshot_read(const u8* data, u32 size);
-void memcard_snapshot_missing(); // for states without that section: neither card
+void memcard_snapshot_missing(); // for states without that section: their guest knows neither card
 
 // --- Other cards in the slots ---
 int memcard_rebind_dir(const char* folder);          // moves the cards there; -1 when one of the files exists already

@@ -22,7 +22,7 @@ struct Card {
 
     struct {
         std::bitset<CARD_FRAMES> frames; // that it has read or written
-        bool is_wrong;                   // one of these has changed, and it hasn't been told
+        bool is_wrong;                   // one of these has changed, and the guest hasn't been told
         u64 name;                        // identifies the whole content; 0: not computed yet
     } guest_knows;
 };

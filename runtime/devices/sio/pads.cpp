@@ -77,7 +77,7 @@ static u8 pad_id(const SioPadPort& pad) {
     return pad.in_config && pad.type != PAD_NEGCON ? ID_CONFIG : ids[pad.type];
 }
 
-// A wheel that turns: its position, where it went since the last read, and what its motor does.
+// The wheel's position, which way it was turned since the last read, and what its motor does.
 static void put_jogcon(SioPadPort& pad, u8* data) {
     const i8 steering = i8(pad.sticks[0] - 0x80);
     const u8 direction = steering > pad.jogcon_steering ? 1 : steering < pad.jogcon_steering ? 2 : 0;

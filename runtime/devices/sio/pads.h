@@ -1,5 +1,5 @@
 // The host's side of the two controllers: what they are, what is pressed, and what the game does with their motors.
-// The game sees it with its next packet. Ports are 0 and 1; others are ignored and read as a pad at rest.
+// Changes reach the game with its next packet. Ports are 0 and 1; others are ignored and read as a pad at rest.
 #pragma once
 
 #include "common/types.h"

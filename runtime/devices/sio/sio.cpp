@@ -170,7 +170,7 @@ u32 sio_read(u32 address) {
     case MODE: return g_sio.mode;
     case CTRL: return g_sio.ctrl;
     case BAUD: return g_sio.baud;
-    case CABLE_STAT: return STAT_AT_REST; // takes whatever is sent: software that prints there waits for it
+    case CABLE_STAT: return STAT_AT_REST; // always ready: software that prints to that port waits until it is
     default: return 0;
     }
 }

@@ -24,7 +24,7 @@ bool sio_snapshot_read(const u8* data, u32 size);
 
 // --- Ask this before the guest is ended or replaced, or its state saved ---
 // Whether the guest is in the middle of a save to a memory card. Ending it there leaves half a save on the card. A savestate
-// taken there would continue that save whenever it is loaded, over whatever the card has got since. Some games pause for
+// taken there would continue that save whenever it is loaded, and overwrite newer saves on the card. Some games pause for
 // seconds during a save, so it counts as finished three seconds after the last write. If a game saves all the time, the end of
 // a single save is enough; if it never pauses, there is no end to wait for, and this returns false.
 bool sio_guest_is_saving();

@@ -41,7 +41,7 @@ struct CardTransaction {
     u8 sent[256], answers[256];
 };
 
-// How the guest's card driver and the interrupt mask take turns.
+// When the guest masks the port's interrupt, and what it sends to cards in between.
 enum CardHandoffKind : u8 {
     CARD_HANDOFF_READ_DROPPED = 1, // after its first three bytes
     CARD_HANDOFF_UNMASKED,

@@ -111,7 +111,7 @@ struct SioCardExchange {
 
 constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since it was put in
 
-// A series of card reads or writes without a longer pause between them. In guest cycles.
+// Card reads or writes with pauses shorter than `longest_pause` between them. In guest cycles.
 struct CardSeries {
     u64 longest_pause;
     u64 begin = 0, end = 0;
@@ -121,13 +121,13 @@ struct CardSeries {
     u64 length() const;
 };
 
-struct SioState { // as after power-on
+struct SioState { // the defaults are the state after power-on
     u8 sent = 0, received = 0xFF;
     u16 stat = STAT_AT_REST, mode = 0, ctrl = 0, baud = 0;
-    u32 ack_visible_reads = 0; // of STAT, until the acknowledge level is gone
+    u32 ack_visible_reads = 0; // how many more reads of STAT show the acknowledge
     SioTransfer transfer = {};
     u32 bus_owner = OWNER_NONE, bus_bytes = 0;
-    // An interrupt due after so many register accesses. Only old savestates bring one.
+    // An interrupt that is due after this many register accesses. Only old savestates contain one.
     bool access_countdown_active = false;
     u32 access_countdown = 0;
 
@@ -141,7 +141,7 @@ struct SioState { // as after power-on
     // These aren't in savestates; loading one resets them.
     CardSeries card_reads = {CYCLES_PER_SECOND};
     CardSeries card_writes = {3 * CYCLES_PER_SECOND};          // some games load or pack for a while between two blocks
-    CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // a frame of video, and some more
+    CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // slightly longer than a video frame
     std::map<u32, u32> latest_save[2];                         // checksums of the frames written in the longer series
     u64 card_exchanged_at[2] = {};                             // when a card without these frames replaced it; 0: never
 

@@ -64,7 +64,7 @@ int spu_envelope_run(SpuVoice& voice, const u16* regs, i16* levels, int frames) 
     int done = 0;
     while (done < frames) {
         if (voice.phase == ATTACK && level == FULL_LEVEL) voice.phase = DECAY;
-        // A phase that is past its goal already still lasts one frame.
+        // A phase that begins past its goal still lasts one frame.
         const bool past = (voice.phase == DECAY && level < sustain_level) || (voice.phase == RELEASE && level == 0);
         const i32 old_level = level;
         const int passed = ramp_advance(phase_ramp(voice.phase, adsr), level, voice.envelope_counter, past ? 1 : frames - done);

@@ -40,7 +40,7 @@ void spu_shadow_get_info(SpuShadowInfo* out) { *out = s_info; }
 
 float spu_shadow_gain() { return s_verifier.gain; }
 
-// CD audio isn't rendered a second time: while it plays, the console's mix is heard whole.
+// CD audio isn't rendered a second time, so only the console's own mix is used while it plays.
 static bool cd_plays() {
     const u64 consumed = g_spu_cd.pushed - g_spu_cd.ring.dropped - g_spu_cd.ring.count;
     const bool busy = g_spu_cd.ring.count > 0 || consumed != s_cd_consumed;

@@ -47,7 +47,7 @@ static double pearson(const float* a, const float* b, int count) {
     return aa > 0 && bb > 0 ? ab / std::sqrt(aa * bb) : 0;
 }
 
-// The best agreement over a few delays. A channel whose loudness stands still says nothing.
+// The best agreement over a few delays. A channel with constant loudness is left out.
 static double correlate(const ShadowVerifier& v, bool (&moves)[2]) {
     double best = -1;
     for (int lag = 0; lag <= MAX_LAG; ++lag) {

@@ -60,7 +60,7 @@ enum SpuPhase : u8 { ATTACK, DECAY, SUSTAIN, RELEASE };
 constexpr u16 SWEEP_MODE = 0x8000; // in a volume register: the level moves by itself
 
 struct SpuSweep {
-    i16 level; // the volume in force, in sweep mode or not
+    i16 level; // the current volume, in sweep mode or not
     u32 counter;
 };
 
@@ -102,7 +102,7 @@ struct SpuState {
 extern SpuState g_spu;
 alignas(64) extern u8 g_spu_ram[SPU_RAM_BYTES];
 
-// After the state was replaced as a whole: works out again what is derived from registers.
+// Call after replacing the whole state: recomputes what is derived from registers.
 void spu_state_replaced();
 
 inline u16 spu_reg(u32 offset) { return g_spu.regs[offset / 2]; }
@@ -123,7 +123,7 @@ void spu_voice_start(int voice, u32 bank); // from its registers
 void spu_voice_release(int voice);
 void spu_set_volume(SpuSweep& sweep, u16 value);
 
-// Whether the voice plays the noise generator instead of its sample, and after its end.
+// Whether the voice plays the noise generator instead of its sample, even after the sample has ended.
 inline bool spu_plays_noise(int voice) {
     return voice < GUEST_VOICES ? spu_reg_pair(REG_NOISE) >> voice & 1
                                 : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_NOISE;
@@ -141,7 +141,8 @@ inline u32 spu_voice_step(u16 pitch, i32 modulator = 0) {
     return std::min<u32>(step & 0xFFFF, FASTEST_STEP);
 }
 
-// Silent voices keep reading their samples. Only the interrupt can reveal that, so it is done only while that is enabled.
+// Silent voices keep reading their samples. Only the chip's interrupt can reveal that, so it is done only while the interrupt
+// is enabled.
 inline bool spu_reads_while_silent(int voice) {
     return spu_reg(REG_CONTROL) & CONTROL_IRQ && voice < GUEST_VOICES && g_spu.voices[voice].bank == 0;
 }
@@ -149,7 +150,8 @@ void spu_voice_read_on(int voice, const i16* before, int frames); // `before` is
 u8 spu_silent_flags(u32 block);
 
 // Renders an active voice after its envelope, and silence from where it ends. `modulator` is the output of the voice before
-// it, when that counts. `fine`, when not null, gets the same in floating point with cubic interpolation.
+// it, or null if that doesn't modulate the pitch. `fine`, unless null, gets the same in floating point with cubic
+// interpolation.
 void spu_voice_render(int voice, const i16* noise, const i16* modulator, i16* out, float* fine, int frames);
 
 // Writes the envelope's level for each frame. Returns fewer when the voice ended with the last one written.

@@ -18,4 +18,4 @@ int spu_bind_next_voice_bank(int voice, int bank);
 int spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode);
 int spu_private_voice_volume(int voice, u16 left, u16 right);
 void spu_private_voice_stop(u32 mask); // the voices fade by their release rate
-u32 spu_private_voice_active();        // one bit a voice
+u32 spu_private_voice_active();        // one bit per voice

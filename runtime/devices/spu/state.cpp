@@ -6,7 +6,7 @@
 
 // --- Fields ---
 
-// The place in the block is stored as a whole sample and the rest; past the block's end all of that is rest.
+// The position in the block is stored as a sample's number and a fraction. Past the last sample, the fraction can exceed 1.
 static void position_field(ByteWriter& out, const SpuVoice& voice) {
     const u32 index = spu_sample_index(voice);
     out.put_u32(index);

@@ -62,7 +62,7 @@ template <bool CLAMP> static bool decode_samples(const u8* block, const i16 (&pr
 static void decode_block(SpuVoice& voice, const u8* block) {
     i16* samples = voice.samples + 3;
     memcpy(voice.samples, samples + BLOCK_SAMPLES - 3, 3 * sizeof(i16));
-    // Clamping doubles the time from one sample to the next, and is hardly ever needed.
+    // Clamping would double the time that it takes to decode a sample, and is hardly ever needed.
     if (!decode_samples<false>(block, voice.previous, samples)) decode_samples<true>(block, voice.previous, samples);
     voice.previous[0] = samples[BLOCK_SAMPLES - 1];
     voice.previous[1] = samples[BLOCK_SAMPLES - 2];
