@@ -210,7 +210,7 @@ static const char* fit_view(const FgPrimList& reference, const FgPrimList& place
     return nullptr;
 }
 
-// --- All of them ---
+// --- All views ---
 
 static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 key, int index, const std::vector<Pair>& pairs,
                        std::vector<FgVertexPlace>& places) {
@@ -239,7 +239,7 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
 // far, and a single matched corner proves nothing: it was then paired with another thing that looks the same, while its own
 // counterpart was hidden.
 static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
-    FgVec before[3] = {}, way = {}; // where the camera's motion alone would have had it, and its own motion
+    FgVec before[3] = {}, way = {}; // where the corners were if only the camera moved; the triangle's own motion
     double size = 0;
     int known = 0, things = 0;
     bool stands = false;

@@ -17,4 +17,4 @@ void gl_renderer_frame_gen_hold(int kind, double seconds);                // FgH
 // --- Diagnostics ---
 void gl_renderer_frame_gen_counts(u64* generated, u64* real);
 void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns); // totals
-int gl_renderer_frame_gen_json(char* text, size_t size);                       // members of an object
+int gl_renderer_frame_gen_json(char* text, size_t size);                       // JSON members without braces

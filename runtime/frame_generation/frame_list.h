@@ -53,7 +53,8 @@ void fg_note_display(const VramRect& rect);           // a display buffer, known
 void fg_rotate();                                     // the frame is complete
 void fg_history_break(bool in_middle);                // the next frame doesn't follow the last one
 void fg_keep_lists(const FgList* a, const FgList* b); // which mustn't be overwritten; null: none
-bool fg_kept_textures_ready(); // false once after the guest has drawn into one, like a mirror: it may not be done yet
+// Returns false once after the guest has drawn into a texture of the kept lists, such as a mirror, which may be unfinished.
+bool fg_kept_textures_ready();
 
 // --- Drawing a list again. The caller sets up surfaces and the renderer's state ---
 

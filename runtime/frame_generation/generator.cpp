@@ -254,7 +254,7 @@ static bool draw_picture_at(float phase) {
     return drawn;
 }
 
-// --- Time passes ---
+// --- Showing pictures when they are due ---
 
 static bool has_shown_recently(u64 now) { return now - s_last_shown < nanoseconds(RECENTLY); }
 
@@ -444,7 +444,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     s_flips.vblanks++;
     if (s_flips.any && s_flips.x == request.x && s_flips.y == request.y) {
         g_fg_report.dups++;
-        return s_times.n > 0; // it is on its way
+        return s_times.n > 0; // true: its picture is pending already
     }
     finish_forced();
     end_pending();
@@ -512,7 +512,7 @@ const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boun
 // --- Start and end; the emulation thread has the context ---
 
 void fg_start() {
-    const bool reproject = g_fg_settings.reproject; // trouble with it is over sooner
+    const bool reproject = g_fg_settings.reproject; // its problems are over sooner, so pauses are shorter
     fg_breaker_init(&s_breaker, reproject ? 0.1 : 0.5, reproject ? 1 : 8, reproject ? 1 : 2);
     fg_cost_init(&s_cost, 2, 16);
     s_cost.clamp_spikes = reproject;

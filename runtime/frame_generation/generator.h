@@ -28,7 +28,7 @@ struct FgReport {
         u32 breaker, stale, held, room;
     } no_room; // frames without any, and why
     int last_n, slots;
-    double real_s; // what a frame of the guest's takes
+    double real_s; // what drawing one of the guest's own frames takes
     const char *no_plan, *reject;
     FgCamFit fit; // the last good one
 };

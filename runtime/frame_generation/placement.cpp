@@ -174,7 +174,7 @@ static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& place
         if (met[i]) shifts[i] = met[i]->mean();
 }
 
-// --- All of them ---
+// --- All corners ---
 
 void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x, float* y,
                   float (*gaps)[4]) {

@@ -200,7 +200,7 @@ private:
     // A car's lamps may have corners of their own and, when it turns, some of them hardly move. They have to be drawn again
     // with the car, or it would cover them.
     void find_overlying_parts(const FgPrimList& prims, const std::vector<Corner>& corners) {
-        std::unordered_map<int, Box> moving; // as far as they are drawn
+        std::unordered_map<int, Box> moving; // where moving things are on the screen
         for (size_t i = 0; i < prims.size(); i++) {
             const FgPrim& prim = prims[i];
             const Corner* const all = &corners[3 * i];
@@ -581,8 +581,8 @@ static void bend(const FgPair& frames, float t, const Picture& near, const Pictu
     p_glDisable(GL_DEPTH_TEST);
 }
 
-// Draws text and displays over it. Where a needle was, the other frame's picture is shown. `left`: the picture's column that
-// belongs at `to`.
+// Draws text and displays over the warped picture. Where a needle was, the other frame's picture is shown. `left`: the
+// picture's column that belongs at `to`.
 static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
     static const bool s_no_other = env_on("PSX_RP_NOPREV");
     const int s = g_targets->vram.scale;

@@ -1,4 +1,4 @@
-// The drawing port: puts words together into commands, streams uploads into VRAM and draws polylines as they come.
+// The drawing port: puts words together into commands, streams uploads into VRAM and draws polylines as they arrive.
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu_local.h"
@@ -8,8 +8,8 @@
 #include <cstdlib>
 #include <cstring>
 
-// The pixels of the current upload, row by row, until the renderer gets them at the end. It starts with VRAM's old pixels if
-// the mask test needs them.
+// The pixels of the current upload, row by row, until the renderer gets them at the end. If the mask test is on, the buffer
+// starts with VRAM's old pixels.
 static u16 s_upload_pixels[VRAM_PIXELS];
 void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
@@ -91,7 +91,7 @@ void gp0_add_upload(u16* vram) {
     }
 }
 
-// Hands w pixels of some of the rectangle's rows to the renderer.
+// Passes the first w pixels of some of the upload's rows to the renderer.
 static void hand_over(u32 first_row, u32 rows, u32 w) {
     const GpuState& g = g_gpu;
     if (!rows || !w) return;
@@ -234,7 +234,7 @@ static void shaded_polyline_word(u32 word) {
     }
 }
 
-// --- The port ---
+// --- The drawing port ---
 
 static void start_command(u32 word) {
     GpuState& g = g_gpu;
@@ -244,7 +244,7 @@ static void start_command(u32 word) {
     g.gp0_cmd_buf[0] = word;
     g.gp0_cmd_source_addr = g.gp0_next_source_addr;
     g.gp0_words_collected = 1;
-    g.gp0_words_needed = std::max(words, 1); // a polyline's corners are drawn as they come
+    g.gp0_words_needed = std::max(words, 1); // a polyline's corners are drawn as they arrive
     if (words == POLYLINE)
         start_polyline(word);
     else if (words == 1)

@@ -18,20 +18,20 @@ void gpu_note_command(const u32* words, int count, u32 source);
 struct GpuCommandRecord {
     u32 frame;
     u32 source;           // guest address of its first word, or NO_SOURCE
-    u32 pc, function;     // of the latest store that took the bus; translated guest function that was entered last
+    u32 pc, function;     // of the latest store that went through the bus; translated guest function that was entered last
     u32 ra;               // the guest's register then
     u32 count, words[12]; // of a polyline only the first one
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
-    u32 cpu_pc;                      // where the guest was when the host last looked
+    u32 cpu_pc;                      // CPUState::pc, which translated code only sets when it returns
     u32 ra, sp, a0, a1, status, epc; // the guest's registers then
 };
 enum : u32 { GPU_COMMAND_RECORDS = 65536, GPU_CONTROL_RECORDS = 65536 };
 extern Ring<GpuCommandRecord> g_gpu_commands;
 extern Ring<GpuControlRecord> g_gpu_control_writes;
 void gpu_note_control_write(u32 word);
-void gpu_debug_arm(bool on); // these two and the timeline (timeline.h)
+void gpu_debug_arm(bool on); // both records, and the timeline (timeline.h)
 
 // --- Transfers between guest and VRAM ---
 struct GpuTransferRecord {

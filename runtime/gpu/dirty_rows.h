@@ -18,4 +18,4 @@ void gpu_vram_dirty_clear();
 int gpu_vram_dirty_any();
 u32 gpu_vram_dirty_row_count();
 const u64* gpu_vram_dirty_mask();    // eight words; row r is bit r & 63 of word r >> 6. Only valid while tracking is on
-int gpu_vram_dirty_verify_enabled(); // PSX_NET_VRAM_DIRTY_VERIFY asks for a check against a full copy
+int gpu_vram_dirty_verify_enabled(); // PSX_NET_VRAM_DIRTY_VERIFY: check the rows against a full copy

@@ -40,8 +40,8 @@ void gpu_color_movie(u32* pixels, size_t count); // the same for 24-bit ones
 const u8* gpu_screen_colors(u32* changes);
 
 // --- 24-bit pictures: movies ---
-// Fills width x frame_height pixels; returns the picture lines among them. trailing_margin columns at the right are
-// blanked, or more when the guest hasn't uploaded that far yet.
+// Fills width x frame_height pixels, and returns how many of these lines belong to the picture. trailing_margin columns at the
+// right are blanked, or more if the guest hasn't uploaded that far yet.
 u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin);
 void gpu_depth24_upload_span_reset();
 int gpu_depth24_present_hold_tick(); // 1: this vertical blank's 24-bit picture is not to be shown

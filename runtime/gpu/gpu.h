@@ -57,7 +57,7 @@ void gpu_get_display_info(GpuDisplayInfo* out);
 int gpu_display_is_depth24();
 
 // --- Video memory: 1024 x 512 pixels, row by row ---
-u16* gpu_get_vram(); // a fresh copy where the renderer keeps its own
+u16* gpu_get_vram(); // a fresh copy if the renderer has VRAM of its own
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
 // Called after each upload from the processor; may be null.
@@ -74,4 +74,4 @@ void gpu_vram_snapshot_read(const u8* pixels);
 
 // --- One checkpoint, for drawing a frame twice ---
 void gpu_pass_checkpoint_save();
-void gpu_pass_checkpoint_restore(); // does nothing without one, and uses it up
+void gpu_pass_checkpoint_restore(); // once for each checkpoint; does nothing without one

@@ -31,7 +31,7 @@ void gpu_update_timing(); // passes the display mode's timing to the timers
 // The console drops larger primitives instead of clipping them.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;
 
-u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // that box's pixels (inclusive) in the drawing area
+u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // how many of the box's pixels are in the drawing area
 
 // Limits how many pixels a guest can draw per frame: our chip is never busy, so a guest that draws without pause would freeze
 // the player's window. Once this returns false, nothing may be drawn until the next vertical blank. Pixels are counted, not
@@ -40,14 +40,15 @@ bool frame_has_room(u32 pixels);
 inline u32 line_pixels(Vertex a, Vertex b) { return u32(std::max(std::abs(b.x - a.x), std::abs(b.y - a.y))) + 1; }
 
 // --- commands.cpp ---
-void gp0_abort(); // drops a half-received command; what an upload brought so far stays
+void gp0_abort(); // drops an incomplete command; pixels that an upload has already brought are kept
 void gp0_start_upload();
 void gp0_start_download();
 void gp0_resume_upload();       // after another state was loaded
-void gp0_add_upload(u16* vram); // copies what the current upload has brought so far
+void gp0_add_upload(u16* vram); // copies the pixels that the current upload has brought so far to `vram`
 
 // --- execute.cpp, polygons.cpp ---
 void gp0_command_begins(); // tells diagnostics and the widescreen engine
 void gp0_execute_command();
 void gp0_draw_polygon();
-bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given); // false: not drawn, whole pixels will do
+// Returns false and draws nothing if a rectangle on whole pixels is enough.
+bool gp0_draw_squeezed_rectangle(const GpuShape& whole, const WideRect& as_given);

@@ -15,7 +15,7 @@ struct ColorLut {
 };
 
 bool screen_kind_from_name(const char* name, int* kind);  // raw, crt, composite, trinitron
-ColorLut* color_lut_create(const ColorLutParams* params); // null without memory
+ColorLut* color_lut_create(const ColorLutParams* params); // null: out of memory
 void color_lut_destroy(ColorLut* lut);
 int color_lut_is_passthrough(const ColorLut* lut);
 void color_lut_map555(const ColorLut* lut, u16 color, u8* r, u8* g, u8* b);

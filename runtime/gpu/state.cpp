@@ -5,7 +5,7 @@
 #include <cstring>
 #include <initializer_list>
 
-// --- The section ---
+// --- The savestate section ---
 
 static void texture_word(ByteWriter& out, const GpuState& g) { out.put_u32(g.texture_disable | g.flip_x << 1 | g.flip_y << 2); }
 static void texture_word(ByteReader& in, GpuState& g) {
@@ -15,8 +15,8 @@ static void texture_word(ByteReader& in, GpuState& g) {
     g.flip_y = word >> 2 & 1;
 }
 
-// Two numbers in one word. Older files lack the flag SKIP_IS_TOLD: there any of the other bits means that the picture is
-// skipped.
+// d24_present_hold and d24_present_skip share a word. Older savestates lack the flag SKIP_IS_TOLD: in these, the picture is
+// skipped if any other bit is set.
 static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
 
 static void present_word(ByteWriter& out, const GpuState& g) {

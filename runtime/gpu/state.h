@@ -65,7 +65,7 @@ struct GpuState {
     u32 d24_prev_disp_h;
 
     u32 gpustat_poll_count; // reads since the last vertical blank
-    u32 frame_pixels;       // asked for since then
+    u32 frame_pixels;       // drawn since then, see frame_has_room
     GpuDrawOffsets draw_offsets;
 
     // In the commands' format

@@ -36,5 +36,5 @@ inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
 
 int gpu_timeline_set_frozen(int on);
 u64 gpu_timeline_total();
-int gpu_timeline_get(u64 index, GpuTimelineEvent* out); // 0 when the event is no longer, or not yet, there
+int gpu_timeline_get(u64 index, GpuTimelineEvent* out); // 0: the event isn't in the ring yet, or not anymore
 const char* gpu_timeline_kind_name(u8 kind);

@@ -46,7 +46,7 @@ struct GlWide : WideLayout {
 struct GlTiles {
     GlSurface surfaces[4];
     int count;
-    int last_x0, last_x1; // columns last asked for
+    int last_x0, last_x1; // columns that were last requested
     u64 grows;
 };
 
@@ -115,8 +115,8 @@ struct GlRenderer {
 
     // What other code requests, through the functions below
     bool bcls_on;       // mark what glows in the stencil
-    bool pass_active;   // the guest's drawing is run again for another view:
-    VramRect pass_rect; // it stays within
+    bool pass_active;   // the guest's drawing is run again for another view
+    VramRect pass_rect; // the only part of VRAM that it may draw to
     // Called before VRAM is changed other than by drawing; returns true to prevent that. May be null.
     bool (*pass_refuses)(const char* what, const VramRect& rect);
 };

@@ -108,7 +108,7 @@ template <const char* REASON, typename Answer, typename... Args, Answer (*OPERAT
 static void set_target(int key) { glb_wide_set_target(key); }
 static void* record_wide_target(int key) {
     Recorded<RTH_WIDE_TARGET, set_target>::call(key);
-    return &g_guest_targets.wide; // there will be one
+    return &g_guest_targets.wide; // not null: the target is created when the render thread gets there
 }
 
 namespace {

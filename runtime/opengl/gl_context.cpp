@@ -33,7 +33,7 @@ void glb_init(u16*) {
 
 void glb_set_scale(int scale) {
     g_gl.req_scale = std::clamp(scale, 1, GL_MOST_SCALE);
-    sw_renderer_set_scale(1); // no shadow of its own
+    sw_renderer_set_scale(1); // no enlarged copy of VRAM in memory
 }
 int glb_scale() { return g_gl.out_scale; }
 
@@ -211,6 +211,6 @@ void gl_renderer_shutdown() {
         free_tiles();
         forget_banks();
     }
-    drop_context(); // and everything else with it
+    drop_context(); // frees everything else
     g_guest_targets = {};
 }

@@ -71,7 +71,7 @@ struct BatchKey {
     int shift = 0; // in wide pictures
     bool mask_set = false;
     DepthMode depth = DEPTH_NONE;
-    bool solid = false;     // precise geometry, while that is marked in the stencil
+    bool solid = false;     // precise geometry, while glow is marked in the stencil
     GLuint texels = 0;      // a texture bank; 0: VRAM
     bool live_clut = false; // but with palettes from VRAM
     bool alone = false;     // takes no second triangle
@@ -141,7 +141,7 @@ template <typename Card, typename Software> void draw_both(Card card, Software s
 
 struct Place {
     GLuint fbo;
-    int width, scale; // columns, and pixels for one
+    int width, scale; // columns, and the surface's pixels for each
     int xoff;         // surface column = VRAM column + xoff
     VramRect clip;    // in the surface's own native pixels
     float stretch = 1, stretch_center = 0;
@@ -200,7 +200,7 @@ void rebuild_stencil(const Place& place, const VramRect& rect);
 // --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
 int backdrop_gate(const float x[3]);
 void wide_bring(const VramRect& rect);         // copies VRAM's surface to wide ones after uploads, fills and copies
-VramRect wide_drawn_over(const VramRect& box); // where uploads have to be shown before that is drawn
+VramRect wide_drawn_over(const VramRect& box); // the part of VRAM that has to be up to date before `box` is drawn
 void wide_stencil_ready();
 void rebuild_wide_stencils();
 void copy_between_tiles(const VramCopy& copy); // the scratch texture holds the source from VRAM's surface

@@ -27,7 +27,7 @@ struct Clocks {
 struct OpenFrame {
     bool open, spoilt, timed, paused;
     Clocks since;
-    u64 cpu_ns; // before that
+    u64 cpu_ns; // of the frame's earlier parts
 };
 
 struct Totals {

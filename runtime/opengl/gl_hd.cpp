@@ -140,7 +140,7 @@ void gl_renderer_set_hd_texture_mode(int on) {
         if (on)
             ensure_cpu(); // memory is authoritative from here on
         else
-            up_add(ALL_VRAM); // the card forgets what was replaced
+            up_add(ALL_VRAM); // the card still shows replaced textures
     }
     g_gl.hd_native_authority = on != 0;
     g_bank = {};
@@ -190,7 +190,7 @@ bool bank_draws_alone(int semi) {
     return g_bank.texture && semi >= 0 && !s_source->bank_batchable(g_bank.number, g_draw.rules.mask.check, u32(semi));
 }
 
-void forget_banks() { // they went with the context
+void forget_banks() { // their textures are freed with the context
     std::fill(s_banks, s_banks + BANKS, 0);
     g_bank = {};
 }

@@ -18,6 +18,6 @@ void drain_queue();           // draws that queue
 // --- Video memory (gl_vram.cpp) ---
 
 extern CardUploads g_gl_uploads;
-void up_add(const VramRect& rect); // has changed in memory; flush_cpu_upload sends it
+void up_add(const VramRect& rect); // VRAM has changed there in memory; flush_cpu_upload sends it
 void ensure_cpu();                 // copies what was drawn back to memory
 void mark_gpu_written(const VramRect& rect);

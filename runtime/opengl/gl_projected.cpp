@@ -59,7 +59,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
         whole.corner[i].x = place(p.x), whole.corner[i].y = place(p.y);
         whole.corner[i].u = int(p.u), whole.corner[i].v = int(p.v);
     }
-    const ShownTexels shown = texels_of(whole); // all that lies between the corners
+    const ShownTexels shown = texels_of(whole); // all texels between the corners
     whole.perspective = shape.perspective;
     for (int i = 1; i + 1 < n; i++) {
         const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};

@@ -60,7 +60,7 @@ void gl_renderer_render_thread_skip_picture();         // after each guest frame
 void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
 int gl_renderer_render_thread_measure(int on);         // returns the previous setting
 void gl_renderer_render_thread_costs(GlFrameCosts* out);
-int gl_renderer_render_thread_json(char* out, size_t size); // members of an object; snprintf's result
+int gl_renderer_render_thread_json(char* out, size_t size); // JSON members without braces; returns the same as snprintf
 
 // --- The internal scale while running ---
 int gl_renderer_set_dynamic_resolution(int on); // returns the highest scale, 0 if the scale can't change
@@ -94,7 +94,7 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], cons
 
 // --- Replaced textures and texture banks ---
 void gl_renderer_set_texture_source(const GpuTextureSource* source); // must stay valid; null: none
-void gl_renderer_set_hd_texture_mode(int on);                        // replaces, and keeps VRAM exact for that
+void gl_renderer_set_hd_texture_mode(int on); // 1: replaces textures, and keeps VRAM in memory exact for that
 void gl_renderer_clear_hd_texture_cache();
 int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
 int gl_renderer_select_texture_bank(u32 bank);           // for the textured draws that follow; 0 none
@@ -102,7 +102,7 @@ int gl_renderer_select_texture_bank_live_clut(u32 bank); // palettes from VRAM
 int gl_renderer_texture_banks_supported();
 
 // --- Diagnostics ---
-enum GlCoherence : u8 { // to VRAM
+enum GlCoherence : u8 { // what happened to VRAM
     COH_FLUSH = 1,
     COH_FILL,
     COH_COPY_SOURCE,
@@ -149,4 +149,4 @@ struct GlScaleInfo {
     i32 alloc_scale;
 };
 int gl_renderer_scale_info(GlScaleInfo* out);      // 1 when the renderer works
-void gl_renderer_runtime_diag(GlUploadCosts* out); // totals of what came from memory to the card
+void gl_renderer_runtime_diag(GlUploadCosts* out); // totals of what was uploaded from memory to the card

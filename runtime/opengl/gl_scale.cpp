@@ -13,7 +13,7 @@ HostLedger g_host_ledger;
 static bool s_wanted; // by the host
 static DynresStats s_stats;
 static std::atomic_flag s_stats_lock;
-static std::atomic<int> s_told_scale; // what the render thread was last asked for
+static std::atomic<int> s_told_scale; // the last scale that was requested from the render thread
 
 template <typename Change> static void with_stats(Change change) {
     while (s_stats_lock.test_and_set(std::memory_order_acquire)) {

@@ -1,6 +1,6 @@
 // The renderer's programs: GLSL, and what their variables mean to the C++ side.
 //
-// Vertices carry VRAM positions. Every drawing program places them on the surface at hand by the same rules, and
+// Vertices carry VRAM positions. Every drawing program places them on the current surface by the same rules, and
 // writes the mask bit into alpha.
 #pragma once
 
@@ -9,8 +9,8 @@
 
 extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
 extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
-extern const char* const BILINEAR_FRAGMENT;                         // the same with that filter
-extern const char* const FILTERED_FRAGMENT;                         // the same with any
+extern const char* const BILINEAR_FRAGMENT;                         // the same with the bilinear filter
+extern const char* const FILTERED_FRAGMENT;                         // the same with any filter
 extern const char* const REPLACED_FRAGMENT;                         // the same with pictures of texture packs
 extern const char BLIT_VERTEX[], *const BLIT_FRAGMENT;              // gl_copy_shaders.cpp: a rectangle of another texture
 extern const char* const REPEAT_FRAGMENT;                           // the same for copies that repeat

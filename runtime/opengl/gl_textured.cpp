@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// Otherwise a triangle's corners aren't steady enough for the stable filter, nor for smaller textures at a distance.
+// The stable filter and smaller textures at a distance need steady corners, which only precise triangles have.
 static bool is_precise(const GpuShape& shape) { return shape.exact || shape.perspective; }
 
 static int filter_mode(const GpuShape& shape) {

@@ -44,7 +44,7 @@ ContextToRead::~ContextToRead() {
     s_only_reading = false;
     if (eligible()) {
         rt_release();
-    } else { // it stays here after all
+    } else { // the context stays on this thread after all
         if (g_frame_generator) g_frame_generator->release();
         frame_cost_spoil();
     }

@@ -1,4 +1,4 @@
-// The commands that the emulation thread records for the render thread, and how that executes them.
+// The commands that the emulation thread records for the render thread, and how that thread executes them.
 #pragma once
 
 #include "common/types.h"

@@ -150,7 +150,7 @@ const GlSurface* hiw_ensure(int x0, int x1) {
         const GlSurface& t = g_targets->tiles.surfaces[i];
         if (t.x0 <= x0 && x1 <= t.x0 + t.width) return &t;
     }
-    // Broad enough that a display that moves a little finds its tile again.
+    // Wide enough that the tile still fits if the displayed area moves a little.
     constexpr int STEP = 64;
     const int a = x0 / STEP * STEP, b = (x1 + STEP - 1) / STEP * STEP;
     const auto all = [](const GlSurface&) { return true; };

@@ -1,4 +1,4 @@
-// PSX_PGXP_TRI_LOG=FILE: a line for each triangle and each clear of the depths, as long as there is a file FILE.on.
+// PSX_PGXP_TRI_LOG=FILE: writes a line for each triangle and each clear of the depths, as long as there is a file FILE.on.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"

@@ -127,7 +127,7 @@ void glb_wide_disable_target() {
     g_targets->wide.current = -1;
 }
 
-// --- Which part of it is drawn ---
+// --- Where batches are drawn ---
 
 bool wide_covered_by(int x, int w) { return g_targets->wide.current >= 0 && g_targets->wide.covered_by(x, w, wide_rules()); }
 

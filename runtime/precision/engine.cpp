@@ -162,7 +162,7 @@ void pgxp_gte_mvmva(const PGXPMvmva* op) {
     }
 }
 
-// --- Questions about the latest positions ---
+// --- Queries about the latest positions ---
 
 int pgxp_gte_nclip_precise(const u32 sxy[3], i64* area) {
     if (!g_pgxp_active) return 0;

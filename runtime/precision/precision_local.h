@@ -28,7 +28,7 @@ struct PrecisionNotes {
     RegisterNotes reg;
     u32 now = 1; // current generation; the next one invalidates all notes
     bool enabled, cpu_mode, projection_tracking, preserve_projection;
-    bool deferred_invalidate; // asked for while suppressed
+    bool deferred_invalidate; // an invalidation was requested while suppressed
     bool is_recorded;         // every store is recorded
     int suppress, checkpoint_depth;
     float tolerance = 0.5f;

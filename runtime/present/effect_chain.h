@@ -43,7 +43,7 @@ struct PfxPass {
     bool is_float = false;
     bool nearest = false;
     bool reruns = true;    // for generated pictures, too; otherwise they use the last real one's result
-    bool screened = false; // lightens what is there instead of replacing it
+    bool screened = false; // lightens the window's picture instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
 

@@ -44,7 +44,7 @@ static struct {
 } s_wanted;
 static struct { u64 bloom, aa, reused; } s_counts;
 
-// --- Values that plug-ins set while a chain runs ---
+// --- Values that plugins set while a chain runs ---
 
 static std::vector<PfxUniform> s_live;
 static std::mutex s_live_lock;

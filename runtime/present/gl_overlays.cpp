@@ -30,7 +30,7 @@ bool overlays_wanted() { return s_overlays.wanted; }
 
 namespace {
 
-// Its texture is kept, and filled again only when the picture has changed.
+// The texture of one overlay. `version`: messages and the volume bar are only uploaded again if they have changed.
 struct OverlayTexture {
     GLuint tex;
     int w, h;

@@ -33,7 +33,7 @@ void gl_renderer_invalidate_present(); // another state was loaded, so the next 
 
 // --- How it looks: the player's settings, at any time once the renderer works ---
 void gl_renderer_set_display_aspect(int num, int den);
-// Changes the aspect to one that the renderer supports; returns whether it was another.
+// Changes the aspect to one that the renderer supports; returns false if that wasn't necessary.
 bool gl_renderer_fit_wide_aspect(int width, int* num, int* den);
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture; null removes it
 bool gl_renderer_load_bezel(const char* path);             // the same from an image file
@@ -63,7 +63,7 @@ void psx_host_set_post_uniform(const char* name, float x, float y, float z, floa
 void gl_renderer_set_swap_interval(int n); // 0 immediate, 1 vsync, -1 adaptive vsync
 // Takes effect at the render thread's next start: another thread waits for the display, with a queue of 2 to 4 pictures.
 void gl_renderer_set_present_thread(bool on, int slots);
-int gl_renderer_present_thread_json(char* text, size_t size); // a member of an object
+int gl_renderer_present_thread_json(char* text, size_t size); // a JSON member
 
 // Pictures between those of the guest, blended from the two around them.
 void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
@@ -97,4 +97,4 @@ struct GlPresentRecord {
 };
 bool gl_renderer_pres_arm(); // starts the record: the last 4,096
 u64 gl_renderer_pres_total();
-int gl_renderer_pres_get(u64 index, GlPresentRecord* out); // 0: no longer, or not yet, there
+int gl_renderer_pres_get(u64 index, GlPresentRecord* out); // 0: not in the record yet, or not anymore

@@ -21,7 +21,7 @@ struct PictureSource {
     float extent_w, extent_h;
     int x, y, w, h;
     int scale = 1;
-    bool is_vram = false;     // its white may be lower
+    bool is_vram = false;     // white may be less than 255, see vram_gain
     bool from_window = false; // its first row is the lowest
 };
 // The factor to full brightness: with accurate blending, surfaces hold the console's 31 steps in multiples of 8, and white is
@@ -37,7 +37,7 @@ struct PictureLook {
     bool smooth_chroma = false;
     bool is_movie = false;
     bool plain = false;   // without scanlines and gamma
-    bool blended = false; // by its alpha, over what is there
+    bool blended = false; // by its alpha, over the window's content
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
 
@@ -52,7 +52,7 @@ void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, in
 bool finish_wanted(bool colored); // false: there is nothing to apply
 void follow_screen_colors();      // on the emulation thread
 
-void gl_present_window_end(); // destroys the hidden window of the present thread's time (gl_window.cpp)
+void gl_present_window_end(); // destroys the hidden window that the present thread needed (gl_window.cpp)
 
 // --- Frames (gl_present.cpp, gl_movie.cpp) ---
 
@@ -67,7 +67,7 @@ void finish_picture(PresentPath path, const VramRect& source, const WindowRect& 
 void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched);
 void movie_picture_end();
 
-// --- Texts and menus over it (gl_overlays.cpp) ---
+// --- Texts and menus over the picture (gl_overlays.cpp) ---
 
 // What only the emulation thread may query.
 struct Overlays {
@@ -84,7 +84,7 @@ void take_screenshot(); // gl_screenshots.cpp
 void overlays_end();
 
 // --- While the render thread runs (gl_present_record.cpp) ---
-bool record_present(const PresentRequest& request, const Overlays& overlays); // false: do it now
+bool record_present(const PresentRequest& request, const Overlays& overlays); // false: the caller has to present now
 
 // --- Effects (gl_effects.cpp, gl_effect_maps.cpp) ---
 

@@ -19,7 +19,7 @@ struct Slot {
     GlTarget picture;
     u32 generation; // how often its texture was created
 };
-// The present thread's half: framebuffers aren't shared.
+// The present thread's own framebuffer for a slot, because contexts can't share framebuffers.
 struct SlotView {
     GLuint fbo;
     u32 generation;
@@ -177,7 +177,7 @@ static u64 show_slot(void*, int index, u64 fence) {
 
 static void forget_fence(void*, u64 fence) { p_glDeleteSync(reinterpret_cast<GLsync>(uintptr_t(fence))); }
 
-// --- Its start and end, with the main context current ---
+// --- Start and end of the present thread, with the main context current ---
 
 void gl_renderer_set_present_thread(bool on, int slots) { s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0; }
 

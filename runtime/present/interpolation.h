@@ -16,7 +16,7 @@ struct BlendPhase {
     double lo = 0, hi = 1; // how far between the two frames an interval begins and ends
 };
 
-// Starts the interval of the frame that was just finished. False, and reset, when the rates make no sense:
+// Starts the interval of the frame that was just finished. Returns false and resets the schedule unless
 // 1 <= guest_hz <= host_hz <= 1000.
 bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second, double guest_hz,
                                         double host_hz, BlendPhase phase = {});

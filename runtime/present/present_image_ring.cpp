@@ -22,7 +22,7 @@ static std::atomic<bool> s_armed, s_frozen;
 
 bool present_image_ring_arm() {
     const std::lock_guard guard(s_lock);
-    // Memory that no picture uses is never really allocated.
+    // Takes up little memory at first: the system only provides pages that are written to.
     if (!s_pixels) s_pixels = static_cast<u16*>(calloc(PRESENT_IMAGE_CAPACITY * PIXELS_EACH, sizeof(u16)));
     s_armed = s_pixels != nullptr;
     return s_armed;

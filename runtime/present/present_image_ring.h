@@ -18,7 +18,7 @@ bool present_image_ring_accepting();
 void present_image_ring_push(u32 frame, const u8* rgba, int width, bool lowest_row_first);
 void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h); // of any size
 
-// --- Looking ---
+// --- Reading the pictures ---
 struct PresentImageSpan {
     int count;
     u32 first_frame, last_frame, first_sequence, last_sequence;
@@ -26,7 +26,7 @@ struct PresentImageSpan {
 PresentImageSpan present_image_ring_span();
 
 struct PresentImage {
-    u32 frame, sequence; // numbered from 1 as they came
+    u32 frame, sequence; // `sequence` counts all pictures, from 1
     int width;
     std::vector<u8> rgb;
 };

@@ -14,7 +14,7 @@ struct PresentSlot {
     u64 payload, result;
 };
 
-// All of it under the lock.
+// Everything here is protected by `lock`.
 struct PresentState {
     std::mutex lock;
     std::condition_variable changed;

@@ -18,7 +18,7 @@ void pt_stop(); // after showing everything that was submitted
 bool pt_running();
 
 // --- For the thread that draws ---
-int pt_current(); // the slot to draw into; -1: it doesn't run
+int pt_current(); // the slot to draw into; -1: the thread isn't running
 // Submits that slot and takes the next free one, waiting if necessary. *previous: what `present` returned when the new slot was
 // last shown, 0 if it never was.
 int pt_submit(u64 payload, u64* previous);

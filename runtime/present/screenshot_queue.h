@@ -5,9 +5,10 @@
 
 constexpr int SHOT_PATH_BYTES = 512;
 
-int present_shot_queue(const char* path); // 0: no such path. A second one before the next picture replaces the first.
-u32 present_shot_seq();                   // screenshots finished, including failed ones
-int present_shot_ok();                    // whether the last one succeeded
+// Returns 0 if the path is empty or too long. A second request before the next picture replaces the first.
+int present_shot_queue(const char* path);
+u32 present_shot_seq(); // screenshots finished, including failed ones
+int present_shot_ok();  // whether the last one succeeded
 
 // --- For presenters, just before they show a picture ---
 bool present_shot_wanted();                  // the next picture has to be presented, even if it looks like the last one

@@ -12,7 +12,7 @@ void psx_video_telemetry_compose(int backend, int scale, int source_w, int sourc
 void psx_video_telemetry_present(int status); // 0: the picture couldn't be shown
 void psx_video_telemetry_present_at(int status, u64 time_us);
 
-// --- How evenly they came ---
+// --- How evenly pictures were shown ---
 struct VideoCadenceStats {
     u32 valid; // 0: it changed too fast to be read
     u32 swaps; // intervals between pictures that were measured

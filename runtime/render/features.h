@@ -40,8 +40,8 @@ struct GpuWindow {
     void (*forget)(); // another state was loaded, so the next picture counts as changed
     bool (*is_changed)(int x, int y, int w, int h);
     PresentCounts (*take_counts)();
-    // Changes the aspect to one that the renderer supports for wide pictures; returns whether it was another. Null if it
-    // supports all.
+    // Changes the aspect to one that the renderer supports for wide pictures; returns false if that wasn't necessary. Null if
+    // it supports all.
     bool (*fit_wide_aspect)(int width, int* num, int* den);
 };
 
@@ -128,13 +128,13 @@ struct GpuFrameGeneration { // the guest's frame is redrawn with everything at i
 struct GpuTextureSource; // texture_source.h
 struct GpuTextures {
     void (*set_source)(const GpuTextureSource* source); // must stay valid; null: none
-    void (*replace)(int on);                            // from now on; keeps VRAM in memory exact for that
+    void (*replace)(int on);                            // 1: replaces textures, and keeps VRAM in memory exact for that
     void (*forget)();                                   // drops the pictures that are on the card
     void (*sync)(const char* why);                      // the render thread doesn't query the source until the next frame
     int (*banks_supported)();
 };
 
-struct GlUploadCosts { // totals of what came from memory to the card
+struct GlUploadCosts { // totals of what was uploaded from memory to the card
     u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
 };
 

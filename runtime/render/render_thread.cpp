@@ -38,7 +38,7 @@ struct Counter {
 
 // What one of the threads writes with every record has cache lines of its own.
 struct RenderRing {
-    RenderRing* previous; // kept, because someone may be looking at its statistics
+    RenderRing* previous; // never freed, because another thread may be reading its statistics
     RtConfig config;
     u8* bytes;
     std::thread thread;
@@ -50,7 +50,7 @@ struct RenderRing {
     std::condition_variable for_render, for_emulation;
     bool park_wanted, parked, quit; // under the lock
 
-    // By the emulation thread
+    // Written by the emulation thread
     alignas(64) std::atomic<u64> written;
     std::atomic<u64> frames_produced;
     alignas(64) u64 end; // of the last record
@@ -63,7 +63,7 @@ struct RenderRing {
     Counter backpressure_ns, ring_full_ns, acquire_ns, high_water;
     RtAcquireEvent events[EVENTS];
 
-    // By the render thread
+    // Written by the render thread
     alignas(64) std::atomic<u64> executed;
     std::atomic<u64> frames_consumed;
     u64 tick_deadline; // 0: none
@@ -78,7 +78,7 @@ bool rt_on_render_thread() { return t_render; }
 bool rt_running() { return ring() && ring()->running; }
 bool rt_held() { return ring() && ring()->held; }
 
-// --- Each wakes the other ---
+// --- Waking the other thread ---
 
 static void announce() {
     RenderRing& r = *ring();
@@ -122,7 +122,7 @@ static bool has_room_until(u64 end) {
     r.seen_executed = r.executed;
     return end - r.seen_executed <= r.config.ring_size;
 }
-// Until half the ring is free, so that it isn't full again at once.
+// Waits until half the ring is free, so that it isn't full again at once.
 static u64 wait_for_room(u64 end) { return wait_until_executed(std::min(ring()->end, end - ring()->config.ring_size / 2)); }
 
 static RtRecordHeader* record_at(u64 position) {
@@ -271,7 +271,7 @@ static void wait_for_news(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     r.render_sleeps = false;
 }
 
-// Releases the graphics context to the emulation thread, and waits until it gives it back. False: the thread has to end without
+// Releases the graphics context to the emulation thread, and waits to get it back. False: this thread has to end without
 // it.
 static bool park(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     guard.unlock();

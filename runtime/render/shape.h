@@ -22,7 +22,7 @@ struct GpuCorner {
     // Where the geometry engine projected it from, for generated pictures
     u32 id; // equal in two frames for the same corner of the same thing
     i32 seen_x, seen_y, seen_z;
-    i32 plane; // how far the picture was from the eye
+    i32 plane; // distance from the eye to the projection plane
 };
 
 struct GpuTexture {
@@ -68,12 +68,12 @@ struct GpuShape {
     struct Place {
         float x, y;
     };
-    Place place(int i) const { // of a corner, as finely as it is known
+    Place place(int i) const { // of a corner: its precise position if it has one
         const GpuCorner& c = corner[i];
         return exact ? Place{float(c.exact_x) / 65536, float(c.exact_y) / 65536} : Place{float(c.x), float(c.y)};
     }
     u32 color(int i) const { return corner[shaded ? i : 0].color; }
-    VramRect box() const { // around it
+    VramRect box() const { // around the shape
         const GpuCorner &a = corner[0], &b = corner[1], &c = corner[kind == TRIANGLE ? 2 : 1];
         const int beyond = kind == RECTANGLE;
         return {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y}), std::max({a.x, b.x, c.x}) - beyond,

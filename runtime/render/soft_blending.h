@@ -1,4 +1,4 @@
-// Blending, for one pixel (u32) or a vector of them. Like soft_span_stages.h, this text is included for each kind of
+// Blending, for one pixel (u32) or a vector of them. Like soft_span_stages.h, this file is included once for each kind of
 // processor.
 
 // A channel that overflows carries or borrows into the lowest bit of the next one. Subtracting what that bit would be otherwise
@@ -20,7 +20,7 @@ template <typename T> inline T subtract_channels(T back, T front) {
 // What the console adds to each 8-bit channel of that pixel before it truncates to 5 bits.
 constexpr int dithering(int x, int y) { return ((x ^ y) & 1) * 4 + ((x ^ y) >> 1 & 1) + (y & 1) * 2 - 4; }
 
-// Both without their mask bits.
+// Both colors must be without their mask bits.
 template <typename T> inline T blend_colors(int mode, T back, T front) {
     switch (mode) {
     case 0: return (back & front) + (((back ^ front) & 0x7BDE) >> 1);

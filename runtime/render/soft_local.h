@@ -1,5 +1,5 @@
 // What the software renderer's files share: its settings, the canvases a primitive is drawn into, and the painter that
-// brings spans of pixels there in stages.
+// draws spans of pixels into them in stages.
 #pragma once
 
 #include "runtime/gpu/dirty_rows.h"
@@ -13,7 +13,7 @@
 constexpr u16 MASK_BIT = 0x8000;
 
 // What the render thread writes with every primitive gets cache lines of its own: if the emulation thread read anything in
-// them, both would keep waiting for each other's.
+// them, both threads would keep waiting for these lines.
 constexpr size_t CACHE_LINE = 64;
 
 struct alignas(CACHE_LINE) SoftRenderer {
@@ -50,7 +50,7 @@ struct Canvases {
     const Canvas* begin() const { return list; }
     const Canvas* end() const { return list + count; }
 };
-Canvases soft_canvases(const VramRect& area); // as far as they are drawn to
+Canvases soft_canvases(const VramRect& area); // all that are drawn into now, clipped to `area`
 void soft_refresh_shadow();                   // from VRAM, each pixel a square
 
 bool soft_wide_canvas(const VramRect& area, Canvas* out); // false without a current wide surface
@@ -118,10 +118,10 @@ struct Span {
 // written somewhat beyond both ends of a span.
 constexpr u32 BLOCK = 16;
 
-// A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long,
+// A primitive is drawn in stages, each of which goes through all spans collected here. That keeps loops long,
 // with their settings in registers, and no stage waits for what the previous stage has only just written.
 struct alignas(CACHE_LINE) Spans {
-    static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
+    static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // no span is added once one of them is reached
     static constexpr u32 SIZE = MOST_PIXELS + VRAM_W * SW_MOST_SCALE + 2 * BLOCK;
     u32 count, pixels;
     Span list[MOST];

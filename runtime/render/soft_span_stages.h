@@ -1,4 +1,4 @@
-// The stages of drawing spans: the loops that run for every row and every pixel. soft_spans.cpp includes this text once
+// The stages of drawing spans: the loops that run for every row and every pixel. soft_spans.cpp includes this file once
 // for each kind of processor, inside a namespace where VECTOR is the size of its vectors in bytes.
 
 #include "runtime/render/soft_blending.h"

@@ -17,7 +17,7 @@ static bool s_runs;
 // Dirty rows and texture packs depend on what has already been drawn, and the rules for wide surfaces change without a call.
 static bool records() { return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width(); }
 
-using CarryOut = void (*)(const void* payload); // each payload begins with its own
+using CarryOut = void (*)(const void* payload); // each payload begins with the function that executes it
 
 template <auto OPERATION> struct Answered;
 template <typename Answer, typename... Args, Answer (*OPERATION)(Args...)> struct Answered<OPERATION> {

@@ -1,5 +1,5 @@
 // Wide surfaces: canvases broader than the console's picture, one for each display buffer, into which everything is
-// drawn a second time so that what lies beyond the 4:3 picture survives.
+// drawn a second time so that what lies beyond the 4:3 picture can be shown.
 #include "runtime/render/soft_local.h"
 #include "runtime/render/wide_rules.h"
 

@@ -61,7 +61,7 @@ struct TextureLimits {
         return {u.low, v.low, u.high, v.high};
     }
 };
-TextureLimits sw_uv_limits(const GpuShape& shape); // in their page
+TextureLimits sw_uv_limits(const GpuShape& shape); // wrapped into the page, 0 to 255
 
 // The `u` or `v` of a triangle or rectangle: its range, and how much it changes per console pixel, times `area`. `area` is 0 if
 // there is nothing to draw. In perspective these are mean values.

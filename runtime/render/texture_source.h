@@ -4,12 +4,12 @@
 
 #include "common/types.h"
 
-// Where a picture is transparent. The shader uses the same numbers.
+// Which parts of a picture are see-through when the game draws with blending. The shader uses the same numbers.
 enum GpuHdTextureMode : i32 {
-    HD_TEXTURE_AS_PAGE = 1, // where the game's texture is
-    HD_TEXTURE_OPAQUE,      // nowhere
+    HD_TEXTURE_AS_PAGE = 1, // the same as in the game's texture
+    HD_TEXTURE_OPAQUE,      // none
     HD_TEXTURE_BY_ALPHA,
-    HD_TEXTURE_COMPOSED, // where it isn't opaque
+    HD_TEXTURE_COMPOSED, // those with an alpha below 1
     HD_TEXTURE_INDEXED,  // its red channel holds numbers of the palette's colors
 };
 // A picture that replaces the part of a texture page that a primitive shows.

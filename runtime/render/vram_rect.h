@@ -25,7 +25,7 @@ struct VramRect {
 };
 constexpr VramRect ALL_VRAM = {0, 0, VRAM_W - 1, VRAM_H - 1};
 inline VramRect vram_rect(int x, int y, int w, int h) { return {x, y, x + w - 1, y + h - 1}; }
-inline bool inside_vram(int x, int y, int w, int h) { // asked from outside, with any numbers
+inline bool inside_vram(int x, int y, int w, int h) { // for requests from outside: any numbers are allowed
     return x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
 }
 

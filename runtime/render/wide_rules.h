@@ -7,8 +7,8 @@
 
 struct WideRules {
     bool stretch = true;    // backdrops are stretched over the whole width
-    bool by_phase = true;   // `backdrop` identifies them; otherwise being untagged and within the console's picture does
-    u8 backdrop = 0;        // 0 no; 2: only what lies beyond the middle is stretched
+    bool by_phase = true;   // `backdrop` identifies them; if false: untagged, and within the console's picture
+    u8 backdrop = 0;        // 0 no; 1 stretched as a whole; 2 only what lies beyond the middle is stretched
     bool tagged = false;    // belongs to the scene or the display
     bool shows_vram = true; // the middle is the same as the console's picture
     i16 stretch_percent = 0, edge_percent = 0; // 0: to the picture's width

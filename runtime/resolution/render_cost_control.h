@@ -8,9 +8,9 @@ struct DynrtParams {
     double window_s = 0.25;      // length of a measurement
     double budget_margin = 0.15; // share of a frame period to keep free
     int over_windows = 2;        // this many over budget before a step down
-    double interval_load = 1;    // at this load a step down doesn't wait for that
+    double interval_load = 1;    // at this load a step down ignores over_windows
     double bp_high = 0.05;       // share of the time that emulation waited for the thread: it is behind from here on
-    double bp_low = 0.01;        // and isn't below this
+    double bp_low = 0.01;        // below this it isn't behind
     double guest_slow_factor = 1.03, guest_idle_factor = 0.9;
     double up_load = 0.7; // highest load predicted for the next level
     double up_credit_s = 3, up_spacing_s = 2;

@@ -33,4 +33,4 @@ void dynres_pause(double seconds); // measurements during that time say nothing 
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling);
 double psx_dynres_load();                            // the busy share of a frame's time, as measured last
 int psx_dynres_force(int level);                     // 0: lets it choose again; returns -1 if it is off
-int psx_dynres_status_json(char* text, size_t size); // members of an object
+int psx_dynres_status_json(char* text, size_t size); // JSON members without braces

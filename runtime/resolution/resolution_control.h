@@ -12,7 +12,7 @@ struct DynresParams {
     double overload = 0.92;   // step down after two windows at this load
     double down_target_load = 0.8;
     double down_spacing_s = 2;
-    int down_urgent_late = 6; // with this many late frames, a step down doesn't wait for that
+    int down_urgent_late = 6; // with this many late frames, a step down ignores down_spacing_s
     double undo_delay_s = 1;
     double up_load = 0.75; // highest load predicted for the next level
     double up_credit_s = 3;

@@ -1,5 +1,5 @@
 // What both controllers of the internal resolution have in common: levels, a model of what a frame costs at each of them,
-// and the memory of steps that went wrong. A level is a scale: the renderer draws level x level pixels for one of the
+// and a record of steps that went wrong. A level is a scale: the renderer draws level x level pixels for one of the
 // console's.
 #pragma once
 
@@ -64,7 +64,7 @@ bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable)
 // --- Steps ---
 void levels_step_up(ResolutionLevels& l, double now, double load);
 void levels_step_down(ResolutionLevels& l, double now, double load, int to, double backpressure);
-bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: it is there already
+bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: that is the current level
 
 // Counts a window for the probe. Returns true once the probe is complete and can be judged.
 bool levels_probe_is_due(ResolutionLevels& l);

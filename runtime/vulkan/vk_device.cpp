@@ -254,12 +254,12 @@ static bool make_swapchain() {
 
 bool create_swapchain() {
     if (make_swapchain()) return true;
-    release_swapchain(); // half of one can't be drawn to
+    release_swapchain(); // an incomplete one can't be drawn to
     return false;
 }
 
 void release_swapchain() {
-    if (g_vk.swapchain) p_vkQueueWaitIdle(g_vk.queue); // for the semaphores
+    if (g_vk.swapchain) p_vkQueueWaitIdle(g_vk.queue); // which may still use the semaphores
     for (const SwapchainImage& image : g_vk.images) {
         if (image.rendered) p_vkDestroySemaphore(g_vk.device, image.rendered, nullptr);
         if (image.framebuffer) p_vkDestroyFramebuffer(g_vk.device, image.framebuffer, nullptr);

@@ -1,4 +1,4 @@
-// Vulkan's functions, found at run time: the program starts where there is no Vulkan too.
+// Vulkan's functions. They are loaded at run time, so that the program also starts on computers without Vulkan.
 #pragma once
 
 #define VK_NO_PROTOTYPES
@@ -35,7 +35,7 @@ VK_INSTANCE_FUNCTIONS(VK_DECLARE)
 VK_DEVICE_FUNCTIONS(VK_DECLARE)
 #undef VK_DECLARE
 
-// Vulkan's records begin with what they are; all else is 0.
+// Returns one of Vulkan's structures with its type filled in, and everything else 0.
 template <typename Info> Info vk_info(VkStructureType type) {
     Info info = {};
     info.sType = type;

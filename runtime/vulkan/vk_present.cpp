@@ -242,7 +242,7 @@ void show(const Shown& s) {
         img_to(*picture, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
     }
     Box box = letterbox(s.is_43 ? 4 : g_vk.aspect_num, s.is_43 ? 3 : g_vk.aspect_den, s.part);
-    if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // there is no room for more: it may be narrower than asked for
+    if (s.kind == Shown::WIDE && wide_width() == VRAM_W) { // the widest surface possible: perhaps less than was requested
         const int core = wide_width() - 2 * wide_margin();
         box = letterbox(4 * wide_width(), 3 * (core > 0 ? core : wide_width()), s.part);
     }

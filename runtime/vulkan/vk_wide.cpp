@@ -51,7 +51,7 @@ static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& r
     img_to(from, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     img_to(to, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
     p_vkCmdCopyImage(vk_commands(), from.image, from.layout, to.image, to.layout, u32(regions.size()), regions.data());
-    surface.mask_behind.add(brought); // only now: the pending draws, which came first, use it
+    surface.mask_behind.add(brought); // only now, because vk_commands() has drawn pending batches with the old value
 }
 
 void vk_wide_bring(const std::vector<VramRect>& rects) {
