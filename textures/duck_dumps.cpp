@@ -75,7 +75,7 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
         }
     const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
     writer_.write(path, std::move(image));
-    if (r.outgrown) // somebody may have painted the other file already
+    if (r.outgrown) // an artist may be working on the earlier file already
         log_plain_error("psxtovel: texture pack: the game now uses more of a texture: %s.png has all of it, and the earlier "
                         "file is kept",
                         stem.c_str());

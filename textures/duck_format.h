@@ -12,7 +12,7 @@ struct DuckTextureKey {
     u16 offset_x = 0, offset_y = 0;          // of the part that is replaced, texels
     u16 width = 0, height = 0;
     u8 kind = 0;             // 0 an upload, 1 a texture page
-    u8 texture_mode = 0;     // 0: 16 colors, 1: 256, 2: all
+    u8 texture_mode = 0;     // 0: 16 colors, 1: 256, 2: 15-bit colors without a palette
     u8 semi_transparent = 0; // whether it is for semi-transparent draws
     u8 palette_min = 0, palette_max = 0;
     u32 texels_per_word() const { return 4u >> texture_mode; }

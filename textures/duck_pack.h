@@ -84,7 +84,7 @@ private:
     void add_entry(const DuckTextureKey& key, const std::string& path);
     void read_config();
     void read_alias(const std::string& name, const std::string& target);
-    std::string scan(); // what went wrong
+    std::string scan(); // returns what went wrong, or ""
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
     void track_known(const VramRect& area, const u16* vram); // if the pack replaces what is there now

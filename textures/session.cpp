@@ -1,4 +1,4 @@
-// Texture packs: chooses one, tells it what happens to VRAM, and provides data for savestates and diagnostics.
+// Texture packs: chooses one, passes on changes to VRAM, and provides data for savestates and diagnostics.
 #include "textures/session.h"
 
 #include "common/bytes.h"

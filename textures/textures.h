@@ -14,7 +14,7 @@ bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool 
 bool gpu_hd_textures_reload(std::string* message);
 void gpu_hd_textures_shutdown();
 void gpu_hd_textures_set_dump_enabled(bool on);
-void gpu_hd_textures_suppress_dumps(bool on); // for frames that never were
+void gpu_hd_textures_suppress_dumps(bool on); // for frame generation: VRAM has changed since the frame it draws
 bool gpu_hd_textures_dump_enabled();
 bool gpu_hd_textures_take_dump_failure(); // whether dumping has stopped since the last call, because a file couldn't be written
 extern bool g_gpu_hd_textures_on;         // replacements, dumps, or both

@@ -17,7 +17,7 @@ void UploadTracker::finish_records(Source& source) {
 void UploadTracker::remove(Sources::iterator at) {
     Source& source = at->second;
     finish_records(source);
-    for (const Piece& piece : source.pieces) clock_.written(piece.area); // draws there have lost their upload
+    for (const Piece& piece : source.pieces) clock_.written(piece.area); // invalidates cached results of draws from there
     held_.pieces -= source.pieces.size();
     held_.snapshot_bytes -= source.pixels.size() * 2;
     held_.index.remove(source.area, at->first);

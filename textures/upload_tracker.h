@@ -48,7 +48,7 @@ public:
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h);
     void end_copy(const u16* vram);
     void reset();
-    void take(UploadTracker& other); // everything that it knows
+    void take(UploadTracker& other); // takes over everything that the other one has tracked
 
     // --- What draws sample ---
     // Calls visit(source, piece) for each piece of an upload that overlaps the area.
@@ -59,7 +59,7 @@ public:
                 if (source.pieces[i].area.overlaps(area)) visit(source, source.pieces[i]);
         }
     }
-    bool has_upload(const VramRect& area) { // some of it
+    bool has_upload(const VramRect& area) { // whether an upload still covers any part of it
         bool found = false;
         each_upload(area, [&](const Source&, const Piece&) { found = true; });
         return found;

@@ -31,7 +31,7 @@ inline std::vector<u16> vram_words(const u16* vram, const VramRect& r) {
 // What a textured draw samples from a texture page: the query for both kinds of packs.
 struct HdTextureDrawQuery {
     u16 page_x = 0, page_y = 0;
-    u8 mode = 0; // 0: 16 colors, 1: 256, 2: all
+    u8 mode = 0; // 0: 16 colors, 1: 256, 2: 15-bit colors without a palette
     u8 u_min = 0, u_max = 0, v_min = 0, v_max = 0;
     u16 clut_x = 0, clut_y = 0;
     const u16* vram = nullptr;

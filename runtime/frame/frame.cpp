@@ -67,7 +67,7 @@ static void wait_for(double period_ms) {
     note_work(WORK_WAIT, waited);
 }
 
-// A mod can tell which of the title's discs the game waits for.
+// Changes discs if a mod reports that the game is waiting for another one.
 static void serve_disc_requests() {
     constexpr int SHOWN_MS = 5000;
     u32 flags = 0;
@@ -164,7 +164,7 @@ static bool host_frame(bool& hurried) {
     if (!g_headless) recover_disconnected_controllers();
     latency_ring_frame_begin();
     take_input();
-    if (psx_selfcheck_resim_active()) return false; // it was seen and heard the first time
+    if (psx_selfcheck_resim_active()) return false; // this frame was shown and heard the first time
     if (!psx_selfcheck_enabled() && !psx_netplay_active()) cdrom_savestate_boost_vblank();
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
@@ -182,7 +182,7 @@ static bool host_frame(bool& hurried) {
     if (!shown) return false;
     latency_ring_mark(LATENCY_PACED);
     input_sample_again();
-    if (session_quit_requested()) return false; // without its X server a window can't be drawn: drivers crash
+    if (session_quit_requested()) return false; // the X server may be gone, and then drivers crash
     if (gpu_depth24_present_hold_tick()) return false;
     const u64 start = host_span_begin();
     present_frame();

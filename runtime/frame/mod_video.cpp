@@ -87,7 +87,7 @@ int psx_mod_set_widescreen_hud_size(u32 proportional) {
     return 1;
 }
 
-// --- The geometry engine's and the widescreen engine's settings for that ---
+// --- Settings of the geometry engine and the widescreen engine ---
 
 static u32 s_ws_anchor_addr;
 static bool s_ws_hud_sprt;
@@ -118,7 +118,7 @@ void refresh_widescreen_projection() {
     const Projection wanted = wanted_projection();
     if (wanted == s_projection) return;
     s_projection = wanted;
-    const bool squeezes = wanted.mode == WS_RATIO; // else what is drawn is as wide as what is shown
+    const bool squeezes = wanted.mode == WS_RATIO; // otherwise the guest draws the shape that is shown
     gte_set_display_aspect(squeezes ? wanted.num * wanted.screens : 4, squeezes ? wanted.den : 3);
     gte_set_fov_scale(FOV_UNIT, wanted.fov_scale);
     gpu_ws_configure(wanted.num, wanted.den, s_ws_anchor_addr, s_ws_hud_sprt, wanted.mode);

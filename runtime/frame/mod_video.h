@@ -14,9 +14,9 @@ void projection_set_fov_scale(double scale);           // above 1 the player see
 void projection_start(u32 anchor_addr, bool hud_sprt); // the title's settings for its HUD: see runtime/widescreen
 
 // --- Looks ---
-// Strength from 0 to 1; anything else keeps the present one.
+// Strength from 0 to 1; anything else keeps the current one.
 int psx_video_set_scanlines(int on, float strength);
-bool psx_video_get_scanlines(float* strength); // which may be null
+bool psx_video_get_scanlines(float* strength); // `strength` may be null
 extern int g_mod_texfilter;                    // the texture filter that a mod wants; -1: none
 
 // --- Start-up ---

@@ -27,9 +27,9 @@ struct Screen {
     SDL_Texture* texture;
     int width, height;
     int smooth;      // -1: not set yet
-    ScreenPart part; // as the picture has them
+    ScreenPart part; // of the screen that the picture fills; like is_43, from the Picture
     bool is_43;
-    bool is_shown; // and no blank one since
+    bool is_shown; // and no blank picture since
 };
 static Screen s_screen;
 

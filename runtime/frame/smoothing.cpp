@@ -1,4 +1,4 @@
-// Blending frames, for games that draw a new one only every second time.
+// Blending frames, for games that draw a new picture only every second frame.
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/frame/present_local.h"

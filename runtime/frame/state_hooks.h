@@ -1,4 +1,4 @@
-// What the player sees and hears of savestates.
+// What the host does when a savestate was saved, loaded or refused: messages, and resets of picture and sound.
 #pragma once
 
 #include "runtime/state/savestate.h"

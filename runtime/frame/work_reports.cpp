@@ -30,7 +30,7 @@ static double seconds(u64 ns) { return double(ns) / 1e9; }
 
 namespace {
 
-struct Load { // what only grows
+struct Load { // counters that only grow
     u64 at, frames, waited, thread_busy, generated, real;
 };
 
@@ -75,7 +75,7 @@ static void report_load() {
 
 namespace {
 
-struct Work { // what only grows, but for the sound's state at the end
+struct Work { // counters that only grow, except for audio_fill_ms and audio_correction
     u64 at, frames, ns[WORK_KINDS];
     u64 instructions, blocks; // interpreted
     OverlayCounters native;

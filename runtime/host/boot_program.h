@@ -23,7 +23,7 @@ std::string boot_program_fingerprint(const BootProgram& program);
 // Sets the program to expect: the runtime then notices when the guest enters it, which is when the game starts.
 void expect_boot_program(const BootProgram& program);
 const BootProgram& boot_program(); // the expected one
-// Whether it is the game that this runtime was made for.
+// Whether the program is the built-in title's.
 bool is_own_title(const BootProgram& program);
 bool boot_program_is_own_title();
 // Whether the game's program or anything that the game has asked for couldn't be read.

@@ -77,7 +77,7 @@ DiscIdentity identify_for_title(const GameConfig& title, const fs::path& disc, b
     const NetplayDiscExpect everyones = over_net ? netplay_expect_for_disc(title, disc) : NetplayDiscExpect();
     DiscIdentity identity = identify_disc(disc, expected, title.disc_crc, with_checksum && title.has_disc_crc, with_checksum,
                                           over_net ? &everyones : nullptr, std::move(stop), title.disc_sha1);
-    // By its serial, else by its place among the listed ones, else by the title's program on it.
+    // A disc is the title's by its serial, else by its place among the listed discs, else by the title's program on it.
     if (expected.empty()) identity.serial_match = !lists_serials(title) || roster_index_for_disc(title, disc) >= 0;
     if (!identity.serial_match && identity.serial.empty()) identity.serial_match = boots_program_of(title, disc);
     return identity;

@@ -1,4 +1,4 @@
-// Whether the program runs in a session made for playing with a pad: it then fills the screen.
+// Whether the program runs in a desktop session made for gamepads: it then fills the screen.
 #pragma once
 
 struct GameModeInputs {

@@ -15,7 +15,7 @@ void host_messages_set_unattended(bool on) { s_unattended = on; }
 static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
     if (s_unattended) return;
-    const TiedForks box; // SDL may show it in one
+    const TiedForks box; // SDL may show the box in a forked process
     // Desktops show nothing at all if a text isn't valid UTF-8, such as a file name from another system.
     SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);
 }

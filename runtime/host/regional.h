@@ -25,7 +25,7 @@ int handoff(); // returns only when it failed, with the exit code
 
 const std::string& selected_disc(); // that this program was started for; "": none
 bool disc_selection_is_locked();
-std::filesystem::path title_file(); // this edition's game.toml, which may be missing; "": any will do
+std::filesystem::path title_file(); // this edition's game.toml, which may be missing; "": there are no editions
 std::string artwork_folder();       // covers of this edition; "": none
 
 } // namespace PSXTovelV4::regional

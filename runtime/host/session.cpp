@@ -21,7 +21,7 @@
 static bool s_quit;
 static AfterSession s_next;
 
-// Gamepads report input while another window has the focus, and with all of their features.
+// Makes gamepads report input while another window has the focus, and with all of their features.
 static void set_hints() {
     SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
     SDL_SetHint("SDL_JOYSTICK_HIDAPI", "1");

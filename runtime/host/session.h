@@ -18,8 +18,8 @@ struct SessionOptions {
     int audio_buffer_ms = 180;
     InputOptions input;
 };
-bool session_start(const SessionOptions& options); // says why not
-bool session_start_sdl();                          // for a window before the session's own
+bool session_start(const SessionOptions& options); // false: failed, see the log
+bool session_start_sdl();                          // earlier, if a window is needed before the session's
 bool session_has_screen();                         // whether SDL has a real display; call after session_start_sdl
 int session_failed_renderer();                     // the renderer that software had to replace; GR_SOFTWARE: none
 void session_end();                                // call after saving memory cards and settings

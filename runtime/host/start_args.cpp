@@ -140,6 +140,6 @@ StartArgs read_start_args(int argc, const char* const* argv) {
         if (strncmp(option->name, "--net-", 6) == 0) args.netplay.enabled = true;
     }
     if (env_on("PSX_HEADLESS")) args.headless = args.no_launcher = true;
-    if (env_on("PSX_HIDDEN_WINDOW")) args.hidden_window = true; // the launcher shows all the same
+    if (env_on("PSX_HIDDEN_WINDOW")) args.hidden_window = true; // the launcher is still shown
     return args;
 }

@@ -34,4 +34,4 @@ StartArgs read_start_args(int argc, const char* const* argv);
 // Moves `at` to the last argument used.
 std::string take_path(int argc, const char* const* argv, int& at);
 
-extern const char START_HELP[]; // what players need of all this
+extern const char START_HELP[]; // the options that players need

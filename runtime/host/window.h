@@ -11,7 +11,7 @@ struct WindowOptions {
     int width = 0; // 0: what suits the display; the height follows from the picture's shape
     bool hidden = false;
 };
-bool window_open(const WindowOptions& options); // with its icon; says why not
+bool window_open(const WindowOptions& options); // with its icon; false: failed, see the log
 int window_width();                             // to be saved for the next start; 0: the window is maximized
 void window_hide();                             // when the player is done, but the guest still runs
 void window_close();

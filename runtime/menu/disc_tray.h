@@ -43,10 +43,10 @@ struct PsxDiscTrayLogEntry {
     u64 sequence;
     u64 cycles; // of guest time
     i32 origin;
-    i32 requested; // 0: the same again
+    i32 requested; // 0: the mounted one, taken out and put back
     i32 before, after;
     i32 result;
     i32 discarded; // rewind states that belonged to the other disc
 };
 constexpr int DISC_TRAY_LOG_ENTRIES = 32;
-u64 psx_disc_tray_log(const PsxDiscTrayLogEntry** ring); // how many there ever were
+u64 psx_disc_tray_log(const PsxDiscTrayLogEntry** ring); // returns how many entries were ever written

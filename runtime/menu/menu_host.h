@@ -15,7 +15,7 @@ struct PsxHostVideoSettings {
     i32 fullscreen; // FullscreenMode
     i32 frame_generation;
     i32 renderer;   // 0 software, 1 OpenGL, 2 Vulkan
-    i32 resolution; // lines wanted: 1 native, 2 to 8640, -1 the display's, -2 chosen as it runs, 0 nothing
+    i32 resolution; // lines: 1 native, 2 to 8640, -1 the display's, -2 adjusted at run time; 0 not set
     i32 scale;      // when the program started: pixels per pixel of the console
     i32 render_thread;
     i32 present_thread;
@@ -48,19 +48,19 @@ struct PsxMenuHost {
     int (*netplay_active)();
     void (*video_get)(PsxHostVideoSettings* out);
     u32 (*video_apply)(const PsxHostVideoSettings* requested); // returns what needs a restart
-    // Turns a feature on or off ("true"), or sets one of its options. 1: acts at once.
+    // Turns a feature on or off ("true"), or sets one of its options. Returns 1 if that takes effect at once.
     int (*mod_set)(const char* package, const char* feature, const char* option, const char* value);
     void (*reload_bindings)();
     void (*request_exit)(int kind);
     int (*disc_count)(); // 0 unless there are several
     int (*disc_mounted)();
     const char* (*disc_path)(int disc);
-    int (*disc_insert)(int disc); // 0: will be done; -1: no such disc; 3: not while playing over the net
+    int (*disc_insert)(int disc); // 0: will be done; -1: no such disc; 3: refused during netplay
     void (*launcher_game_info)(TovelLauncherCGameInfo* out);
     void (*launcher_settings_get)(TovelLauncherCSettings* out);
     u32 (*launcher_settings_apply)(const TovelLauncherCSettings* in);
     const char* assets_dir;
-    int default_selection; // nobody chose the provider
+    int default_selection; // always 0
     void* reserved[3];
 };
 
@@ -70,7 +70,7 @@ struct PsxMenuProvider {
     const char* name;
     void* user; // first argument of all that follows
     int (*attach)(void* user, SDL_Window* window, void* gl_context, const PsxMenuHost* host); // 0: refused
-    int (*event)(void* user, const void* sdl_event);                                          // 1: it was for the menu
+    int (*event)(void* user, const void* sdl_event);                                          // 1: the menu has consumed it
     int (*is_open)(void* user);
     void (*set_open)(void* user, int open);
     void (*draw)(void* user, int width, int height); // see "Over the picture"

@@ -27,7 +27,7 @@ struct Osd {
     char message[MESSAGE_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
     u64 message_end, volume_end;   // milliseconds; 0: not shown
     std::vector<Warning> warnings; // oldest first
-    bool warns;                    // the message is the first of them
+    bool warns;                    // the message is the first warning
     int volume;
     bool needs_clear; // something has gone, and the last picture still shows it
     bool no_lines;    // shows the message alone
@@ -40,7 +40,7 @@ std::mutex s_mutex;
 
 u64 end_after(int ms) { return psx_host_mono_ms() + u64(ms > 0 ? ms : DEFAULT_MS); }
 
-// True when that was a change.
+// Returns whether the text has changed.
 template <size_t N> bool set_text(char (&to)[N], const char* from) {
     char text[N];
     snprintf(text, sizeof text, "%s", from ? from : "");

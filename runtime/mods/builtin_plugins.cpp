@@ -1,4 +1,4 @@
-// The program's own enhancements as plugins: each reads its options and asks for what they say.
+// The program's own enhancements as plugins: each reads its options, and requests the matching features from the host.
 #include "common/log.h"
 #include "mods/plugins.h"
 #include "runtime/frame/mod_video.h"
@@ -75,7 +75,7 @@ static void ask_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
 }
-// The game's description says how the game fills it.
+// Only sets the picture's shape; how the game fills it depends on its game.toml.
 static void ask_wide_picture() {
     const Option shape("shape");
     unsigned num, den;
@@ -95,7 +95,7 @@ static int resolution_changed(const char*, const char*) {
     return psx_host_enh_apply_resolution_live(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
-// --- All of them ---
+// --- Registration ---
 
 void PSXTovelV4::register_builtin_plugins() {
     static constexpr struct {

@@ -19,7 +19,7 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-// The one that the player names, the one beside the mods folder, or the system's.
+// Returns the path of xdelta3: from the environment, else beside the mods folder, else the system's.
 static fs::path find_decoder() {
     const char* named = env_text("PSXTOVEL_XDELTA3");
     if (*named) return named;
@@ -77,7 +77,7 @@ void remove_unfinished_discs() {
     }
 }
 
-// Each is as large as a disc. The newest stay, so that going back and forth between two mods takes no time.
+// Each image is as large as a disc. Keeps the newest ones, so that switching between two mods takes no time.
 static void remove_old_images(const fs::path& cache) {
     constexpr size_t KEPT = 2, NAME = 64; // a digest
     std::vector<std::pair<fs::file_time_type, fs::path>> images;

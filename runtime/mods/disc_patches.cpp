@@ -93,7 +93,7 @@ void patch_user_data(u32 sector, u8* data) {
         apply_overlays(touching(disc.user_overlays, sector), data, u64(sector) * USER_DATA_SIZE, USER_DATA_SIZE);
 }
 
-// A sector's user data also changes by user offsets, if it is mode 2, form 1. Its error codes stay as they were.
+// Also applies changes that are given by offsets in the user data, if the sector is mode 2, form 1. Error codes aren't updated.
 void patch_raw_sector(u32 sector, u8* data) {
     const DiscContent& disc = in_drive();
     if (disc.rejected) return;

@@ -40,7 +40,7 @@ int psx_host_enh_parse_smoothing(const char* text);           // 1 smooth, 0 sha
 int psx_host_enh_parse_texture_filter(const char* text);      // 0 nearest, 1 bilinear, 3 xbr
 int psx_host_enh_parse_fmv_filter(const char* text);          // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
 int psx_host_enh_parse_rewind_depth(const char* text);        // 50, 100, 150, 200; 50
-int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12; 15
+int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12, 15; 15
 int psx_host_enh_parse_internal_resolution(const char* text); // a token of k_psx_ir_presets; 0
 
 // The lines that a title's plugin requests (psx_mod_set_internal_resolution); 0: none.

@@ -139,7 +139,7 @@ std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const
     if (title.discs.size() < 2 || plan.writes.empty()) return found;
     const std::vector<fs::path> all = find_discs_of_title(title.discs, image, roster_index_for_disc(title, image));
     for (const Misfit& misfit : compare_with(image, plan).misfits) {
-        ModResolution its; // changes alone
+        ModResolution its; // only this feature's writes
         std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });
         const bool fits_another = std::ranges::any_of(all, [&](const fs::path& other) {
             if (other == image) return false;

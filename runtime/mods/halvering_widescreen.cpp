@@ -1,4 +1,4 @@
-// Halvering on a wide screen: which of its scenes are shown wide, and which of its primitives belong to the display.
+// Halvering on a wide screen: which of its scenes are shown wide, and which of its primitives belong to the HUD or the sky.
 #include "mods/plugins.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/mods/halvering.h"

@@ -1,5 +1,5 @@
-// Where plugins are called: functions that the guest enters, functions that only exist here, single instructions, sound, and
-// the vertical blank. Only plugins of the plan are hooked.
+// Where plugins are called: functions that the guest enters, functions that only exist on the host, single instructions,
+// sound, and the vertical blank. Only plugins of the plan are hooked.
 #include "common/launch_timing.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
@@ -58,7 +58,7 @@ std::vector<ModFunctionEntryHook>& netplay_hooks() {
 
 // --- Functions ---
 
-// True when a plugin did the guest function's work, or wants it left out.
+// Returns true if the guest function mustn't run: a plugin has done its work, or skips it.
 static bool run_entry_hooks(CPUState* cpu, u32 address) {
     const auto by_address = [](const EntryHook& hook, u32 wanted) { return hook.address < wanted; };
     size_t i = size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());

@@ -38,7 +38,7 @@ std::string s_file;
 bool s_may_write; // a file that wasn't understood is left alone
 struct {
     int opened, matched, rejected, version_rejected;
-} s_reading; // how it went
+} s_reading; // what was found in the file
 
 } // namespace
 

@@ -31,7 +31,7 @@ template <typename Edit> static int edit(const Edit& change) {
     return attempt([&](std::string& error) {
         RuntimeMods& state = mods();
         const bool changed = change(state.change_catalog(), error);
-        state.change_catalog(); // names were looked up in the old one
+        state.change_catalog(); // again: looking up names has cached a listing of the old catalog
         if (!changed) return false;
         std::string ignored;
         with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // the player's own

@@ -1,9 +1,9 @@
 // The mods of this run: the player's selection becomes a plan, and the plan becomes part of the machine.
 //
 //     mod_runtime_initialize(...)        the mods folder is read (mods/mod_packages.h)
-//     mod_runtime_set_game(...)          whose selection counts
+//     mod_runtime_set_game(...)          chooses the game whose selection is used
 //     mod_runtime_commit(disc, ...)      selection -> plan, checked against the real disc; all or nothing
-//     mod_runtime_activate_plugins()     before the machine has power: plugins may want more memory
+//     mod_runtime_activate_plugins()     before the machine has power: plugins may request more memory
 //     mod_runtime_enable_disc_patches()  once the drive has its disc: mod_runtime_effective_disc_path(), if not empty
 //
 // Without a mods folder each of them does nothing, and a run is the same to the last cycle as without this module.
@@ -36,8 +36,8 @@ void mod_runtime_set_apply_address(u32 address);
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool local);
 // Whether the plan for that disc is already in force: the launcher commits it before start-up continues.
 bool mod_runtime_is_committed(const std::filesystem::path& disc);
-const std::string& mod_runtime_unsaved(); // why it couldn't be saved; empty: it is
-// The same for the launcher. `progress` gets a fraction, or a negative number, and a text; returning false cancels.
+const std::string& mod_runtime_unsaved(); // why the selection couldn't be saved; empty: it was
+// mod_runtime_commit() for the launcher. `progress` gets a fraction, or a negative number, and a text; returning false cancels.
 using ModProgress = std::function<bool(float, const std::string&)>;
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error, const ModProgress& progress);
 bool mod_runtime_prepare_resources(const std::filesystem::path& disc, std::string* error);
@@ -49,7 +49,7 @@ void mod_runtime_enable_disc_patches();
 // --- Asking ---
 ModPackageManager& mod_runtime_catalog();                // edits take effect with the next commit
 std::string mod_runtime_fingerprint();                   // of the committed plan
-std::string mod_runtime_with_names(std::string text);    // an error or the like, for the player: with names in place of ids
+std::string mod_runtime_with_names(std::string text);    // for messages to the player: replaces ids with names
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.

@@ -42,8 +42,8 @@ struct DiscContent {
 struct Game {
     GameConfig title;      // without an id, the game is known by its disc
     Owner owner;           // of the selection; without a name there is only one
-    std::string id;        // the title's, else the disc's serial...
-    bool is_known = false; // ...which may be empty
+    std::string id;        // the title's, else the disc's serial
+    bool is_known = false; // even if the id is empty: not every disc has a serial
 };
 
 class RuntimeMods {

@@ -34,7 +34,7 @@ namespace fs = std::filesystem;
 
 // --- The options ---
 
-// The host's choice over the manifest's defaults, so that nothing of this player's own remains.
+// Applies the manifest's defaults, then the host's choices, so that none of this player's own remain.
 static bool take_host_settings(ModPackageManager& catalog, const ModPackage& package, const PsxLobbyMatchCaps& host,
                                std::string* error) {
     const PsxLobbyModPackage& offer = host.packages[0];

@@ -107,7 +107,7 @@ static bool is_valid(const PSXResidentSpec* spec) {
            std::all_of(spec->files, spec->files + spec->file_count, [](const auto& file) { return file.path; });
 }
 
-// Computes the digest if the commit hasn't: that reads the whole disc only for mods that need it.
+// Computes the digest if the commit hasn't: commits only read the whole disc for mods whose manifests require it.
 static std::string disc_digest() {
     static std::filesystem::path s_disc;
     static std::string s_digest;

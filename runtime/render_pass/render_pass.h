@@ -1,5 +1,5 @@
-// Render passes: a piece of the guest's own drawing code runs a second time, to draw what the console never drew, and
-// everything is put back. The guest can't tell that it happened.
+// Render passes: a piece of the guest's own drawing code runs a second time, to draw a picture that the console never drew.
+// Then the whole machine is restored, so the guest can't tell that it happened.
 //
 // Mods use them through runtime/include/plugin_pictures.h.
 #pragma once

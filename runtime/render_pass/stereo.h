@@ -16,7 +16,7 @@ int render_stereo_status(); // RenderPassStatus
 // 1: the window shows pairs side by side, 0: the guest's pictures. Returns 0 for anything else.
 int render_stereo_set_presentation(u32 mode);
 
-void render_stereo_reset_budget();             // forgets what pairs cost, and measures again
+void render_stereo_reset_budget();             // forgets what pairs cost, and a mod's budget
 double render_stereo_set_budget_ms(double ms); // returns it; 0: derived from the period
 void render_stereo_reset_session();
 

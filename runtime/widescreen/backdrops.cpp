@@ -219,7 +219,7 @@ int psx_ws_dbg_gate_frame_snapshot() {
     return int(g_dbg_match_tagged);
 }
 
-// --- Flat pictures: sprites that cover the console's screen and end there. Such a scene isn't to be widened ---
+// --- Flat pictures: sprites that cover the console's screen and end at its edges. Such scenes aren't widened ---
 
 constexpr int CELL = BackdropColumns::CELL, MARGIN = BackdropColumns::MARGIN;
 

@@ -131,7 +131,7 @@ u32 psx_ws_bg2d_startcol(u32 column, u32 mask) {
     return (column - u32(more_columns().left)) & mask;
 }
 u32 psx_ws_bg2d_cols(i32 count) {
-    g_ws_seen.native_cols = std::clamp(count, 0, i32(g_bg2d.layout.ring_cols)); // the guest may say anything
+    g_ws_seen.native_cols = std::clamp(count, 0, i32(g_bg2d.layout.ring_cols)); // the guest's value may be anything
     refill_once();
     const More more = more_columns();
     return u32(count + more.left + more.right);
@@ -189,7 +189,7 @@ int gpu_ws_qorv_validate(i32* wrong) {
     return total;
 }
 
-// --- Its sites ---
+// --- Sites ---
 
 Bg2dSites g_ws_bg2d_sites;
 

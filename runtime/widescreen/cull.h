@@ -41,8 +41,8 @@ enum WidescreenSiteKind : u32 {
 struct WidescreenSite {
     u32 address, word = 0, a = 0, b = 0;
 };
-// Replaces the kind's list, and returns how many sites it now has. Lists that are too long are cut, except for
-// WS_SITE_MASKED_REJECT: they are refused, and -1 is returned.
+// Replaces the kind's list, and returns how many sites it now has. A list that is too long is truncated. Only for
+// WS_SITE_MASKED_REJECT, it is refused instead, and -1 is returned.
 int ws_set_sites(WidescreenSiteKind kind, std::vector<WidescreenSite> sites);
 const WidescreenSite* ws_find_site(WidescreenSiteKind kind, u32 pc, u32 word = 0);
 
@@ -59,7 +59,7 @@ int gpu_ws_set_plane_nx_sites(const u32* sites, int count);
 int gpu_ws_set_xclip_load_sites(const u32* sites, int count);
 int gpu_ws_set_branch_cull_sites(const u32* bltz, int bltz_count, const u32* bgez, int bgez_count, const u32* keep,
                                  int keep_count);
-int gpu_ws_set_clip_edge_x_load_sites(const u32* sites, int count, u32 width); // 0: 320
+int gpu_ws_set_clip_edge_x_load_sites(const u32* sites, int count, u32 width); // width 0: 320
 int psx_ws_is_cull_screen_x_site(u32 pc);
 int psx_ws_is_cull_bias_site(u32 pc);
 int psx_ws_is_cull_slti_site(u32 pc);

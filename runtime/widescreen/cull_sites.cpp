@@ -196,7 +196,7 @@ u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) 
     return 0;
 }
 
-// --- All of them ---
+// --- All sites ---
 
 void ws_each_cull_site(void (*tell)(u32 address)) {
     for (const std::vector<WidescreenSite>& sites : s_sites)

@@ -87,7 +87,7 @@ int psx_ws_activation_margin() {
 }
 
 void gpu_ws_set_margin_override(int pixels) {
-    g_ws.margin_override = std::min(pixels, 1024); // VRAM has no more
+    g_ws.margin_override = std::min(pixels, 1024); // VRAM has no more columns
     ws_sites_changed();
 }
 void gpu_ws_set_cull_guard_pixels(int pixels) { g_ws.cull_guard_pixels = std::clamp(pixels, 0, 256); }

@@ -102,7 +102,7 @@ void add_scene(const Box& box) {
         if (!std::exchange(page.has_scene, true)) page.is_plain = !is_covered(page);
         page.shows_scene = page.shows_scene || is_seen_in_3d();
         g_ws_seen.painting.is_decided = page.is_plain;
-        constexpr i32 HALF = CELL / 2; // whatever it touches
+        constexpr i32 HALF = CELL / 2; // also counts cells that the box only touches
         Box touched = {box.left - HALF, box.top - HALF, box.right + HALF, box.bottom + HALF};
         if (ws_ratio_active()) {
             const i32 middle = (page.at.left + page.at.right) / 2;
@@ -155,7 +155,7 @@ void add_flat(const Box& box, u32 texels, u32 texpage) {
     if (opcode() & SEE_THROUGH) return;
     const bool textured = opcode() & TEXTURED, is_squeezed = shows_squeezed_picture(texels, texpage);
     const bool is_large = (box.right - box.left) * 2 >= ws_disp_w() && box.bottom - box.top >= 100;
-    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // the scene, which stands still
+    if (is_squeezed && is_large) g_ws_seen.last_gte_stamp = i32(ws_frame()); // it is a still picture of the scene
     const bool is_painting = textured && box.right - box.left >= 64 && box.bottom - box.top >= 64;
     paint(box, textured && !is_squeezed, is_painting ? 1u << texpage % 32 : 0);
 }

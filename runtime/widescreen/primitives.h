@@ -1,5 +1,5 @@
-// The widescreen engine: single drawing commands. Mods and the title's plugins say what a packet is; the picture chip asks
-// where it goes.
+// The widescreen engine: single drawing commands. Mods and the title's plugins tag packets; for each command, the picture chip
+// asks where to draw it.
 #pragma once
 
 #include "runtime/include/cpu_state.h"

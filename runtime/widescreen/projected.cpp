@@ -1,4 +1,5 @@
-// Remembers where the geometry engine put vertices. A shape with all its corners there belongs to the scene, even a flat one.
+// Remembers where the geometry engine put vertices. A shape whose corners are all at such positions belongs to the scene, even
+// if it is flat.
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 

@@ -51,7 +51,7 @@ void branch(const CPUState* cpu, SiteStep& step) {
     const bool taken = is_taken(step.address, in, rs, rt);
     if (taken == unpatched_branch_is_taken(in, rs, rt)) return;
     if (taken)
-        step.instruction = u32(OP_BEQ) << 26 | in.immediate(); // r0 is always r0
+        step.instruction = u32(OP_BEQ) << 26 | in.immediate(); // r0 equals r0: always taken
     else
         step.done = true;
 }

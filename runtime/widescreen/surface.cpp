@@ -44,7 +44,7 @@ bool ws_is_left_hud() {
     return ws_has_source() && source >= s_left_hud.lo && source < s_left_hud.hi;
 }
 
-// --- What the renderer knows ---
+// --- Configuring the renderer ---
 
 void ws_nw_sync_target() {
     if (!ws_native_wide_active()) {

@@ -22,7 +22,7 @@ i32 ws_nw_hud_shift(i32 x, i32 width); // columns to the right, on the wide surf
 i32 ws_nw_hud_shift_vertices(const i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(const i32 x[4], const i32 y[4]);
 void ws_nw_fill_margins(i32 x[], const i32 y[], int corners); // widens untextured shapes that are as wide as the screen
-bool ws_covers_screen(i32* left, i32* right);                 // if so, moves them to its true edges while a game shakes it
+bool ws_covers_screen(i32* left, i32* right);                 // if so, widens the range while a game shakes the screen
 bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
 bool ws_screen_mask_widens();
 bool native_wide_projective_draw();
@@ -39,7 +39,7 @@ i32 ws_squeeze_piece(i32 x, i32 anchor); // like ws_squeeze(); also sets g_ws_sq
 void ws_squeeze_piece(i32* x, i32* w, i32 anchor);
 bool ws_is_upright(const i32 x[], const i32 y[], int corners); // a quad with upright sides, or half of one
 extern u64 g_ws_ui_transforms;
-extern int g_ws_ui_copy; // which player's; -1: there is one for all
+extern int g_ws_ui_copy; // which player's copy is drawn; -1: one for all players
 
 // --- backdrops.cpp ---
 void ws_note_phase();

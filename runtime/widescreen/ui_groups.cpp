@@ -108,7 +108,7 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const bool is_there = has_box && read_box(words, count, item);
     const i32 width = walk.width, height = walk.height, slack = width / 64;
     const bool spans = item.x <= slack && item.x + item.width >= width - slack;
-    // The game fades. The HUD is behind the curtain, which doesn't count as the front layer.
+    // While the game fades, a curtain covers the HUD. It doesn't count as the front layer.
     const bool is_curtain = is_there && spans && item.y <= 0 && item.y + item.height >= height;
     if (has_box && !is_curtain) walk.highest = walk.rank;
 

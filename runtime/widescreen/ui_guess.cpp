@@ -193,7 +193,7 @@ void mark_painted(std::span<WidescreenUiItem> items, const WidescreenUiScreen& s
     }
 }
 
-// --- Where they are attached ---
+// --- Where groups are attached ---
 
 void place_groups(WidescreenUiItem* items, u32 count, const WidescreenUiScreen& screen, bool is_dense) {
     const i32 width = screen.width, height = screen.height;

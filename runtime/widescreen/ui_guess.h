@@ -1,5 +1,5 @@
 // The widescreen engine: finds the HUD's pieces in a drawing list, groups those that belong together, and decides where each
-// group goes. It knows nothing but the list.
+// group goes. It uses nothing but the list.
 #pragma once
 
 #include "runtime/widescreen/tags.h"

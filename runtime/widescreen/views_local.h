@@ -17,7 +17,7 @@ u32 ws_bg2d_host_packet(); // node of the packet being drawn; 0: not from the ho
 struct Bg2dState {
     Bg2dLayout layout;
     bool parent_links = true;
-    u32 host_base = 0, host_size = 0; // size 0: there is no such memory
+    u32 host_base = 0, host_size = 0; // size 0: there is no host's arena
 };
 extern Bg2dState g_bg2d;
 

@@ -1,4 +1,4 @@
-// The widescreen engine: shows a game made for a 4:3 screen in a wider one. The margin is what everything else rests on: how
+// The widescreen engine: shows a game made for a 4:3 screen in a wider picture. Everything else depends on the margin: how
 // many guest pixels are visible beyond each side of the console's picture. Emulation thread only.
 //
 // See also: cull.h (what the game leaves out because it can't be seen), primitives.h (where the HUD and backdrops go), views.h
@@ -24,7 +24,7 @@ int psx_ws_activation_margin();              // for objects that become active w
 int ws_nw_configured_offset();               // extra columns on each side with WS_NATIVE_WIDE
 int ws_nw_offset();                          // the same in this frame: 0 when it is shown as 4:3
 int ws_nw_extra();                           // both sides together
-int ws_native_wide_active();                 // this frame has them
+int ws_native_wide_active();                 // this frame has extra columns
 int gpu_ws_display_width();                  // of the console's picture
 int ws_nw_present_width();                   // of the whole picture
 int ws_drawn_picture_at(int x);              // the first column in VRAM of the picture that the display shows from x
@@ -37,7 +37,7 @@ int gpu_ws_local_view_only();
 
 // --- What is on the screen: only the 3D game itself is shown wide ---
 int gpu_ws_present_native_43(); // this frame is drawn as the console shows it
-bool ws_picture_is_43();        // so is the picture that is shown
+bool ws_picture_is_43();        // the picture being shown was drawn like that
 void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_full_2d(int on); // 2D scenes are shown wide, too
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
@@ -64,7 +64,7 @@ void gpu_ws_note_projection_corrected();
 void gpu_ws_set_netplay_local_viewport(int enabled, int port);
 void gpu_ws_set_local_viewport_native_wide(int on);
 int gpu_ws_local_viewport_mode(); // how that half is widened; WS_OFF: everyone sees the whole picture
-void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count); // a word's values while they play
+void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count); // a guest word's values while two play
 void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count);
 int psx_ws_is_local_viewport_width_site(u32 pc);
 u32 psx_ws_local_viewport_width(u32 width);

@@ -1,4 +1,4 @@
-// The widescreen engine: its model, as its files share it.
+// The widescreen engine's model, and what else its files share.
 #pragma once
 
 #include "runtime/gpu/gpu.h"
@@ -98,7 +98,7 @@ struct PaintingVerdict {
     bool is_room = false;
     u32 flats = 0;        // pictures in a row without a scene
     u32 skies = 0;        // painted pictures in a row that had a ground
-    u32 sky_textures = 0; // what those were painted with
+    u32 sky_textures = 0; // texture pages of those skies, as in WidescreenPage
 };
 struct WidescreenViewLayer {
     u32 begin, end, stamp;
@@ -151,7 +151,7 @@ struct WidescreenSeen {
         PaintingVerdict verdict;
         bool is_decided = false;   // further shapes can't change the verdict
         bool shows_scene = false;  // the displayed picture has a scene, even if it stands still
-        bool is_projected = false; // the geometry engine worked for the next one
+        bool is_projected = false; // the geometry engine worked for the next picture
         bool has_loaded = false;   // textures were uploaded while the geometry engine was idle
     } painting;
     u64 flat_picture[WidescreenPage::COLUMNS] = {}; // what was painted on the last picture; 0: it wasn't flat

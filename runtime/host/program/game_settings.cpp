@@ -75,7 +75,7 @@ void find_remembered_disc(Start& start) {
 }
 
 std::string keep_disc_choice(const Start& start, const fs::path& disc) {
-    if (start.title.config_path.empty()) return ""; // others would stand in its way the next time
+    if (start.title.config_path.empty()) return ""; // without a title, a stored path would only mislead the next start
     if (lacks_described_disc(start)) remember_paths(disc_memory(start), {disc});
     return change_user_settings(settings_files(start), [&](GameSettings& settings) { settings.disc_path.choose(disc); });
 }

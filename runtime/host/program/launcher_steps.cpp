@@ -1,4 +1,4 @@
-// The launcher's window before the game: whether it opens, what it is told, and what the player changed there.
+// The launcher's window before the game: whether it opens, what it shows, and what the player changed there.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -317,7 +317,7 @@ static int run_launcher(Start& start) {
         info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.value.c_str());
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad()) {
         shown.source[0] = SOURCE_KEYBOARD;
-        shown.any_pad[0] = true; // until there is one
+        shown.any_pad[0] = true; // the keyboard, until there is a gamepad
     }
     shown.any_pad[1] = second_player_joins(start);
     s_launcher = {&start, shown, ""};

@@ -45,7 +45,7 @@ static void tell_start_key() {
     const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
     if (g_players[0].gamepad || !key) return;
     if (g_players[0].kind != PlayerDevice::keyboard && g_players[1].kind == PlayerDevice::keyboard)
-        return host_osd_push("Player 1: no gamepad   Menu: Escape", SHOWN_MS); // the keys are the second one's
+        return host_osd_push("Player 1: no gamepad   Menu: Escape", SHOWN_MS); // the keyboard is player 2's
     host_osd_push(("START: " + psx_keybinds_control_label(key) + "   Menu: Escape").c_str(), SHOWN_MS);
 }
 

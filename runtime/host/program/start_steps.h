@@ -1,4 +1,4 @@
-// The steps of start-up and what they hand on.
+// The steps of start-up, and the data that they share.
 #pragma once
 
 #include "config/game_config.h"
@@ -36,7 +36,7 @@ struct Start {
     std::filesystem::path mods = "mods"; // their folder, relative to the program's
     bool has_mods = false;
     const PsxCodeTables* code = nullptr; // translated ahead of time; null: everything is interpreted
-    std::filesystem::path state_folder;  // memory cards and whatever else is kept
+    std::filesystem::path state_folder;  // for memory cards, savestates and game options
     std::filesystem::path disc;          // empty: none
     std::string disc_serial;             // "" when it has none
     std::filesystem::path bios;
@@ -47,7 +47,7 @@ struct Start {
 // Each returns GO_ON, or the exit code to end the program with, after saying why.
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
-int run_steps(Start& start, std::span<const StartStep> steps); // until one of them ends it
+int run_steps(Start& start, std::span<const StartStep> steps); // until one returns an exit code
 
 // Runs all steps and the game, shuts down, and returns the exit code. `last` is an extra step right before the run, for
 // development tools.

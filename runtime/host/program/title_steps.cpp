@@ -50,7 +50,7 @@ static fs::path find_title_file(const Start& start) {
     if (may_be_there(named)) return named;
     const fs::path found = resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
-    if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
+    if (!start.args.disc.empty()) return {}; // the descriptions below may be for other discs
     const fs::path built_for = remembered_path("game.cfg");
     if (may_be_there(built_for)) return built_for;
     if (!built_for.empty())
