@@ -20,7 +20,8 @@ template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values..
     throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
 }
 
-// A value that can't be used. The message names its key, but many rows may have that, so fault_with_line() adds the line.
+// A value that can't be used. The message names the key, but many rows may have the same key, so fault_with_line() adds the
+// line.
 struct ConfigFault : std::runtime_error {
     ConfigFault(const std::string& text, const toml::value& where) : std::runtime_error(text), line(line_of(where)) {}
     size_t line;
@@ -74,7 +75,7 @@ public:
         out = T(value);
         return true;
     }
-    // The same with a check of its own. `must_be` describes valid values, with {} for the actual one.
+    // An integer that passes the given check. `must_be` describes valid values, with {} for the actual one.
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;

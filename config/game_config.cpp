@@ -14,7 +14,7 @@ namespace PSXTovelV4 {
 // --- [game] ---
 
 // Addresses that game.toml doesn't give are taken from the program's own header. If the program is only on the disc, they are
-// known once that is in the drive.
+// known once the disc is in the drive.
 static void read_program_addresses(const Table& game, GameConfig& config) {
     constexpr u32 MOST_RAM = 8 << 20, PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
     std::vector<u8> file;
@@ -58,7 +58,7 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
 
 // --- [netplay] ---
 
-// One of several words in any case; "" may stand for none.
+// One of several words, in upper or lower case. `words` includes "" if the key is optional.
 static std::string read_any_case(const Table& table, const char* key, std::initializer_list<const char*> words,
                                  const char* must_be) {
     std::string text;

@@ -58,7 +58,7 @@ struct WidescreenAspectConeSite {
     u32 object_reg = 0, x_reg = 0, z_reg = 0, y_reg = 0;
     bool queue_guard = true;
 };
-// Shared by all of them: the camera's direction, and the queues that objects are drawn from.
+// Shared by all aspect-cone sites: the camera's direction, and the queues that objects are drawn from.
 struct WidescreenAspectCone {
     u32 forward_addr = 0;
     u32 object_type_offset = 0;
@@ -199,7 +199,7 @@ struct GameConfig {
 
 GameConfig load_game_config(const std::filesystem::path& config);
 
-// Whether the title says how to recognize gameplay: nothing else is shown wide.
+// Whether the title says how to recognize gameplay. Only gameplay is shown wide, so without this, nothing is.
 bool can_recognize_gameplay(const GameConfig& config);
 
 // Whether the instruction computes with this register, as a DrawDistanceClamp requires.
@@ -209,7 +209,7 @@ std::string mod_immediate_site_error(const ModImmediateSite& site); // "" when n
 // Hash of all settings that affect the title's translated code. Part of the name under which that code is kept.
 u32 overlay_codegen_config_hash(const GameConfig& config);
 
-// Sets a switch in [controller]; every other line stays as it is. False: the file can't be written.
+// Sets a switch in [controller]; every other line stays as it is. False: the file couldn't be changed.
 bool upsert_game_toml_controller_bool(const std::filesystem::path& path, const char* key, bool value);
 
 } // namespace PSXTovelV4

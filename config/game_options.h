@@ -13,7 +13,7 @@ struct GameOption {
     std::string name;
     u32 addr = 0;
     u32 size = 0;          // 1 or 2 bytes
-    u32 init_store_pc = 0; // the guest's own first store to it; 0 when not known
+    u32 init_store_pc = 0; // address of the guest's own first store to the variable; 0: unknown
     bool has_range = false;
     i64 min = 0, max = 0;
 };

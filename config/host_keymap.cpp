@@ -116,7 +116,7 @@ void read_bindings(const std::string& text) {
 
 // --- Labels ---
 
-// Spells out punctuation, which is hard to tell apart in the overlay's font.
+// Spells out punctuation, which is hard to tell apart in the menus' font.
 std::string word_for(char sign) {
     static const struct {
         const char *signs, *word;

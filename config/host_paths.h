@@ -17,8 +17,8 @@ std::filesystem::path relative_to_folder(const std::filesystem::path& p, const s
 std::filesystem::path exe_dir_from_argv(const char* argv0); // never empty
 // Makes `p` absolute, starting at the executable's folder. Empty stays empty.
 std::filesystem::path anchor_on_exe_dir(const char* argv0, const std::filesystem::path& p);
-// Finds a file in the executable's folder; empty: there is none. Doesn't search the folders above, whose files may be
-// anybody's.
+// Finds a file in the executable's folder; empty: there is none. The folders above aren't searched, because their files may
+// belong to other programs.
 std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0);
 
 // --- BIOS images ---

@@ -54,14 +54,14 @@ static std::string s_ini_path = "keybinds.ini";
 
 static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
 
-// --- What is held ---
+// --- Held keys and buttons ---
 
 static bool control_is_down(const bool* keys, i32 control) {
     if (control >= MOUSE_1 && control <= MOUSE_5) return SDL_GetMouseState(nullptr, nullptr) >> (control - MOUSE_1) & 1;
     return control > 0 && control < SCANCODES && keys[control];
 }
 
-// A suppressed control counts again once it was seen released.
+// A suppressed control counts again once it has been seen released.
 static bool counts(PlayerKeys& player, const bool* keys, i32 control) {
     const bool down = control_is_down(keys, control);
     if (!player.suppressed[control]) return down;
@@ -146,7 +146,7 @@ std::string psx_keybinds_control_label(int control) {
     return label.empty() ? psx_keybinds_control_name(control) : label;
 }
 
-// --- Changing them ---
+// --- Changing bindings ---
 
 int psx_keybinds_row(const std::string& name) {
     for (int row = 0; row < ROWS; row++)

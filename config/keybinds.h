@@ -14,7 +14,7 @@ void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]); // changes
 
 bool psx_keybinds_uses_control(int player, int control); // a button or stick of the pad is bound to it
 
-// --- Changing them. Rows are the pad's buttons and stick directions, named as in the file ---
+// --- Changing bindings. Rows are the pad's buttons and stick directions, named as in the file ---
 int psx_keybinds_row(const std::string& name); // "cross", "ls_up"; -1: there is none
 // Controls are scancodes, or 513 to 517 for mouse buttons. 0: none, also if there is no such player or row.
 int psx_keybinds_control(int player, int row, bool alternate);

@@ -27,7 +27,7 @@ struct PadFile {
     std::vector<PadProfile> profiles; // of gamepads with a layout or a name of their own
     std::vector<std::string> unknown; // keys that name no row
 
-    const PadProfile* find(const std::string& guid) const; // null: it has neither
+    const PadProfile* find(const std::string& guid) const; // null: this gamepad has neither a layout nor a name of its own
 };
 PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_deadzone = 10);
 
@@ -38,5 +38,5 @@ std::vector<std::string> pad_source_names(const std::string& sources);
 void set_pad_sources(PadFile& file, const std::string& guid, u32 row,
                      const std::string& sources); // GUID "": the general layout
 void set_pad_deadzone(PadFile& file, const std::string& guid, int percent);
-void set_pad_name(PadFile& file, const std::string& guid, std::string name, bool is_custom); // "": it stays
+void set_pad_name(PadFile& file, const std::string& guid, std::string name, bool is_custom); // "": keeps the current name
 void forget_pad(PadFile& file, const std::string& guid);

@@ -1,5 +1,5 @@
-// Paths that are kept between runs but aren't settings, one per line: in "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg";
-// and in "game.cfg", that of the game.toml that the program was built for.
+// Paths that are kept between runs but aren't settings, one per line. "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg"
+// name the files that the player chose. "game.cfg" names the game.toml that the program was built for.
 // These files are next to the program. Setting up a title also leaves copies for the tools that build its program.
 #pragma once
 

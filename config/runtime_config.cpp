@@ -1,4 +1,4 @@
-// [localization], [runtime], [kadenzo_timing] and [timing]. What players see and hear: video_config.cpp.
+// All tables that RuntimeConfig holds. Those for the picture and the controllers are read by video_config.cpp.
 #include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/values.h"

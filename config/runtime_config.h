@@ -84,7 +84,7 @@ struct RuntimeConfig {
     bool guest_cycle_scale_gated = false;
     std::vector<GuestCycleScaleGate> guest_cycle_scale_gate;
 
-    // --- [video]: resolutions are lines, or a row of k_psx_ir_presets ---
+    // --- [video]: resolutions are numbers of lines, or one of IrLines ---
     u32 supersampling = 1;
     u32 depth24_trailing_margin = 0;
     i32 internal_resolution = 0; // 0: not given

@@ -32,8 +32,8 @@ inline constexpr char PLAYER_DEVICES[] = R"("keyboard", "auto", "none" or a game
 // Returns the folder that relative paths in the file start from: that of a packaged program, else that of the project around
 // the file, else the file's own.
 std::filesystem::path find_project_root(const std::filesystem::path& config_path);
-// Finds a file that the configuration file names. It may also be next to that: a player's folder is seldom a project of its
-// own.
+// Finds a file that the configuration file names: in the project, or else next to the configuration file, because a player's
+// folder is seldom a project of its own.
 std::filesystem::path find_named_file(const std::filesystem::path& config_path, const std::string& name);
 
 // A program's file name without .bin or .exe.

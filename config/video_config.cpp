@@ -121,7 +121,7 @@ static void read_screen(const Table& video, RuntimeConfig& out) {
 static void read_movies(const Table& video, RuntimeConfig& out) {
     video.read("auto_skip_fmv", out.auto_skip_fmv);
     video.read("offer_skip_fmv", out.offer_skip_fmv);
-    const auto read_word = [&](const char* key, u32& word) { // -1 is one, too
+    const auto read_word = [&](const char* key, u32& word) { // a 32-bit word; -1 is allowed, too
         if (i64 value; video.read(key, value)) word = u32(value);
     };
     read_word("fmv_skip_total_table", out.fmv_skip_total_table);

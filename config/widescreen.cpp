@@ -18,7 +18,7 @@ static bool has_both(const Table& table, const char* first, const char* second, 
     return table.has(first);
 }
 
-// An instruction that loads a coordinate of the screen's edge.
+// Requires an instruction that loads a coordinate of the screen's edge.
 static void check_edge_load(const Instruction in, const std::string& path) {
     const auto refuse = [&](const char* why) { fail("{}: [[widescreen.signed_x_bound]] {}", path, why); };
     if (in.opcode() == OP_LUI) return;

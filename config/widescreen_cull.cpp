@@ -1,5 +1,5 @@
-// [widescreen.cull]: instructions at which the title decides that something is off screen. Each family of them has its own
-// form, and the hook that widens the decision relies on it.
+// [widescreen.cull]: instructions at which the title decides that something is off screen. Each kind of decision needs
+// instructions of a certain form, because the hook that widens the decision relies on it.
 #include "config/game_config_local.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ static void read_address_lists(const Table& cull, GameConfig& config) {
     for (const auto& list : LISTS) cull.read_hex(list.key, config.*list.member);
 }
 
-// --- Comparisons with a word of their own ---
+// --- Single comparisons, each with its expected instruction ---
 
 static void read_masked_rejects(const Table& cull, GameConfig& config) {
     UsedAddresses used;

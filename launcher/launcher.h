@@ -50,7 +50,7 @@ typedef struct TovelLauncherCMemcard {
     i32 formatted;
     i32 used_blocks;
     u8 block_used[15];
-    char problem[64]; /* why nothing can be saved there; "": it can */
+    char problem[64]; /* why nothing can be saved there; "": saving works */
 } TovelLauncherCMemcard;
 
 typedef struct TovelLauncherCTpakInfo {
@@ -125,7 +125,7 @@ typedef struct TovelLauncherCGameInfo {
     i32 view_mode_offered;
     i32 display_extras_offered; /* window size */
     i32 fmv_filter_offered;
-    i32 linear_filtering_withheld, sample_rate_withheld; /* the host has no choice there */
+    i32 linear_filtering_withheld, sample_rate_withheld; /* hide these rows, which are shown by default */
     i32 renderer_offered;
     i32 internal_resolution_offered;
     i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered, frame_interp_offered;
@@ -223,7 +223,7 @@ typedef struct TovelLauncherCGameInfo {
     i32 disc_selection_locked;
     const char* regional_artwork;
     i32 quick_controls;
-    i32 settings_kept_on_close; /* instead of at once */
+    i32 settings_kept_on_close; /* settings are saved when the launcher closes, not at once */
     i32 on_television;          /* the window fills the screen */
 
     /* Other consoles. */
@@ -241,8 +241,8 @@ typedef struct TovelLauncherCGameInfo {
     /* Called every frame, for checks that disc_verify couldn't wait for. 1: `out` now has the complete result for its last
      * disc. `out` is null in the last call, when the window closes. */
     int (*disc_examined)(TovelLauncherCDiscVerify* out);
-    const char* match_end;  /* why the player's match ended: the launcher opens its online pages with it */
-    const char* mods_error; /* why the game couldn't start: the launcher opens its mods page with it */
+    const char* match_end;  /* why the player's match ended: the launcher starts on its online pages, and shows this */
+    const char* mods_error; /* why the game couldn't start: the launcher starts on its mods page, and shows this */
     /* Another disc was selected. If it belongs to another game, replaces the previous game's settings with that game's own. */
     void (*game_selected)(const char* path, struct TovelLauncherCSettings* settings);
     u32 renderers_with_threads; /* a bit for each of renderer_labels: those that support render_pipeline_offered */
@@ -277,7 +277,7 @@ typedef struct TovelLauncherCSettings {
     i32 any_pad[LAUNCHER_PLAYERS];  /* not chosen by the player: any gamepad will do; until there is one, `source` applies */
 
     i32 shortcut_keys[LAUNCHER_SHORTCUTS]; /* scancodes */
-    i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* pad binding codes (model.h) */
+    i32 shortcut_pads[LAUNCHER_SHORTCUTS]; /* gamepad inputs as numbers (model/input.h) */
     i32 assist_enabled;
     i32 fast_forward_speed; /* in units of fast_forward_scale */
     i32 fast_forward_mode;  /* 0 while held, 1 toggle */
@@ -337,7 +337,7 @@ typedef struct TovelLauncherCSettings {
 
 enum {
     LAUNCHER_PLAY,             /* `out_path` holds the game's file */
-    LAUNCHER_CLOSED,           /* or the player quit */
+    LAUNCHER_CLOSED,           /* the player closed the window, or quit */
     LAUNCHER_CANNOT_START,     /* there is no window */
     LAUNCHER_RELAUNCH,         /* start the new program: tovel_launcher_relaunch_exe */
     LAUNCHER_REGIONAL_HANDOFF, /* another region's program plays this disc; no settings were saved */

@@ -107,7 +107,7 @@ typedef struct TovelLauncherCModProvider {
     i32 hide_hidden_features;
     i32 prepare_supported;                                                      /* mods can be prepared before PLAY */
     int (*prepare)(void* user, const char* game, const char* same, int launch); /* 1 ready, 0 needs a commit, else failed */
-    u64 (*prepare_revision)(void* user);                                        /* changes if it has to be repeated */
+    u64 (*prepare_revision)(void* user);                                        /* changes when prepare is needed again */
     int (*feature_set_quick)(void* user, const char* package, const char* feature, int on);
 } TovelLauncherCModProvider;
 

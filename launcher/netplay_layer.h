@@ -1,6 +1,6 @@
 /* The session layer for playing over the net, as the online pages see it: a table of functions that take its user data
- * first. Any may be null. Without a table the pages stay closed. Strings are NUL-terminated; "0: ok" marks functions that
- * return 0 on success. Valid C. */
+ * first. Any function may be null. Without a table, these pages aren't offered. Strings are NUL-terminated; "0: ok" marks
+ * functions that return 0 on success. Valid C. */
 #ifndef LAUNCHER_NETPLAY_LAYER_H
 #define LAUNCHER_NETPLAY_LAYER_H
 

@@ -18,7 +18,7 @@ struct TovelRuntimeUiItem {
     const char* id;      // for the callbacks
     const char* section; // path; null: "Settings"
     const char* label;
-    const char* help; // one line, shown while the row is selected; null: how to use the menu
+    const char* help; // one line, shown while the row is selected; null: explains how to use the menu
     u32 kind;
     i32 min, max, step;         // of ranges, and of choices without values
     const char* const* choices; // labels

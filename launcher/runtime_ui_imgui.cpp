@@ -40,7 +40,7 @@ Look look_for(const TovelRuntimeUi& ui) {
     look.window_rounding = theme.window_rounding * k;
     look.row = theme.row_height * k;
     look.window = {std::min(display.x - 48, 780 * k), std::min(display.y - 48, 680 * k)};
-    look.two_columns = 780 * k; // narrower ones would cut off explanations
+    look.two_columns = 780 * k; // in narrower windows, explanations would be cut off
     if (!look.touch) return look;
     const float beside = 2 * std::max(20.f, 0.025f * side);
     look.window = {std::max(display.x - beside, 1.f), std::max(display.y - beside, 1.f)};
@@ -80,7 +80,7 @@ void divider(const Look& look) {
     ImGui::Dummy({0, 1});
 }
 
-// Draws the selection behind the last item, before its text. An accent at the edge marks the list that has the keys.
+// Draws the selection behind the last item, before its text. An accent at the edge marks the list that keys move through.
 void draw_selection(const Look& look, bool selected, bool has_keys) {
     const bool pressed = ImGui::IsItemActive();
     if (!selected && !pressed) return;
@@ -94,7 +94,7 @@ void draw_selection(const Look& look, bool selected, bool has_keys) {
                             look.rounding);
 }
 
-// A row that is only a name.
+// Draws a row that consists only of a name. Returns true if it was clicked.
 bool draw_name(const Look& look, const std::string& name, bool selected, bool has_keys, u64 number) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const bool clicked = ImGui::Selectable("##name", selected, ImGuiSelectableFlags_None, {0, look.row});
@@ -172,7 +172,7 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
                   nullptr, 0, &help_clip);
 }
 
-// Buttons that change a range; returns the room they take.
+// Draws the buttons that change a range. Returns the width that they take.
 float draw_steps(TovelRuntimeUi& ui, const Look& look, const ItemRow& row, u64 number) {
     const float width = look.touch ? std::max(76.f, 0.9f * row.height) : 38 * look.unit;
     const float apart = look.touch ? 12 : 6 * look.unit;

@@ -3,7 +3,7 @@
 
 #include "launcher/runtime_ui.h"
 
-// "Settings" for items without one.
+// Returns the item's section path; "Settings" if it has none.
 std::string_view ui_section_path(const TovelRuntimeUiItem& item);
 // Items whose path has an empty part are listed nowhere.
 bool ui_is_valid_path(std::string_view path);

@@ -1,4 +1,4 @@
-// The rows that every front end of this family offers.
+// The standard rows, which each program can choose from for its menu.
 #include "launcher/runtime_ui.h"
 
 #include <algorithm>
@@ -120,7 +120,7 @@ TovelRuntimeUi* tovel_runtime_ui_create_standard(const TovelRuntimeUiStandardDes
     whole.item_count = tables.owned_items.size();
     TovelRuntimeUi* ui = tovel_runtime_ui_create(&whole);
     if (!ui) return nullptr;
-    // Moving keeps the tables where they are.
+    // The menu already points to these tables. Moving a vector leaves its elements where they are.
     ui->owned_items = std::move(tables.owned_items);
     ui->prompts = std::move(tables.prompts);
     ui->view_labels = std::move(tables.view_labels);

@@ -1,5 +1,5 @@
-// Draws a menu into plain pixels, for presenters that have nothing else. All lengths are multiples of a unit, which is
-// one line of a console's picture.
+// Draws a menu into plain pixels, without Dear ImGui. All lengths are multiples of a unit, which is one line of a console's
+// picture.
 #include "launcher/runtime_ui_font.h"
 #include "launcher/runtime_ui_local.h"
 #include "launcher/theme.h"
@@ -127,7 +127,7 @@ struct Panel {
     void divider(int y) const { rect(to, left, y, right - left, unit, colors.divider); }
 };
 
-// Returns how far everything below moves down, because title and subtitle need a line each.
+// Returns how far everything below moves down: not 0 if there is no room for the subtitle beside the title.
 int draw_header(const TovelRuntimeUi& ui, const Panel& panel) {
     const int e = panel.unit;
     const std::string_view title = ui.desc.title ? ui.desc.title : "Settings";

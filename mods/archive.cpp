@@ -1,4 +1,5 @@
-// Installing a package from a ZIP archive: unpacked aside, checked as a whole, then put in place by one rename.
+// Installs a package from a ZIP archive: unpacks it into a staging folder, checks it as a whole, and puts it in place by one
+// rename.
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "mods/mods_local.h"
@@ -19,7 +20,7 @@ constexpr u32 MOST_ENTRIES = 4096;
 namespace {
 
 struct ZipEntry {
-    std::string name; // with forward slashes; a folder's ends with one
+    std::string name; // with forward slashes; the name of a folder ends with one
     u16 method;
     u32 crc32, compressed_size, uncompressed_size, local_header_offset;
     bool is_directory;
@@ -162,7 +163,7 @@ static void put_in_place(const fs::path& from, const fs::path& target, const fs:
     fs::create_directories(target.parent_path(), problem);
     require(!problem, "cannot create package directory: " + problem.message());
     fs::remove_all(aside, ignored);
-    fs::rename(target, aside, ignored); // mostly there is none
+    fs::rename(target, aside, ignored); // usually fails, because there is no damaged version
     fs::rename(from, target, problem);
     if (problem) fs::rename(aside, target, ignored);
     require(!problem, "cannot publish installed package: " + problem.message());

@@ -259,7 +259,7 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
     if (problem) return fail(error, "cannot remove package version: " + problem.message());
     package->second.erase(version);
     if (package->second.empty()) packages.erase(package);
-    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // the removed version had hidden it
+    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // which the removed version may have hidden
     return true;
 }
 

@@ -1,4 +1,4 @@
-// Finds parts of a plan that want the same byte, or the same plugin, in different ways. The earlier part wins.
+// Finds conflicts in a plan: different values for the same byte, or a plugin that two features use. The earlier part wins.
 #include "mods/mods_local.h"
 #include "runtime/include/console.h"
 
@@ -154,7 +154,7 @@ static bool check_write(ModResolution& plan, const Write& write, const std::vect
 
 static void check_writes(ModResolution& plan, AcceptedWrites& memory, AcceptedWrites& disc) {
     std::vector<Write> kept;
-    kept.reserve(plan.writes.size()); // `accepted` points into it
+    kept.reserve(plan.writes.size()); // `memory` and `disc` point into it
     for (Write& write : plan.writes) {
         if (!is_well_formed(write)) {
             plan.errors.push_back(write.package + "/" + write.feature + ": resolver emitted invalid write");

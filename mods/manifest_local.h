@@ -7,12 +7,12 @@
 
 namespace PSXTovelV4 {
 
-// A table of the manifest. Its author gets a warning about keys that nobody asks for.
+// A table of the manifest. Keys that no reader asks for are reported to the package's author.
 class Entry {
 public:
     Entry(const toml::value& table, std::string name, TomlRemarks& remarks)
         : m_table(table), m_name(std::move(name)), m_remarks(remarks) {
-        m_table.as_table(); // throws unless it is one
+        m_table.as_table(); // throws if it isn't a table
     }
 
     size_t line() const { return line_of(m_table); }
@@ -59,7 +59,7 @@ struct ManifestReader {
     const bool has_features; // false: everything belongs to the feature "legacy"
 
     void need_version(int version, const char* message) const;
-    // Reads each [[key]]. If one breaks a rule, `package` says which.
+    // Reads each [[key]]. If one breaks a rule, `package.fault_place` says which.
     void each(const char* key, size_t most, const std::function<void(const Entry&)>& read) const;
     // Returns the feature that an entry names, which has to exist.
     std::string owner(const Entry& entry, const char* message) const;

@@ -30,7 +30,7 @@ public:
 
     // --- The catalog ---
     // Finds every package. `warnings` names those that were refused. False: one of the two folders couldn't be opened; packages
-    // from the other are there all the same.
+    // from the other one are still found.
     bool scan(std::string* error);
     // Reads and checks one manifest; `package` is only valid if this returns true.
     static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
@@ -95,9 +95,9 @@ public:
     std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path> generated_defaults;
     std::filesystem::path root;
     bool developer_channel_available = false;
-    bool leaves_out_other_games = false; // the player has several games: packages only for another one are no error
-    bool leaves_out_other_discs = false; // nor are packages for any game that need another disc
-    bool game_has_several_discs = false; // nor are packages for this game that need another disc
+    bool leaves_out_other_games = false; // packages that are only for another game aren't errors
+    bool leaves_out_other_discs = false; // packages for any game that need another disc aren't errors
+    bool game_has_several_discs = false; // packages for this game that need another disc aren't errors
     std::vector<std::string> warnings;
     std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
     std::vector<std::string> excluded_packages;                        // a scan leaves them out silently

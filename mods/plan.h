@@ -20,7 +20,7 @@ struct ModResolution {
         u64 address = 0;
         std::vector<u8> expected;
         std::vector<u8> replace;   // empty when there are fields
-        std::vector<Field> fields; // ascending, apart
+        std::vector<Field> fields; // ascending, without overlaps
         std::string package, feature;
     };
     struct Overlay {
@@ -59,7 +59,7 @@ struct ModResolution {
         std::string package, feature, required_by_package, required_by_feature;
     };
 
-    bool ok = false;         // otherwise only the last lists are filled
+    bool ok = false;         // false: `errors` says why, and nothing can be applied
     std::string fingerprint; // SHA-256 of the plan's text; the same for everybody with the same plan
     std::string isolated;    // the selection of packages that savestates depend on; empty: there are none
 

@@ -10,7 +10,7 @@ namespace {
 
 using Bytes = ModPayloads::Bytes;
 
-// One package at work.
+// A package whose content is being added to the plan.
 struct PackageContent {
     const ModPackage& package;
     const PlanContext& context;

@@ -65,7 +65,7 @@ std::string canonical_resolution(const ModResolution& plan, const std::string& s
     return text.str();
 }
 
-// The selection that savestates depend on. No other change to the player's mods affects them.
+// The selection that savestates depend on. Other changes to the player's mods don't affect savestates.
 std::string isolated_content(const ModResolution& plan) {
     std::set<std::string> parts; // sorted, because the plan's order also depends on other packages
     for (const ModPackage* package : plan.packages) {

@@ -111,7 +111,7 @@ bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 
     return true;
 }
 
-// --- Asking ---
+// --- Queries ---
 
 bool mod_plugin_registered(const std::string& id) {
     const Plugin* plugin = find_plugin(id);
@@ -193,7 +193,7 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
 
 } // namespace PSXTovelV4
 
-// --- The same for plugins of titles ---
+// --- The same functions for titles' plugins (plugin_api.h) ---
 
 int psx_mod_register_activation_plugin(const char* id, ModActivationFn callback) {
     return id && PSXTovelV4::mod_register_activation_plugin(id, callback);

@@ -1,8 +1,8 @@
 // Native plugins: code of this program that a mod package switches on by naming its id.
 //
-// Plugins register their callbacks before packages are read: the program's own in register_builtin_plugins, a
-// title's by themselves (runtime/include/plugin_api.h, which has these functions for C as well). Only plugins that the
-// committed plan names ever run. The first registration wins; a refused one returns false and changes nothing.
+// Plugins register their callbacks before packages are read. register_builtin_plugins does this for the program's own
+// plugins. A title's plugins register themselves, through the same functions in runtime/include/plugin_api.h. Only plugins
+// that the committed plan names ever run. The first registration wins; a refused one returns false and changes nothing.
 #pragma once
 
 #include "runtime/include/plugin_api.h"
@@ -63,7 +63,7 @@ void mod_reset_plugin_sessions();
 void mod_clear_plugins_for_tests();
 void mod_clear_builtin_resolvers_for_tests();
 
-// --- Audit: finds plugins that can never run, because no manifest below the folders names them ---
+// --- Audit: finds plugins that can never run, because no manifest in the folders names them ---
 struct ModPluginAudit {
     std::vector<std::string> undeclared, declared, errors;
     size_t manifests = 0;

@@ -1,4 +1,4 @@
-// What features need: of each other, of their options, and of other packages.
+// What features require: option values, and other features of the same package or of other packages.
 #include "mods/mods_local.h"
 
 namespace PSXTovelV4 {

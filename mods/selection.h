@@ -18,7 +18,7 @@ struct ModFeatureSelection {
 struct ModSelection {                          // of one package
     bool enabled = false;                      // for packages without features of their own
     std::string version;                       // empty: the newest
-    std::map<std::string, std::string> values; // as `enabled`
+    std::map<std::string, std::string> values; // option id -> value, for the same packages
     std::map<std::string, ModFeatureSelection> features;
     bool operator==(const ModSelection&) const = default;
 };

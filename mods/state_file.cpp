@@ -45,7 +45,7 @@ static std::string feature_lines(const std::string& package_id, const ModPackage
            value_lines("[feature.resources]\n", selection.resources);
 }
 
-// Packages without features are written more fully, so the catalog matters.
+// `catalog` says which packages have no features of their own: more is written for these.
 static std::string state_text(const ModPackageManager& manager, const ModPackageManager& catalog) {
     std::string text = "format_version = 2\n";
     if (!manager.chosen.quick_mods.empty()) text += "\n[quick_mods]\n";

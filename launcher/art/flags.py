@@ -1,5 +1,6 @@
 """Country flags for players' names: flags.py FILE.png. A sheet of 26 by 26, a row for each first letter of the country's
-code, a column for each second. Only flags that a few plain shapes make; the others are shown as letters."""
+code, a column for each second. Only flags that can be drawn with a few plain shapes are included; for other countries, the
+launcher shows the code."""
 import math
 import struct
 import sys

@@ -1,6 +1,6 @@
 // The bindings that the launcher's pages show and change. They are kept in files: keys in keybinds.ini, gamepads in input.ini
 // next to it, the program's own hotkeys in config.ini. Every change is written at once, and the model's labels are updated.
-// Players count from 1 here, as in the files; rows are those of the pad. For other consoles' files, see consoles.h.
+// Players count from 1 here, as in the files; rows are those of the pad. For other consoles, see consoles/binding_store.h.
 #pragma once
 
 #include "launcher/model/model.h"
@@ -16,7 +16,7 @@ void launcher_binds_set_button(LauncherModel* model, int player, u32 row, u32 ke
 void launcher_binds_set_button_slot(LauncherModel* model, int player, u32 row, u32 slot, u32 key);
 void launcher_binds_set_pad_button(LauncherModel* model, int player, u32 row, int kind, int index, int sign);
 void launcher_binds_reset_player(LauncherModel* model, int player);
-bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player);                      // false: it couldn't be kept
+bool launcher_binds_save_psx_keyboard(LauncherModel* model, int player);                      // false: it couldn't be saved
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers); // 0: none
 void launcher_binds_reset_hotkey(LauncherModel* model, u32 hotkey);
 
@@ -29,7 +29,7 @@ bool launcher_binds_psx_name_is_custom(const char* guid); // the player chose it
 void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 void launcher_binds_hydrate_psx_pad_names(LauncherModel* model);
 void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int player_from_0);
-bool launcher_binds_save_psx_gamepad(LauncherModel* model, int player); // false: it couldn't be kept
+bool launcher_binds_save_psx_gamepad(LauncherModel* model, int player); // false: it couldn't be saved
 void launcher_binds_rename_psx_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player);
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count);

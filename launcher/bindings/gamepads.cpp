@@ -27,8 +27,8 @@ static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, 
     return false;
 }
 
-// Finds the player's gamepad. Several of one model have the same GUID: prefers one that nobody else holds, and among those the
-// one that the player had.
+// Finds the player's gamepad. All gamepads of one model have the same GUID. Of these, prefers one that no other player has, and
+// then the one that this player had.
 static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index, Pads pads) {
     const LauncherGamepadInfo* found = nullptr;
     int best = -1;
@@ -41,7 +41,8 @@ static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index
     return found;
 }
 
-// Chooses a gamepad for a player without one: of a model that nobody has, else one that nobody holds, else the first.
+// Chooses a gamepad for a player without one. Prefers a model that no other player has, then any gamepad that is free, and else
+// takes the first.
 static const LauncherGamepadInfo* choose_pad(const LauncherModel* model, int index, Pads pads, int players) {
     for (const LauncherGamepadInfo& pad : pads)
         if (has_text(pad.guid) && !is_taken(model, pad.guid, index, players)) return &pad;
@@ -173,7 +174,7 @@ void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player) {
     launcher_binds_refresh(model);
 }
 
-// --- The game starts: it finds each player's layout by the GUID ---
+// --- Before the game starts, which finds each player's layout by the GUID ---
 
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
     if (!is_playstation(model)) return;

@@ -42,7 +42,7 @@ template <typename Edit> static bool change(TuiPadBindsStore& store, const Edit&
     return false;
 }
 
-// Repairs a direction that is bound to another one's default control, which that still has. Old files had them mixed up.
+// Resets each direction that shares the default control of another direction. Old files had directions mixed up.
 static void heal_cardinals(const TuiPadBindsSpec& spec, PadFile& file, const std::string& guid) {
     const auto is_pressed_by = [&](u32 row, u32 owner) {
         const PadSources& sources = guid.empty() ? file.sources : file.find(guid)->sources;

@@ -4,7 +4,7 @@
 
 #include "launcher/model/model.h"
 
-struct ConsoleBindings { // players and rows from 0; functions may be null
+struct ConsoleBindings { // players and rows from 0; the functions for pads may be null
     const char* profile; // null: for consoles without a row of their own
     const char* default_file;
     void (*load)(const std::string& path);
@@ -18,4 +18,4 @@ struct ConsoleBindings { // players and rows from 0; functions may be null
 };
 extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS, GENERIC_BINDINGS;
 
-const ConsoleBindings* console_bindings(const LauncherModel* model); // null for the console that plays discs
+const ConsoleBindings* console_bindings(const LauncherModel* model); // null for the PlayStation

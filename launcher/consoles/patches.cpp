@@ -1,4 +1,4 @@
-// Games with a patch: the patched copy is in a folder of its own, named after both files' checksums.
+// Patched games. The patched copy is kept in a folder of its own, under a name made of both files' checksums.
 #include "launcher/consoles/rom_patch.h"
 
 #include "common/crc32.h"

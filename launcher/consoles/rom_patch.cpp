@@ -63,7 +63,7 @@ bool ips_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
     return true;
 }
 
-// --- BPS: copies from the source, the patch and the result, between checksums ---
+// --- BPS: copies from the source, the patch and the result, followed by three checksums ---
 
 namespace {
 

@@ -17,7 +17,8 @@ struct ChoiceSetting {
     SettingChoice usual[7] = {};                                      // ends at the first without a label
     TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // the game's own, if any, replace these
 
-    // Any other value counts as the nearest one, unless these give the value that follows it, and its label ("{}": the number).
+    // For values that aren't in the list: the value that a step changes them to, and their label ("{}": the number). Without
+    // these, they count as the first value if they are lower, else as the last.
     std::optional<i32> after_others = {};
     const char* others = nullptr;
 };

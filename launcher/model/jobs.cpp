@@ -19,7 +19,7 @@ struct LauncherPrepJob {
     std::string input, archive;
     TovelLauncherCGameInfo host;
 
-    // The thread's until `done`.
+    // Written by the thread; can be read once `done` is set.
     char output[512];
     char error[256];
     bool ok;
@@ -275,7 +275,7 @@ void launcher_model_poll_prepare_disc(LauncherModel* model) {
     LauncherJobView& view = model->job;
     if (!view.running) return;
     view.pulse = view.pulse + 0.02f > 1 ? 0 : view.pulse + 0.02f;
-    const bool done = s_job.done; // first, or the last news could be missed
+    const bool done = s_job.done; // read before the progress, or the last update could be missed
     {
         const std::lock_guard lock(s_progress_lock);
         if (s_job.has_news && s_job.progress >= 0) view.progress = std::min(s_job.progress, 1.f);

@@ -44,7 +44,7 @@ static void fill_gaps(TovelLauncherCGameInfo& info) {
     check_choices(info.texture_filters, true);
 }
 
-// --- The player's settings, with what the game offers ---
+// --- The player's settings, limited to what the game offers ---
 
 static void end_texts(TovelLauncherCSettings& s) { // the host's fields may lack a NUL
     const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
@@ -102,7 +102,7 @@ static void set_up_players(LauncherModel* model) {
 // --- What to play ---
 
 static void choose_first_game(LauncherModel* model, const char* rom_path) {
-    // The last disc may be another game's; the host knows.
+    // Only the host knows whether the last disc belongs to this game.
     const bool host_decides = model->info.disc_selection_locked || model->profile->disc_media;
     if (host_decides || (has_text(rom_path) && file_opens(rom_path))) return launcher_model_set_rom(model, rom_path);
     const std::string last = remembered_game(model);

@@ -41,7 +41,7 @@ struct LauncherGameFile {
     std::string path;          // "": none is selected
     std::string name;          // "(none)"
     std::string size;          // "--"
-    bool missing = false;      // the remembered file can't be found
+    bool missing = false;      // the file can't be found, or its drive doesn't answer
     std::string prepared_path; // the patched or converted file that the game uses instead
     RomVerdict verdict = RomVerdict::none;
     std::string message; // details for the player
@@ -67,7 +67,7 @@ struct LauncherMemcard {
     bool inspected = false, formatted = false, drive_is_silent = false;
     u32 used_blocks = 0; // bit n: block n + 1
     std::string error;   // why another card was refused
-    std::string problem; // why nothing can be saved there; "": it can
+    std::string problem; // why nothing can be saved there; "": saving works
 };
 
 struct LauncherJobView { // of the one job that may run
@@ -75,7 +75,7 @@ struct LauncherJobView { // of the one job that may run
     float pulse = 0;     // 0 to 1, for progress bars without a known end
     float progress = -1; // negative: unknown
     std::string title;
-    bool closes_after = false; // the player has closed the window
+    bool closes_after = false; // the player has closed the window, which stays open until the job ends
 };
 
 struct LauncherSetup {
@@ -208,7 +208,7 @@ const char* launcher_model_effective_rom_path(const LauncherModel* model); // wh
 bool launcher_model_rom_verified(const LauncherModel* model);
 bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is a known fingerprint to compare with
 std::string launcher_model_rom_headline(const LauncherModel* model); // "Disc verified"
-std::string launcher_model_rom_report(const LauncherModel* model);   // some lines, for the clipboard
+std::string launcher_model_rom_report(const LauncherModel* model);   // several lines, for the clipboard
 
 // --- Titles with several discs: slots from 0 ---
 int launcher_model_disc_count(const LauncherModel* model);
@@ -278,6 +278,6 @@ void launcher_jobs_finish();                                 // before the windo
 
 // --- Files that the player chooses ---
 bool file_opens(const std::string& path);
-// False, with an error for the player: cut to the size of a setting's field, the path would name another file.
+// Returns false and sets `error` if the path is too long for a setting's field: cut to fit, it would name another file.
 bool path_fits(const char* path, std::string& error);
 void remember_cartridge(const LauncherModel* model, const std::string& path); // for the next runs (config/remembered.h)

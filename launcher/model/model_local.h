@@ -17,7 +17,7 @@ void store_disc_number(LauncherModel* model);
 
 // --- State of the game's file ---
 bool game_is_identified(const LauncherModel* model);
-bool disc_is_accepted(const LauncherModel* model); // also true for consoles whose discs aren't verified
+bool disc_is_accepted(const LauncherModel* model); // also true for consoles without discs
 
 // --- Setup ---
 bool check_toolchain(LauncherModel* model); // checks for working build tools, which takes a moment

@@ -10,7 +10,7 @@
 static int player_index(int player) { return std::clamp(player, 0, LAUNCHER_PLAYERS - 1); }
 static bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 
-// --- How many ---
+// --- Number of players ---
 
 constexpr int CONTROLLER_PORTS = 2; // without a multitap
 
@@ -57,7 +57,7 @@ int launcher_model_netplay_room_max_players(const LauncherModel* model, bool hos
     return 2;
 }
 
-// --- What they play with ---
+// --- Input devices ---
 
 u32 launcher_model_active_button_count(const LauncherModel* model, int player) {
     const LauncherProfile& profile = *model->profile;

@@ -1,5 +1,5 @@
-// What the launcher knows about each console: its pad's buttons, the panels of its pages, its game files. The host's game names
-// the console.
+// What the launcher knows about each console: its pad's buttons, the panels of its pages, its game files. The host's record of
+// the game names the console.
 #pragma once
 
 #include "launcher/launcher.h"

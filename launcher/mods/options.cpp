@@ -37,7 +37,7 @@ static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::
     };
     static std::unordered_map<ImGuiID, Edit> s_edits; // what is being typed outlives the frame
     label_beside_control(option.label);
-    Edit& edit = s_edits[ImGui::GetID("edit")]; // not the field's own name: it would seem to be drawn already
+    Edit& edit = s_edits[ImGui::GetID("edit")]; // not the field's own ID, which GetID would mark as already drawn
     if (edit.source != option.value) {
         edit.value = std::max(std::min(number_in(option.value, option.min), option.max), option.min);
         edit.source = option.value;

@@ -1,4 +1,4 @@
-// The lobbies of the server or of the local network, who else is there, and joining.
+// The lobbies of the server or of the local network, the players online, and joining.
 #include "launcher/model/input.h"
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/online/moderation.h"
@@ -288,7 +288,7 @@ static void draw_lobbies(LauncherModel* model, const Net& net, const LauncherThe
     ImGui::PopStyleVar();
 }
 
-// --- Who else is there ---
+// --- Players online ---
 
 static void draw_whereabouts(const TovelLauncherCNetplayOnlinePlayer& player, const LauncherTheme& theme) {
     if (!player.in_lobby) return muted_text("Browsing");

@@ -1,4 +1,4 @@
-// Players' names: the player's own, and what can be done about others'. Chat.
+// The player's own name; ignoring, blocking and reporting other players; and chat.
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
@@ -21,7 +21,7 @@ void np_draw_country_flag(const LauncherTheme& theme, const char* code) {
     ImGui::SameLine(0, 6);
 }
 
-// --- What can be done about a player ---
+// --- Ignoring, blocking and reporting ---
 
 static void menu_switch(const char* label, const char* help, bool on, bool enabled, int level, const char* account,
                         const char* name) {
@@ -220,7 +220,7 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
         const std::string name = np_effective_name(model);
         copy_text(pages.naming.edit, emoji_display(name).c_str());
         pages.open.name = false;
-        if (name.empty()) { // without one there is no playing over the net
+        if (name.empty()) { // online play requires a name
             pages.naming.opened_once = false;
             launcher_model_set_view(model, VIEW_DASHBOARD);
         }

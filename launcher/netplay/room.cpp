@@ -311,7 +311,7 @@ static void start_match(LauncherModel* model, const Net& net, const LobbySnapsho
         pages.status = "Could not start lobby (need at least two players, or server rejected start).";
     } else if (net(&NetLayer::launch_pending)) {
         pages.status.clear();
-        pages.room.refused_launch = {}; // PLAY always tries
+        pages.room.refused_launch = {}; // PLAY tries again even if nothing has changed
         np_try_launch(model);
     } else {
         pages.status = "Starting match…";

@@ -36,7 +36,7 @@ bool tovel_emoji_flags_load(const char* png_path) {
     return true;
 }
 
-static int place_of(char letter) { // -1: it isn't one
+static int place_of(char letter) { // -1: not a letter from A to Z
     const char capital = char(letter & ~0x20);
     return (letter & 0x40) && capital >= 'A' && capital <= 'Z' ? capital - 'A' : -1;
 }

@@ -1,5 +1,5 @@
-// Draws with the system's emoji font. Its own rules combine a sequence into one picture; otherwise the parts are drawn side by
-// side, as Unicode specifies.
+// Draws with the system's emoji font. The font's rules combine a sequence into one picture. If it has no such picture, the
+// parts are drawn side by side, as Unicode specifies.
 #include "launcher/online/emoji.h"
 #include "platform/files.h"
 

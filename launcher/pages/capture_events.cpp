@@ -87,7 +87,7 @@ static bool take_mouse_button(LauncherModel* model, const SDL_MouseButtonEvent& 
 
 // --- Gamepads ---
 
-// 0: it isn't connected.
+// Returns the id of the player's gamepad; 0: it isn't connected.
 static int pad_of_player(const LauncherModel* model) {
     const int player = model->capture.assist ? 0 : model->config_player; // shortcuts are the first player's
     const char* guid = model->settings.guid[player];
@@ -115,8 +115,8 @@ static bool has_held_control(LauncherModel* model, int pad) {
     return launcher_input_gamepad_button_mask(pad) != 0;
 }
 
-// D-pad rows accept only their own direction, and other rows none: thumbs roll over several directions while all rows are bound
-// in turn.
+// D-pad rows accept only their own direction, and other rows accept no d-pad button: thumbs roll over several directions while
+// all rows are bound in turn.
 static bool fits_button(u32 row, int button) {
     const bool is_dpad = button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT;
     return row < DPAD_ROWS ? button == int(row) + SDL_GAMEPAD_BUTTON_DPAD_UP : !is_dpad;

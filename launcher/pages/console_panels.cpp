@@ -93,7 +93,7 @@ struct EditedText {
     char text[128] = "";
 };
 
-// "Edit" beside the value; while it is edited a field, "Save" and "Cancel".
+// Shows the value with an "Edit" button; while it is being edited, a text field with "Save" and "Cancel".
 static void text_row(const char* label, EditedText& edited, const std::string& value, const char* when_empty, size_t size,
                      const LauncherTheme& theme, const std::function<void(const char*)>& store) {
     ImGui::PushID(label);

@@ -12,8 +12,8 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-static bool s_is_saved; // the profile
-static double s_told_until;
+static bool s_is_saved;     // whether the last "Save Profile" succeeded
+static double s_told_until; // when its message disappears
 
 static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";
@@ -83,7 +83,7 @@ static bool captures(const LauncherModel* model, bool pad) {
     return model->capture.active && !model->capture.assist && model->capture.pad == pad;
 }
 
-// Next to the waiting button, because the end of these long pages may be out of sight.
+// Shows the hint next to the waiting button, because the end of these long pages may be out of sight.
 static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to) {
     constexpr float GAP = 4, HEIGHT = 80;
     const bool below = to.y + HEIGHT < ImGui::GetIO().DisplaySize.y;
@@ -96,8 +96,8 @@ static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to)
 void capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size,
                     const std::function<void()>& listen) {
     std::string shown = listening ? tr(prompt) : label;
-    if (shown.ends_with('#')) shown += ' ';                                            // it would belong to what follows
-    const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // the focus stays when it changes
+    if (shown.ends_with('#')) shown += ' ';                                            // or it would belong to the ###
+    const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // keeps the focus when the label changes
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     LauncherCapture& capture = model->capture;
     if (listening) capture.left = from.x, capture.top = from.y, capture.right = to.x, capture.bottom = to.y;
@@ -164,7 +164,7 @@ static void draw_pad_binding(LauncherModel* model, const LauncherTheme& theme, u
     ImGui::PopStyleColor();
     if (!others.empty())
         tooltip(fmt::format("{}\nAlso bound to: {}", label, others).c_str());
-    else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // a list that has no room
+    else if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) // too long for the button
         tooltip(label.c_str());
 }
 

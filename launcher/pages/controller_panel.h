@@ -24,7 +24,7 @@ void draw_listening_hint(const LauncherModel* model, const LauncherTheme& theme,
 void draw_source_selectables(LauncherModel* model, int player); // inside an open combo
 
 void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // a view of its own
-std::string pad_input_label(const std::string& name); // SDL's name for a gamepad input, as players know it
+std::string pad_input_label(const std::string& name); // players' word for an input that SDL calls `name`
 std::string settings_pad_label(int code);             // for a gamepad input as one number (model/input.h)
 // Whether two lists such as "F8, Ctrl+R" have an entry in common.
 bool share_input(const std::string& labels, const std::string& others);

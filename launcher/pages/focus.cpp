@@ -43,7 +43,7 @@ static struct {
     bool changed;
     ImGuiDir direction, clip;
     ImRect from;
-} s_arrow; // as it was
+} s_arrow; // as it was before begin_entry
 
 static void begin_entry(bool enters, ImGuiDir direction, ImVec2 at) {
     ImGuiContext& g = context();
@@ -110,7 +110,8 @@ static bool s_enters, s_returns, s_is_in_detail;
 
 void begin_focus_list() {
     s_enters = false;
-    begin_out_of_reach(std::exchange(s_is_in_detail, false) && context().NavMoveScoringItems); // Left: s_returns
+    // While the focus is in the details, the arrows can't reach the list: Left returns to the chosen entry through s_returns.
+    begin_out_of_reach(std::exchange(s_is_in_detail, false) && context().NavMoveScoringItems);
 }
 
 bool focus_list_entry(bool chosen, bool pressed, bool leads_on) {

@@ -16,7 +16,7 @@
 static struct {
     std::string folder; // the game's
     std::vector<LauncherTexture> textures;
-    bool has_files = false; // there, readable or not
+    bool has_files = false; // the folder has pictures, readable or not
     size_t index = 0;
     bool enlarged = false;
 } g_artwork;
@@ -151,7 +151,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         kv_row("File", model->game.name, theme);
         // If any disc is accepted, a missing serial is no problem.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
-        const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // what is right there doesn't help
+        const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // marks don't help if files are missing
         kv_row("Serial", text_or(disc.serial, "—"), theme, marked && (rejected || has_text(disc.serial)),
                has_text(disc.serial) && !(disc.identified && rejected));
         kv_row("Region", text_or(disc.region, "—"), theme, marked && (rejected || has_text(disc.region)),
@@ -211,7 +211,7 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     if (available && !g_native_picker_failed) return;
     wrapped_text(available ? "The desktop file picker could not run." : "No desktop file picker (zenity/kdialog) found.",
                  theme.faint);
-    if (!available) return; // the button opens the browser by itself
+    if (!available) return; // then the button above already opens the built-in browser
     if (!ImGui::Button(fmt::format("{} {} (built-in)", tr("Browse For"), noun).c_str(), {width, 28})) return;
     PickRequest request = rom_pick_request(model, title.c_str(), patterns, false);
     request.chosen = [model](const char* path) {

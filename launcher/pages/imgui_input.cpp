@@ -13,7 +13,7 @@
 
 constexpr int SCANCODE_ENTER = 40, SCANCODE_ESCAPE = 41, SCANCODE_SPACE = 44, SCANCODE_DELETE = 76;
 
-// A key or a gamepad's button for the same thing.
+// State of an action that has both a key and a gamepad button.
 struct Press {
     bool held, is_new;
     void take(bool is_held) {
@@ -158,7 +158,7 @@ void imgui_input_new_frame(const LauncherPlatform& shell) {
     io.MousePos = {s_input.x, s_input.y};
     std::copy(std::begin(s_input.held), std::end(s_input.held), io.MouseDown);
     for (size_t i = 0; i < s_input.held_keys.size(); i++) io.KeysDown[i] = s_input.held_keys[i];
-    if (!io.WantTextInput) io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // it presses buttons too
+    if (!io.WantTextInput) io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // Enter presses buttons, too
 
     const u32 held_buttons = held_gamepad_buttons();
     s_input.gamepads_are_used |= held_buttons != 0;
@@ -168,6 +168,6 @@ void imgui_input_new_frame(const LauncherPlatform& shell) {
     move_with_gamepads(s_input.gamepad_buttons);
 
     s_input.cancel.take(s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1);
-    s_input.cancel.is_new &= !focus_is_in_popup(); // there it closes that
+    s_input.cancel.is_new &= !focus_is_in_popup(); // there, the press closes the popup
     s_input.clear.take(s_input.held_keys[SCANCODE_DELETE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_WEST & 1);
 }

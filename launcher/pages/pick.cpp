@@ -64,7 +64,7 @@ static std::map<std::string, std::string> s_last_folders;
 
 static void builtin_picker_finish(const char* path) {
     if (path && g_picker.shown == Shown::browser) s_last_folders[g_picker.request.title] = g_picker.folder;
-    const auto chosen = std::move(g_picker.request.chosen); // which may open the next one
+    const auto chosen = std::move(g_picker.request.chosen); // it may open the next picker
     const std::string kept = text_or(path, "");
     close_picker();
     chosen(path ? kept.c_str() : nullptr);
@@ -257,7 +257,7 @@ static void draw_list() {
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 chosen = &entry;
             if (i == first && goes_to(Picker::FOCUS_LIST)) focus_last_item(); // once it has been scrolled to
-            if (focus_goes_right()) { // "Use selected file" is meant for the one that was left
+            if (focus_goes_right()) { // "Use selected file" then applies to the entry that the focus came from
                 g_picker.focus = Picker::FOCUS_ANSWER;
                 if (g_picker.request.kind == PickKind::open_file && !entry.is_folder && entry.name != g_picker.name)
                     chosen = &entry;
@@ -378,7 +378,7 @@ static void take_choice(LauncherModel* model, const std::string& path) {
     const fs::path target = request.kind == PickKind::save_file ? saved_as(path) : fs::path(path);
     std::error_code error;
     if (target == path || !fs::exists(target, error)) return builtin_picker_finish(target.c_str());
-    g_picker.request.start = target; // the dialog asked about another name
+    g_picker.request.start = target; // the desktop's dialog asked about the name without an extension
     open_builtin_picker(model, std::move(g_picker.request));
     g_picker.overwrite_armed = true;
     g_picker.error = ALREADY_THERE;

@@ -22,7 +22,7 @@ struct SettingRow {
     void cycle(const char* label, void (*next)(LauncherModel*), std::string (*text)(const LauncherModel*),
                const char* help = nullptr) const;
 
-    // A list that opens.
+    // A drop-down list.
     void choose(const char* label, const ChoiceSetting& setting, const char* help = nullptr) const;
     struct Choice {
         int value;

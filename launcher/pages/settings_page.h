@@ -14,7 +14,7 @@ bool avail_system(const LauncherModel* model);
 void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
 u32 shown_hotkeys(const LauncherModel* model); // one bit per hotkey
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey);
-// The button with its key.
+// Draws the hotkey's button, which shows its key and changes it.
 void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, const char* prompt, float width);
 void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_identity(const LauncherModel* model);

@@ -41,7 +41,7 @@ static FontFile find_japanese_font() {
     std::istringstream answer(process_run(question, PATIENCE_MS).output);
     FontFile font;
     for (int i = 0; i < TRIES && answer >> font.number && std::getline(answer >> std::ws, font.path); i++) {
-        font.number &= NUMBER; // above it is a variant of that font
+        font.number &= NUMBER; // the higher bits are for variants of the font
         if (has_japanese(font)) return font;
     }
     return {};
@@ -54,7 +54,7 @@ static void make_letters(float size, float scale) {
     ImFontAtlas* atlas = ImGui::GetIO().Fonts;
     atlas->Clear();
     ImFontConfig config;
-    const int oversample = scale < 2 ? 2 : 1; // fine displays don't need it, and it costs time
+    const int oversample = scale < 2 ? 2 : 1; // high-density displays don't need it, and it takes time
     config.OversampleH = config.OversampleV = oversample;
     std::string text_font = asset("assets/fonts/LatoLatin-Regular.ttf");
     if (!file_exists(text_font)) text_font = own_font;
@@ -121,7 +121,7 @@ static void make_style(const LauncherTheme& theme) {
 }
 
 void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme) {
-    const bool has_texture = ImGui::GetIO().Fonts->TexID; // the first frame makes the first one
+    const bool has_texture = ImGui::GetIO().Fonts->TexID; // ImGui's first frame creates the texture
     if (has_texture) ImGui_ImplOpenGL3_DestroyFontsTexture();
     make_letters(theme.font, shell.content_scale > 0 ? shell.content_scale : 1);
     make_style(theme);

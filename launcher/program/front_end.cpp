@@ -1,4 +1,4 @@
-// The launcher's main loop: events, gamepads and pages; after PLAY, the progress of what it has to wait for.
+// The launcher's main loop: events, gamepads and pages; after PLAY, the progress of preparing the player's mods.
 #include "launcher/pages/front_end.h"
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
@@ -39,7 +39,7 @@ struct FrontEnd {
     SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
     bool writes = false; // in a text field
-    std::string title;   // the window's, after the disc
+    std::string title;   // the window's title, as the current disc sets it
 };
 
 // --- Events ---
@@ -69,13 +69,13 @@ void take_event(FrontEnd& f, SDL_Event event) {
 
 // Whether the picture may change without an event.
 bool is_moving(const FrontEnd& f) {
-    const bool awaits_gamepad = f.model->capture.active && f.model->capture.pad; // whose buttons may bring no event
+    const bool awaits_gamepad = f.model->capture.active && f.model->capture.pad; // some gamepads' d-pads send no events
     return f.preparation.job.running || f.model->job.running || awaits_gamepad || is_netplay_view(f.model->view) ||
            imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() || launcher_debug_active() || f.frames_left > 0;
 }
 
 bool wait_for_event(SDL_Event& event, int patience) {
-    constexpr int LOOK_MS = 100; // the desktop's dialog brings none when it closes
+    constexpr int LOOK_MS = 100; // the desktop's dialog sends no event when it closes
     while (launcher_file_dialog().state() == DialogState::open && patience > LOOK_MS) {
         if (SDL_WaitEventTimeout(&event, LOOK_MS)) return true;
         if (launcher_file_dialog().state() != DialogState::open) return false;
@@ -114,11 +114,11 @@ void poll_gamepads(FrontEnd& f) {
 
 // --- The mods' commit ---
 
-// True: the window is done.
+// True: the launcher can close.
 bool finish_commit(FrontEnd& f) {
     LauncherModCommitJob& job = f.preparation.job;
     const bool quits = f.preparation.close_requested || f.shell->close_requested;
-    if (quits) drives_may_sleep(false); // the job still waits for them
+    if (quits) drives_may_sleep(false); // or the job would go on waiting for them
     if (!job.done) return false;
     if (job.thread.joinable()) job.thread.join();
     job.running = false;
@@ -241,7 +241,7 @@ void run_frame(FrontEnd& f) {
     }
     if (!f.preparation.job.running) {
         poll_gamepads(f);
-        follow_files(f); // would wait with the commit for drives that sleep
+        follow_files(f); // during a commit, this would wait for sleeping drives, too
     }
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
@@ -260,7 +260,7 @@ void set_up(FrontEnd& f, const LauncherTheme* theme) {
     ImGui::GetIO().IniFilename = nullptr;
     imgui_input_init();
     ImGui_ImplOpenGL3_Init("#version 330");
-    SDL_StopTextInput(f.shell->window); // SDL 2 begins with it
+    SDL_StopTextInput(f.shell->window); // SDL 2 starts with text input turned on
     launcher_boot_timing_mark("tui:imgui_gl_ready");
     load_pictures(*f.model);
     launcher_boot_timing_mark("tui:textures_loaded");

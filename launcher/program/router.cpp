@@ -47,7 +47,7 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     constexpr int TWO_COLUMNS = 820;
     g_game_visible_h = ImGui::GetContentRegionAvail().y;
     if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
-    const bool has_columns = s_focus.can_play; // else Up from where PLAY is leads to the button that chooses a disc
+    const bool has_columns = s_focus.can_play; // else Up from the footer leads to the button that chooses a disc
     begin_container("dash_l", {400, 0});
     if (has_columns) begin_focus_column(false);
     draw_panels(model, theme, {"game"});
@@ -264,16 +264,16 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_view_buttons(model);
     draw_head_rule(theme);
     begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
-    begin_out_of_reach(s_focus.in_foot && !focus_goes_up()); // also what is scrolled out of sight, down there
+    begin_out_of_reach(s_focus.in_foot && !focus_goes_up()); // items scrolled out of sight may be at the footer's height
     focus_begins_page();
     draw_body(model, theme, width);
     end_out_of_reach();
     ImGui::EndChild();
-    ImGui::SetCursorPosX(0); // to the window's edge: PLAY shines
+    ImGui::SetCursorPosX(0); // up to the window's edge, which PLAY's glow reaches
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {theme.padding, 0});
     begin_container("foot", {view->Size.x, 0}, ImGuiWindowFlags_AlwaysUseWindowPadding);
     ImGui::PopStyleVar();
-    begin_out_of_reach(focus_found_below()); // the page may go on out of sight
+    begin_out_of_reach(focus_found_below()); // the page may continue below its visible part
     draw_footer(model, theme);
     end_out_of_reach();
     s_focus.in_foot = ImGui::IsWindowFocused();

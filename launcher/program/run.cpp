@@ -37,7 +37,7 @@ static std::string size_file(const TovelLauncherCGameInfo* info) {
     return config.substr(0, config.find_last_of("/\\") + 1) + "launcher-window.ini";
 }
 
-static int read_dimension(const std::string& text, const char* name) { // 0: it isn't there, or makes no sense
+static int read_dimension(const std::string& text, const char* name) { // 0: missing or invalid
     const size_t at = ("\n" + text).find(std::string("\n") + name + "=");
     if (at == std::string::npos) return 0;
     const char* number = text.c_str() + at + strlen(name) + 1;
@@ -108,13 +108,13 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     launcher_boot_timing_mark("tui:platform_closed");
     if (!shell.fills_screen) write_window_size(file, shell);
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;
-    launcher_model_bios_confirm_cancel(model.get()); // a question that nobody answered
+    launcher_model_bios_confirm_cancel(model.get()); // closes a question that is still open
     launcher_model_commit(model.get(), settings);
     if (info) launcher_settings_save(&model->settings, before.get(), info);
     return finish(*model, action, settings, text_or(rom_path, ""), out_path, out_size);
 }
 
-// --- How long starting takes ---
+// --- Start-up timing ---
 
 void launcher_boot_timing_mark(const char* label) {
     static const bool s_wanted = env_on("PSX_LAUNCHER_BOOT_TIMING", env_on("RAZ_BOOT_TIMING"));

@@ -24,7 +24,7 @@ struct Script {
     size_t next = 0;
     int wait = 0;
     char text[256];             // of the event under way
-    SDL_JoystickID gamepad = 0; // virtual, but the launcher can't tell
+    SDL_JoystickID gamepad = 0; // a virtual device, which the launcher uses like a real one
     int held_button = -1;       // on it
 } s_script;
 

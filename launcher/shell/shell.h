@@ -65,6 +65,6 @@ bool launcher_file_picker_selftest(); // true: the self-test was requested, and 
 // button for as long as a person would; and idle, which waits for the desktop's dialog and the host's work.
 void launcher_debug_init();
 bool launcher_debug_active();
-bool launcher_debug_step_pending(LauncherPlatform* shell);               // before events; true: the script has ended
+bool launcher_debug_step_pending(LauncherPlatform* shell);               // while no pages are drawn; true: the script has ended
 void launcher_debug_step(LauncherPlatform* shell, LauncherModel* model); // after drawing
 bool launcher_capture_png(const char* path, int width, int height);      // what OpenGL has drawn
