@@ -71,7 +71,7 @@ private:
 // Returns the functions that ran, followed by those that they call, which are likely to run soon.
 std::vector<const Routine*> choose(const Image& image, const std::vector<Routine>& routines) {
     const std::set<u32> executed(image.executed.begin(), image.executed.end());
-    std::map<u32, const Routine*> at; // its blocks
+    std::map<u32, const Routine*> at; // by the start addresses of its blocks
     for (const Routine& routine : routines)
         for (const Block& block : routine.blocks) at[block.start] = &routine;
     std::vector<const Routine*> chosen;
@@ -133,7 +133,7 @@ void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tal
 
 // --- Compiling ---
 
-std::mutex s_lock; // for the output, and what was made
+std::mutex s_lock; // protects the output, and Tally::made
 
 void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& tally) {
     const std::string& manifest = job.source.manifest;

@@ -119,7 +119,7 @@ private:
     // a delay slot happens before its branch, where the shadow still holds.
     void fetch_in_shadow(Text& c, InstructionWriter& instructions, u32 n, u32 lost) const {
         const u32 address = part_->start + 4 * n;
-        const bool may_have_ended = instructions.paid_early(n); // with the line before
+        const bool may_have_ended = instructions.paid_early(n); // when the previous line was fetched
         if (!may_have_ended && !is_slot(n)) {
             c.line("shadow = 0;");
             instructions.may_lose_shadow(n);

@@ -57,5 +57,5 @@ private:
     // What is known by now.
     bool is_result_there_ = false; // the multiplier's or divider's
     bool has_engine_;              // the geometry engine is switched on
-    bool is_engine_done_;          // with its last command
+    bool is_engine_done_;          // the engine has finished its last command
 };

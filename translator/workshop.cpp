@@ -52,7 +52,7 @@ bool Workshop::run_compiler(const std::vector<std::string>& arguments, std::stri
         ProcessStart start;
         start.arguments = {compiler};
         start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
-        start.environment = {"TMPDIR=" + work_}; // what it leaves when it is killed
+        start.environment = {"TMPDIR=" + work_}; // if the compiler is killed, its temporary files are removed with the folder
         start.stays_with_us = true;
         const ProcessResult result = process_run(start, TIMEOUT_MS, 4096);
         error = result.started ? result.output : result.error;

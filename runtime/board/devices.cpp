@@ -60,7 +60,7 @@ void write_interrupts(u32 address, u32 value, u32 bits) {
         sio_card_handoff_on_imask(old, i_mask);
         return psx_irq_refresh_cause_ip2();
     }
-    const u32 acknowledged = ~value & bits; // by a 0
+    const u32 acknowledged = ~value & bits; // writing 0 to a bit acknowledges its interrupt
     g_vblank_ack_count += i_stat & acknowledged & 1;
     event_ring_record_aux(EVENT_ISTAT_CHANGE, 0, i_stat);
     psx_irq_acknowledge(acknowledged);
@@ -185,7 +185,7 @@ constexpr Device DEVICES[] = {
         .cycles_to_event = psx_spu_sample_event_cycles_to_next,
         .cycles_to_irq = psx_spu_sample_event_cycles_to_irq,
         .widths = {.half = SOUND, .word = SOUND_PAIR},
-        .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // mixes up to now itself
+        .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // each access mixes the sound up to now first
     },
     {
         // picture chip

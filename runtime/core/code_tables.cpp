@@ -284,7 +284,7 @@ int psx_game_address_in_text(u32 address) {
 }
 u32 loaded_function(u32 function) {
     const u32 p = physical_address(function);
-    const bool is_games = game_has_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before that the shell is there
+    const bool is_games = game_has_started() && p >= USER_RAM && p < RAM_BYTES_MAX; // before the start, the shell is there
     return is_games && !psx_game_address_in_text(function) ? function : 0;
 }
 bool program_code_covers(u32 address, CodeSegment segment) {

@@ -6,8 +6,8 @@
 // The result of a lookup.
 struct FoundCode {
     enum Kind : u32 {
-        NONE,    // nothing was made for it
-        NOT_NOW, // there is some, but memory has changed, or host code has to see the guest there
+        NONE,    // no translated code, or only the BIOS's, which can't run now
+        NOT_NOW, // translated, but memory has changed, or host code has to see the guest there
         CAN_RUN
     } kind = NONE;
     PsxCode function = nullptr; // with CAN_RUN

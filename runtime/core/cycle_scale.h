@@ -38,7 +38,7 @@ u32 psx_cycle_fraction(); // charged, but not on the counter yet
 void psx_charge_fractions(u64 fractions);
 
 // --- Gates: the scale holds only while all are open ---
-// A mod's gate counts only when the title wants one.
+// The title decides whether there is a gate for a mod; the mod opens and closes it.
 void psx_guest_cycle_scale_set_gated(int gated);
 void psx_guest_cycle_scale_gate_open(int open);
 // Adds a condition on main RAM, checked once per frame: under `mask`, it holds `value`. Returns 0 if there are eight already,

@@ -47,7 +47,8 @@ void psx_sample_guest(u32 period, PsxSampler sampler);
 // --- After an escape or a savestate ---
 // Call after an escape to the run loop, which dropped all host frames, perhaps a device service among them.
 void psx_cycles_reset_after_escape();
-// Call after loading a savestate. If it lacks the processor's timing fields, no load or computation is in flight.
+// Call after loading a savestate. Without the processor's timing fields in it, no load or computation is assumed to be in
+// flight.
 void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored);
 
 // For reports: where the guest continued after the latest block end that had something to do.

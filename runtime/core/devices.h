@@ -21,13 +21,13 @@ struct RegisterAccess {
 // to date before each read.
 struct RegisterChange {
     bool (*every_cycle)() = [] { return true; }; // whether it does at the moment; null: never
-    bool at_events = false; // otherwise only then, and not by being read: a loop that polls it is just waiting
+    bool at_events = false; // otherwise it changes only at device events, not by reads: a loop that polls it is just waiting
 };
 
 struct alignas(64) RegisterPort {
     RegisterAccess widths[3]; // of bytes, half-words and words
     RegisterChange change;
-    bool draws; // what is written there takes no time, and no device depends on it
+    bool draws; // writes take no guest time, and change no device's next event
 };
 
 struct RegisterMap {

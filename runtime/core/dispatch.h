@@ -25,7 +25,7 @@ void psx_set_overlay_region_floor(u32 address);
 using PsxStopCallback = void (*)(CPUState* ctx, void* user);
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user);
 void dispatch_cancel_call_at(u32 address, PsxStopCallback reached, void* user);
-// The same with a slot, 0 to 7, that holds one of them at a time; address 0 frees it.
+// Like dispatch_call_at, for the callback of one of 8 slots. Replaces the slot's previous one; address 0 only removes it.
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
 
 // Host code that stands in for guest functions: returns nonzero when it did the work, and the guest continues at ra. Asked at
@@ -33,7 +33,7 @@ void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* 
 using PsxDispatchHook = int (*)(CPUState* ctx, u32 physical);
 extern PsxDispatchHook g_psx_bios_hle_hook;
 extern PsxDispatchHook g_psx_func_override_hook;
-extern PsxDispatchHook g_psx_mod_hook; // before the others
+extern PsxDispatchHook g_psx_mod_hook; // called before the other two
 
 // The guest can't run the instruction at a watched address without passing the dispatcher. Each watch needs its
 // unwatch.
@@ -46,7 +46,7 @@ extern bool g_dispatch_sees_calls;
 // For the interpreter while it runs: whether it has to return to the dispatcher at this address, because that is watched or has
 // translated code.
 bool dispatch_wants_address(const CPUState* ctx, u32 address);
-// The same, but translated code is ignored.
+// Like dispatch_wants_address, but ignores translated code.
 bool dispatch_must_see_address(u32 address);
 
 // Whether a loop that runs the guest continues at pc. At address 0 the run ends; at return_pc (0: none) the host's call may be
@@ -57,9 +57,9 @@ inline bool goes_on(u32 pc, u32 return_pc) { return pc != 0 && pc != return_pc; 
 int psx_game_address_in_text(u32 address);
 int psx_game_is_function_entry(u32 address);
 
-// --- State that others look at ---
+// --- Statistics, and where the guest is ---
 extern int g_psx_dispatch_depth;   // active dispatcher frames
-extern u64 g_dispatch_static_hits; // how often it handed over to the BIOS's translated code
+extern u64 g_dispatch_static_hits; // how often the dispatcher has run translated code of the BIOS
 
 // Where the guest is, for reports. Restored after an interrupt's handler.
 struct GuestPlace {

@@ -44,7 +44,7 @@ static struct {
     u32 word_value;
     u32 passes;
     Countdown countdown;
-    u32 block;  // that runs now
+    u32 block;  // the one that is running
     u32 matter; // registers that aren't just counted down, one bit each
 } s_loop;
 

@@ -58,7 +58,7 @@ struct Handler {
     u32 pending;      // lines at that time
 };
 static Handler* s_handler; // the innermost
-static bool s_returning;   // it executed RFE
+static bool s_returning;   // the innermost handler has executed RFE
 static u64 s_cooldown;     // no interrupt is taken before this cycle
 static InterruptStats s_stats;
 static Ring<InterruptRecord> s_trace;

@@ -50,7 +50,7 @@ int psx_get_in_exception();
 
 // Called by the run loop after an escape: the handlers' host frames are gone.
 void interrupts_reset_after_escape();
-// After a savestate was loaded; i_stat and i_mask come with it.
+// Call after loading a savestate, which includes i_stat and i_mask.
 void interrupts_resync_after_restore();
 
 // --- Periodic host work on the emulation thread ---
@@ -58,7 +58,7 @@ void interrupts_resync_after_restore();
 // saved, or another state loaded: all of the guest is in ctx, and it goes on at pc.
 using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
-// At the very next such block end.
+// Runs the polls at the very next such block end.
 void psx_poll_soon();
 // Wrap host code that calls a guest function in these. A state saved during such a call couldn't be continued, so no polls run.
 void psx_snapshot_host_call_begin();
@@ -71,7 +71,7 @@ struct InterruptStats {
     u64 checks;                     // block ends that had something to look at
     u64 taken;                      // interrupts
     u64 deliveries[IRQ_LINES + 1];  // for each line pending at entry; the last counts software interrupts
-    u64 line_cycles[IRQ_LINES + 1]; // the same for the time of their handlers
+    u64 line_cycles[IRQ_LINES + 1]; // cycles in handlers, for the same lines
     u64 exits, escapes;             // handlers that have ended; those among them after which the guest continued elsewhere
     u64 handler_cycles;
 };

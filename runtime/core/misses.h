@@ -1,4 +1,4 @@
-// Addresses that the dispatcher found no code for, or found under another segment than expected. For reports.
+// For reports: addresses without any code, and addresses whose translated code was made for another segment.
 #pragma once
 
 #include "common/types.h"

@@ -4,7 +4,8 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Runs the guest from ctx->pc until psx_stop_guest, or until it jumps to address 0; then it returns false. Can be called again.
+// Runs the guest until psx_stop_guest (returns true), or until it jumps to address 0 (returns false). Begins at ctx->pc or,
+// once the kernel has threads, where the current one was saved. Can be called again.
 bool psx_scheduler_run(CPUState* ctx);
 int psx_scheduler_is_running();
 

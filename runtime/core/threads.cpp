@@ -118,8 +118,8 @@ void run_guest_thread(void* param) {
     }
 }
 
-// Continues `to` on its own host stack. Returns when a thread switches back to the caller's, whose context is then in
-// ctx again.
+// Continues `to` on its own host stack. Returns when a thread switches back to the caller's. The caller then has to restore its
+// own context.
 void switch_fiber(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
     if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread())) trap_crash("psx_fiber_convert_thread failed");
 

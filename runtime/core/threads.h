@@ -11,7 +11,7 @@ int psx_tcb_is_valid(CPUState* ctx, u32 tcb);
 u32 psx_tcb_status(CPUState* ctx, u32 tcb);
 
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc);
-u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb); // the resume address
+u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb); // returns the resume address
 
 // The guest's request to switch to another thread (system call 3). Returns what psx_syscall returns, or doesn't return. Where
 // the first function returns 0, leave the call to the guest's kernel: programs also switch to blocks outside its table.

@@ -221,7 +221,7 @@ u32 timers_cycles_to_irq(u32 mask) {
     for (u32 i = 0; i < 3; i++) {
         const Timer& t = s_timers[i];
         if (!(mask & 1u << (IRQ_TIMER0 + i)) || !interrupts(t)) continue;
-        if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // what comes then isn't known yet
+        if (follows_beam(t)) next = std::min(next, beam_seen_by(i).cycles); // the timer's state after that isn't known yet
         if (is_paused(i)) continue;
         u32 ticks = 0x10000 - t.count;
         if (t.mode & IRQ_AT_TARGET) {

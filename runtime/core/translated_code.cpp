@@ -32,7 +32,7 @@ void translated_code_allow(u32 address, PsxCode code) {
     if (s_allowed_count == s_allowed_space) {
         u32 space = s_allowed_space ? 2 * s_allowed_space : 1024;
         PsxCode** grown = (PsxCode**)realloc(s_allowed, space * sizeof *grown);
-        if (!grown) return; // it will be looked up each time
+        if (!grown) return; // the code will be looked up each time
         s_allowed = grown;
         s_allowed_space = space;
     }

@@ -23,7 +23,7 @@ enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_COPROCESSOR = 3 << 28, CAUSE_COD
 
 const CPUState* debug_cpu_ptr;
 
-// --- Ends ---
+// --- Fatal errors ---
 
 const char* g_psx_fatal_reason;
 void (*g_psx_report_halt)(const char* reason);
@@ -58,7 +58,7 @@ void trap_crashf(const char* format, ...) {
 }
 
 void trap_jump_to_null(const CPUState* ctx) {
-    g_debug_block_pc = 0; // reports say where the guest is
+    g_debug_block_pc = 0; // so that reports show 0 as the guest's address
     trap_crashf("jump to address 0, ra 0x%08X", ctx->gpr[31]);
 }
 
@@ -84,7 +84,7 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
     return vector;
 }
 
-// --- Handlers of the program's own ---
+// --- The program's own fault handlers ---
 
 // The kernel lives in ROM and below 64 KiB, where it leaves a little room for programs that hook into it.
 static bool is_programs(u32 address) {
@@ -124,7 +124,7 @@ bool psx_program_handles_faults() {
            event_tells_program();
 }
 
-// --- Traps that instructions ask for ---
+// --- SYSCALL and BREAK ---
 
 static int enter_kernel(CPUState* ctx) {
     if (psx_guest_read_word(0x80000080) == 0) trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", ctx->gpr[4], ctx->pc);
@@ -132,7 +132,7 @@ static int enter_kernel(CPUState* ctx) {
     return 1;
 }
 
-// Enter and leave a critical section, and change threads; everything else is the guest kernel's.
+// Handles entering and leaving a critical section, and changing threads. All other calls go to the guest's kernel.
 int psx_syscall(CPUState* ctx) {
     u32 &sr = ctx->cop0[COP0_SR], function = vector_is_replaced() ? 0 : ctx->gpr[4];
     if (function == 3 && psx_can_change_thread(ctx, ctx->gpr[5])) return psx_change_thread(ctx, ctx->gpr[5]);

@@ -6,7 +6,7 @@
 
 extern const CPUState* debug_cpu_ptr; // the guest's processor, for diagnostics; null before there is one
 
-// --- Ends ---
+// --- Fatal errors ---
 extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
 // Reports the reason and ends the process with exit code 1.
 [[noreturn]] void psx_fatal_halt(const char* message);

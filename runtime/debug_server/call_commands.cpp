@@ -65,7 +65,7 @@ static void list_function_tail(const DebugRequest& request, DebugReply& reply) {
     list_ring(reply, fntrace_ring(), ring_list(request, 64, 256), EVERY_ENTRY, show_function<FUNCTION>);
 }
 
-// --- All calls of a stretch of code ---
+// --- Calls of all functions in an address range ---
 
 static struct {
     u32 low = 0, high = ~0u;

@@ -1,4 +1,4 @@
-// The dispatcher: what it saw, which code it has, and where it found none.
+// The dispatcher: the latest dispatches, which addresses have code, and which had none.
 #include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"

@@ -26,7 +26,7 @@ struct ShownFrames {
 };
 ShownFrames shown_frames(); // that display_ring_get can return
 
-std::map<u32, u32> count_unknown_addresses(); // how often the guest has jumped to each recently
+std::map<u32, u32> count_unknown_addresses(); // by address: how often the guest has jumped there recently
 
 // --- The latest entries of recorders, as an array ---
 void add_latest_stores(DebugReply& reply, const char* key, int count); // into watched memory

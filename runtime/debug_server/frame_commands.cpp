@@ -23,7 +23,7 @@ struct FrameRecord {
     u32 status, cause, epc;
     u32 i_stat, i_mask;
     u32 function;   // that the guest was in
-    u64 dispatches; // until then
+    u64 dispatches; // in all, up to the end of the frame
     u16 display_x, display_y, display_width, display_height;
     bool display_disabled;
     u16 pad_buttons, sio_stat, sio_ctrl;

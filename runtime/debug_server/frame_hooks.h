@@ -7,7 +7,7 @@ void record_frame(const CPUState& cpu, u32 frame); // into the history
 void check_watchpoints(u32 frame);
 void record_accesses_of(u32 frame, CPUState* cpu);  // the frame that begins
 void capture_frame(const CPUState& cpu, u32 frame); // the frame that has ended
-void keep_display(u32 frame);                       // the same
+void keep_display(u32 frame);                       // the frame that has ended
 void pause_after_steps();
 void override_pads(); // at the vertical blank itself, before the guest reads them
 

@@ -30,7 +30,7 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
     reply.number("total", i64(total)).number("tail", i64(text.size())).bytes("hex", text.data(), text.size());
 }
 
-// --- Calls of its functions: recorded from the first request on ---
+// --- Calls of kernel functions: recorded from the first request on ---
 
 static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
@@ -69,7 +69,7 @@ static void list_calls(const DebugRequest& request, DebugReply& reply) {
     reply.number("truncated", reply.is_full());
 }
 
-// How often the guest called each of them, or with "tail" the latest calls.
+// Lists how often the guest called each function; with "tail", the latest calls instead.
 static void count_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
     const int index = request.number("index", -1), table = request.number("table", -1);
@@ -99,7 +99,7 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-// --- Its state in memory ---
+// --- The kernel's state in memory ---
 
 static void tell_events(const DebugRequest& request, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };

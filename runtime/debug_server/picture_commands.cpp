@@ -120,7 +120,7 @@ const char* write_display(const char* path, u32* width, u32* height) {
     return write_picture(path, picture) ? nullptr : "cannot open file";
 }
 
-// --- Others ---
+// --- Other pictures ---
 
 static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
     static OsdImage s_texts;

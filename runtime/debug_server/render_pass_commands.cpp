@@ -158,7 +158,7 @@ static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r)
     reply.close().close();
 }
 
-// For the trace viewers of browsers. An attempt's stages are shown one after another.
+// In the format of the trace viewers in browsers. An attempt's stages are shown one after another.
 static void add_trace_events(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     u64 start_us = r.open_ms * 1000;
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++) {

@@ -41,7 +41,7 @@ public:
     void fail(const char* message); // replaces everything written so far
     void discard();                 // there is no answer
     void set_ok(bool ok);           // for commands that report more than a message when they fail; before any member
-    bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists end here
+    bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists stop then
 
     // --- For the server ---
     void begin(int id);

@@ -134,7 +134,7 @@ void debug_server_end_frame() {
 void debug_server_serve_held() {
     if (!s_server || !s_cpu) return;
     serve(s_cpu->pc);
-    if (wants_quit()) session_quit("tcp_quit"); // which ends the menu
+    if (wants_quit()) session_quit("tcp_quit"); // this also ends the menu
 }
 
 // --- Start and end ---

@@ -62,7 +62,7 @@ static void read_memory(const DebugRequest& request, DebugReply& reply) {
     reply.hex("addr", address, 5).number("len", length).bytes("hex", bytes, length);
 }
 
-// --- Its events ---
+// --- The chip's events ---
 
 template <size_t COUNT> static const char* name_of(const char* const (&names)[COUNT], size_t kind) {
     return kind < COUNT ? names[kind] : "?";
@@ -83,7 +83,7 @@ static void list_events(const DebugRequest& request, DebugReply& reply) {
 
 static void clear_events(const DebugRequest&, DebugReply&) { spu_event_reset(); }
 
-// --- On the way to the host ---
+// --- The sound's path to the host ---
 
 static void list_audio_events(const DebugRequest& request, DebugReply& reply) {
     static const char* const kinds[] = {"?",      "REG",     "RENDER", "SKIP",    "UNDERRUN", "MUTE",

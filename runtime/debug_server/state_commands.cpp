@@ -1,4 +1,4 @@
-// Savestates and rewind, and whether the guest is where these work.
+// Savestates and rewind, and whether a state could be saved right now.
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/netplay/session.h"

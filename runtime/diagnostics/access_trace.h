@@ -20,7 +20,7 @@ struct AccessRecord {
     u32 old;     // previous value, of memory only
     u32 value;
     u32 store_pc; // of the guest's latest store that took the bus: this one, unless it is a read
-    u32 function; // translated BIOS function entered last
+    u32 function; // that the guest was in, as in GuestPlace
     u32 frame, i_stat, i_mask, status, epc;
     u32 gpr[32];
     u8 size;

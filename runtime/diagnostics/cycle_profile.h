@@ -1,5 +1,4 @@
-// Where guest time goes: a sample of the guest's place every so many cycles.
-// Costs nothing until it is installed.
+// Where guest time goes: samples of the guest's place at a fixed period. Costs nothing until it is installed.
 #pragma once
 
 #include "common/ring.h"
@@ -7,10 +6,10 @@
 struct CycleSample {
     u64 cycle;
     u32 frame;
-    u32 block;  // where the guest went on
+    u32 block;  // where the guest continued
     u32 fn;     // the function, as the dispatcher knows it
     u32 ra;     // return register
-    u32 native; // the same in an overlay library; 0: none runs
+    u32 native; // `fn` again if that is translated overlay code; else 0
     u32 weight; // sample periods that it stands for
     u8 phase;   // 0 translated code, 1 interpreter
     u8 flags;   // 1 inside an interrupt's handler

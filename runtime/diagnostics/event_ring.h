@@ -16,10 +16,10 @@ enum PsxEventKind : u16 {
 // Why an interrupt has to wait. Recorded when it changes.
 enum PsxIrqGate : u8 {
     GATE_OPEN,
-    GATE_IN_HANDLER, // of another one
+    GATE_IN_HANDLER, // another interrupt's handler is running
     GATE_COOLDOWN,   // a handler has just returned
-    GATE_DISABLED,   // the status register lets no interrupts through
-    GATE_MASKED      // or not this one
+    GATE_DISABLED,   // the status register disables all interrupts
+    GATE_MASKED      // the status register masks this one
 };
 enum PsxEventSource : u8 {
     EVENT_VBLANK = 16,     // aux: the cycle; for EVENT_ENQ, of the next one
@@ -33,7 +33,7 @@ enum PsxEventSource : u8 {
 struct PsxEventRecord {
     u64 seq, cycle;
     u32 pc;   // of the latest store that took the bus
-    u32 func; // translated BIOS function entered last
+    u32 func; // that the guest was in, as in GuestPlace
     u32 ovl;  // the running function, if in an overlay library; else 0
     u32 istat, imask, aux;
     u32 frame;

@@ -1,4 +1,4 @@
-// The guest's console: what programs print through the kernel, kept for diagnostics and logged by the line.
+// The guest's console: what programs print through the kernel, kept for diagnostics and logged line by line.
 #pragma once
 
 #include "common/types.h"

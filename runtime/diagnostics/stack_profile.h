@@ -6,7 +6,7 @@
 struct StackDepth {
     u32 frame, kib;
 };
-extern Ring<StackDepth> g_stack_profile; // every so many frames
+extern Ring<StackDepth> g_stack_profile; // one entry every STACK_PROFILE_STRIDE frames
 enum : u32 { STACK_PROFILE_RECORDS = 512, STACK_PROFILE_STRIDE = 128 };
 extern StackDepth g_stack_now, g_stack_deepest;
 

@@ -36,7 +36,7 @@ int gte_geometry_correction_enabled();
 u32 gte_geometry_correction_hits();
 void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_misses, u32* ambiguous_misses);
 int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y);
-int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y); // doesn't count
+int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y); // not counted in the statistics
 int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 
 // --- When the guest's history changes, or code runs whose effects will be undone ---
@@ -44,7 +44,7 @@ int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
 void gte_precision_timeline_invalidate();
 void gte_precision_speculative_begin();
 void gte_precision_speculative_end();
-int gte_precision_checkpoint_begin(); // the depth before
+int gte_precision_checkpoint_begin(); // returns the nesting depth before
 void gte_precision_checkpoint_rollback();
 // For guest code that runs again for comparison: the engine computes, but records nothing. 0 if that is on already.
 int gte_replay_side_effects_begin();

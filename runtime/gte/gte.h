@@ -11,7 +11,7 @@ void gte_canonicalize_cpu_state(CPUState* cpu);
 
 // Runs one command without charging guest time.
 void psx_hle_gte_execute(CPUState* cpu, u32 command);
-extern u64 g_gte_commands; // that were run
+extern u64 g_gte_commands; // run so far
 
 // Called before each perspective transformation, if set. It may put another rotation and translation into the control
 // registers for this one command, and returns nonzero then.

@@ -13,13 +13,13 @@ struct BiosHlePlan {
     bool call_hle_refused, boot_skip_refused; // wanted, but forbidden
 };
 BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
-// Both need the BIOS image's help: it has to name its shell's entry, and an address for event handlers to
-// return to. So call this after psx_bios_activate, which switches both off.
+// Both depend on the BIOS image, which has to name its shell's entry, and an address for event handlers to
+// return to. So call this after psx_bios_activate, which turns both off.
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
 // --- What is active ---
 int psx_bios_hle_boot_skip_enabled();
-int psx_bios_hle_boot_turbo_active(); // boot is being hurried, because no game has started yet
+int psx_bios_hle_boot_turbo_active(); // the boot runs as fast as possible, until the game starts
 const char* psx_bios_hle_backend_name();
 
 // --- Kernel calls, recorded while armed ---
@@ -29,7 +29,7 @@ struct BiosCall {
     u32 vector, function, a0, a1, a2, a3, ra;
     u32 v0; // before the call
     u32 thread;
-    u32 repeat; // the same call, that many times more
+    u32 repeat; // how many more times the same call was made
     u8 kind, in_exception;
 };
 enum : u32 { BIOS_CALL_RECORDS = 16384 };

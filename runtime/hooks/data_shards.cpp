@@ -71,7 +71,7 @@ u8* host_byte(u32 place) {
 // --- Recording ---
 
 enum Touch : u8 { WAS_READ = 1, WAS_WRITTEN = 2 };
-u8 *s_touch, *s_before; // of each byte of the window: what was done, and what was read
+u8 *s_touch, *s_before; // for each byte of the window: its Touch flags, and its value when first read
 u8 s_pages[WINDOW / PAGE + 1];
 u32 s_bytes_read;
 CPUState* s_recorded; // null when no call is recorded
@@ -296,7 +296,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
 
 // Replaces each of the remembered functions.
 int call_function(CPUState* ctx) {
-    if (!s_enabled || s_recorded) return 0;     // one inside another just runs
+    if (!s_enabled || s_recorded) return 0;     // a call inside another one just runs
     if (psx_guest_cycle_scale() != 1) return 0; // a shard's cycles are the console's
     u32 key = func_override_physical();
     s_stats.enters++;

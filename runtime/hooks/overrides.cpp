@@ -165,7 +165,7 @@ void func_override_restore_scope(const FuncOverrideScope& scope) {
     s_bypass = scope.bypass;
 }
 
-// --- Looking at them ---
+// --- Queries ---
 
 int func_override_active() { return s_active != 0; }
 u32 func_override_physical() { return s_active; }

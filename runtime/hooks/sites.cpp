@@ -49,7 +49,7 @@ void site_remove(u32 address, SiteHook hook, void* user) {
         Site& site = s_sites[*at];
         if (site.physical != physical_address(address) || site.hook != hook || site.user != user) continue;
         *at = site.next;
-        site.hook = nullptr; // it keeps its `next`: its own hook may be running
+        site.hook = nullptr; // `next` stays valid, because this site's hook may be running
         s_count--;
         return forget_code();
     }

@@ -29,7 +29,7 @@ struct Sites {
 Sites s_sites, s_extra_sites;
 VsyncQueryRoutine s_routine;
 bool s_enabled = true, s_horizon = true, s_extra_horizon, s_any;
-u64 s_calls, s_known, s_unknown; // by whether the pointers are as they should be
+u64 s_calls, s_known, s_unknown; // all calls; those with right pointers, and with wrong ones
 
 bool pointers_are_right() {
     u32 status, timer;

@@ -15,7 +15,7 @@ typedef struct PsxCodeRange {
     u32 length; /* bytes */
 } PsxCodeRange;
 
-/* --- The BIOS -------------------------------------------------------------------------------------------- */
+/* --- The BIOS --- */
 
 /* One entry address of the translated BIOS. Kernel code that was copied to RAM is keyed by its RAM address,
  * shell code by its ROM address, everything else by its physical address. Sorted by key. */
@@ -36,7 +36,7 @@ typedef struct PsxBiosTables {
     u32 shell_size, shell_rom_off; /* the shell's place in the image, from which it is copied to RAM */
 } PsxBiosTables;
 
-/* --- A program ------------------------------------------------------------------------------------------- */
+/* --- A program --- */
 
 /* One entry address, in the segment that the program uses. Sorted by address. */
 typedef struct PsxGameDispatchEntry {
@@ -59,7 +59,7 @@ typedef struct PsxProgramTables {
     const u16* index; /* one for each word of the text: 0, or row + 1 */
 } PsxProgramTables;
 
-/* --- An overlay ------------------------------------------------------------------------------------------ */
+/* --- An overlay --- */
 
 /* One entry address (KSEG0). Other overlays may have other code there, so the function runs only while the live bytes of
  * its ranges hash to code_hash. Sorted by address. */

@@ -41,7 +41,8 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
-/* One player's own view of a game that is shared over the net. No session layer brings such views yet: refused. */
+/* One player's own view of a game that is played over the net. Always refused, because no session layer supports such views
+ * yet. */
 i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 int psx_mod_local_view_scope(void); /* 1 while `draw` of such a view runs */
 /* Allows passes while playing over the net. */
@@ -94,7 +95,7 @@ int psx_mod_frame_trace_stage_end(u32 stage);
 enum RenderPassStatus {
     PASS_READY,
     PASS_IMPOSSIBLE, /* with this renderer and its settings */
-    PASS_REFUSED,    /* the same, by choice */
+    PASS_REFUSED,    /* another feature is in use that passes can't be combined with, or a test has turned them off */
     PASS_DISABLED,   /* for this session: too many went wrong */
     PASS_OTHER_TIME, /* the guest is being rewound, or repeats frames that it has run before */
     PASS_HURRY,      /* fast-forward */

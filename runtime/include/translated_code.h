@@ -28,7 +28,7 @@ extern "C" {
 #define KEEPS_REGISTERS
 #endif
 
-/* --- Going from function to function --------------------------------------------------------------------- */
+/* --- Going from function to function --- */
 
 typedef struct PsxFlow {
     i64 left; /* cycles that may pass before a block end has something to do. 64 bits wide, so that it gets its own register */
@@ -69,7 +69,7 @@ static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32
     return code(ctx, left, next);
 }
 
-/* --- Time ------------------------------------------------------------------------------------------------ */
+/* --- Time --- */
 
 extern u64 g_psx_until; /* the cycle at which `left` will be 0 */
 
@@ -128,7 +128,7 @@ static inline __attribute__((always_inline)) u32 psx_shadow_after_fast(u32 shado
     return (shadow & 0xFFFF) - count;
 }
 
-/* --- Stepping aside -------------------------------------------------------------------------------------- */
+/* --- Stepping aside --- */
 
 /* A place where a translated function may have to step aside, with everything that is known when it is translated. The first
  * one in a function's list is the function's own address. */
@@ -165,7 +165,7 @@ typedef struct PsxStub {
 } PsxStub;
 PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub);
 
-/* --- Memory ---------------------------------------------------------------------------------------------- */
+/* --- Memory --- */
 
 /* Address bits that are clear for main RAM, whatever the segment. */
 enum { OUTSIDE_RAM_BITS = 0x5F800000 };
@@ -198,7 +198,7 @@ KEEPS_REGISTERS int psx_store_slow(u32 address, u32 value, u32 size, u32 pc);
 
 #define IS_WATCHED(address) g_psx_block_watch[((address)&g_psx_ram_mask) >> WATCH_SHIFT]
 
-/* --- Multiplier and divider ------------------------------------------------------------------------------ */
+/* --- Multiplier and divider --- */
 
 /* The time at which the result is ready, as a value of `left`. */
 static inline void psx_result_due(CPUState* ctx, i32 ready) { ctx->muldiv_ready_cycle = g_psx_until - (u64)ready; }
@@ -214,7 +214,7 @@ static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
     return wait < slots ? shadow - wait : 0;
 }
 
-/* --- Geometry engine ------------------------------------------------------------------------------------- */
+/* --- Geometry engine --- */
 
 /* While the engine is switched off its instructions fault, and a program may handle that. */
 static inline int psx_has_gte(const CPUState* ctx) { return ctx->cop0[COP0_SR] >> 30 & 1; }

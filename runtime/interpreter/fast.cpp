@@ -1,7 +1,7 @@
 // Long runs of decoded instructions.
 //
-// Nothing in here calls the runtime, so guest time needs no counter that is kept up to date: a position in the code
-// is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
+// Ordinary instructions don't call the rest of the runtime, so the cycle counter needn't be kept up to date: a position
+// in the code is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
 // cycle at which it begins; a load adds what it costs beyond its own cycle. Instructions in the shadow of a load are
 // free: how many is computed when the load is decoded (free_slots), and they are subtracted at the next load or jump.
 //

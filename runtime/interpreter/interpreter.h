@@ -4,8 +4,8 @@
 #include "runtime/include/cpu_state.h"
 
 // Interprets from pc until control reaches return_pc (0: none) or an address that the dispatcher wants to
-// see, and leaves the next address in ctx->pc. The first instruction runs in any case. Never nests host
-// calls; interrupts are taken after each branch or jump. 0 when there is no code at pc.
+// see, and leaves the next address in ctx->pc. The first instruction runs in any case. Guest calls don't nest on
+// the host's stack. Interrupts are taken after each branch or jump. 0 when there is no code at pc.
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
 // Runs part of a function, from `start` until control reaches `end` after it, with the functions that it calls. False, with
@@ -21,7 +21,7 @@ void interpreter_drop_load();
 // --- Decoded instructions ---
 // Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);
-// Call when memory has changed wholesale, or the dispatcher's addresses have.
+// Call when much of memory has changed, or the set of addresses that the dispatcher has to see.
 void interpreter_forget_decoded_code();
 
 // --- Diagnostics ---

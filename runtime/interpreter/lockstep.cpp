@@ -52,7 +52,7 @@ const LockstepJudge* s_judge;
 u32 s_random = 1;
 constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
 LockstepDifference s_difference = NONE; // what is reported
-LockstepDifference s_latest = NONE;     // what the last comparison found; it may have come too early
+LockstepDifference s_latest = NONE;     // what the last comparison found, which may have been made too early
 
 void save(const CPUState* ctx, State& state) {
     state.cpu = *ctx;

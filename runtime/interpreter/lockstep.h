@@ -28,7 +28,7 @@ int ls_get_diverge_json(char* buffer, int size);
 // How a stretch ended, run by either engine.
 struct LockstepEnd {
     const CPUState* cpu;
-    u64 cycles; // that it took
+    u64 cycles; // that the stretch took
     u32 stores;
 };
 // Chooses by the entry address which translated code is checked, and gets the results. With a judge the checker continues

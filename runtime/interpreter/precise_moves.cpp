@@ -1,4 +1,4 @@
-// Tells precise geometry what an interpreted instruction moved.
+// Reports to precise geometry what an interpreted instruction has moved.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/memory/memory.h"

@@ -12,8 +12,9 @@ extern "C" {
 extern int g_psx_precise_slice; // changes only at start-up
 int psx_precise_slice_init_from_env();
 
-// For separately built translated code, which doesn't stop by itself. Call at the start of each block. 0: nothing can become
-// due in the block. Otherwise, or with `force`, it has been interpreted, and ctx->pc is the next address.
+// For separately built translated code, which doesn't stop by itself. Call at the start of each block. Returns 0 if the block
+// can run translated. Otherwise, because something may become due in the block or `force` is set, the interpreter has run it,
+// and ctx->pc is the next address.
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force);
 
 // --- The latest slice, and how many there were ---

@@ -39,7 +39,7 @@ template <u32 COUNT> struct Bits {
 
 Bits<PAGES> s_dirty_pages;            // code there must not run natively
 Bits<RAM_BYTES_MAX / 4> s_code_words; // words that some translated function was made from
-Bits<WATCH_BLOCKS> s_diverged;        // of the text: found different
+Bits<WATCH_BLOCKS> s_diverged;        // blocks of the text that differed from it as loaded
 
 // The running program's text as it was loaded.
 u8* s_text;

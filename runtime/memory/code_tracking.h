@@ -5,7 +5,7 @@
 
 // --- Pages whose code must not run natively ---
 int dirty_ram_is_dirty(u32 address);
-// PSX_FORCE_INTERP=1: of all user memory; PSX_SHELLWIN_INTERP=1: where the BIOS keeps its shell.
+// True for all user memory with PSX_FORCE_INTERP=1, and for the BIOS's shell with PSX_SHELLWIN_INTERP=1.
 bool code_must_be_interpreted(u32 address);
 void dirty_ram_mark_executable_range(u32 address, u32 size);
 void dirty_ram_clear_image_baseline();

@@ -1,4 +1,4 @@
-// Accesses to the device registers between 0x1F801000 and 0x1F803FFF, and what guest time has to do with them.
+// Accesses to the device registers between 0x1F801000 and 0x1F803FFF, and how they keep in step with guest time.
 #include "runtime/core/cycles.h"
 #include "runtime/core/devices.h"
 #include "runtime/diagnostics/access_trace.h"

@@ -61,7 +61,7 @@ struct MemoryGuard {
 };
 extern const MemoryGuard* g_memory_guard;
 
-// --- Interrupt registers (their rules live with the interrupt controller) ---
+// --- Interrupt registers: runtime/core/interrupts.h has the functions that change them ---
 extern u32 i_stat;
 extern u32 i_mask;
 

@@ -11,7 +11,7 @@ struct CrashInfo;
 void psx_crash_trace_install_handlers();
 extern const char* g_psx_build; // which build of the program this is; stays valid
 
-// --- Ends ---
+// --- How a run ends ---
 // Reports a guest that can't go on; called by psx_fatal_halt (runtime/core/traps.h).
 void psx_crash_trace_halt(const char* reason);
 // Called after that report, if set: answers questions about the halted machine.

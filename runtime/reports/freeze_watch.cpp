@@ -221,7 +221,7 @@ void add_stacks(JsonText& out, int kind) {
 
 void end_with_guest(JsonText& out) {
     report_guest(out, debug_cpu_ptr, true);
-    out.rewind(out.length() - 2); // its comma
+    out.rewind(out.length() - 2); // drops the last comma
     out.raw("\n}\n");
 }
 
