@@ -23,7 +23,7 @@ from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
 TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; run_exe's exit code after that time
-FILES = {"game": "16", "bios": "8"}  # that functions are spread over
+FILES = {"game": "16", "bios": "8"}  # how many C files the functions are spread over
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
 SOURCES = (".c", ".cpp", ".h", ".S", ".ld", ".py", "CMakeLists.txt")
 NOT_SOURCES = ("generated", "toolchain")
@@ -232,7 +232,7 @@ def install():
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new_folder:
         new = Path(new_folder)
         if fresh(build):
-            configure(build)  # or it would look for its files where they were
+            configure(build)  # otherwise cmake would look for the files in the folder's old place
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
         title = build / "bin" / TITLE_FILE
         if title.exists():
@@ -257,7 +257,7 @@ def ensure_toolchain():
 
 def end_all_with_starter():
     """If the launcher is killed during a build, the kernel only ends this program. This then ends the compilers, too."""
-    get_signal, set_signal, number = 2, 1, ctypes.c_int()  # what prctl knows as PR_GET_PDEATHSIG and PR_SET_PDEATHSIG
+    get_signal, set_signal, number = 2, 1, ctypes.c_int()  # PR_GET_PDEATHSIG, PR_SET_PDEATHSIG
     prctl = ctypes.CDLL(None).prctl
     if prctl(get_signal, ctypes.byref(number)) or not number.value or os.getpgrp() != os.getpid():
         return  # started by hand

@@ -72,7 +72,7 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     ASSERT_NE(expected.find("cycles="), std::string::npos) << expected;
     const std::vector<std::string> without_compiler = {"PATH=/nowhere"};
     const Played played = play(bios, {"--overlays", cache}, without_compiler);
-    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // after "no compiler"
+    EXPECT_TRUE(played.shown.ends_with(expected)) << played.shown << "not\n" << expected; // after a warning
     EXPECT_GE(played.about_bios, "bios: 1");
 
     for (auto& file : fs::recursive_directory_iterator(cache))

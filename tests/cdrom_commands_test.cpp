@@ -93,7 +93,7 @@ TEST_F(CdromCommands, FindTheMotorOffAfterAStop) {
     }
 }
 
-// A guest that asks until the drive has arrived would ask for ever.
+// Any command cancels a seek. If the status still reported it, a guest that waits for its end would wait forever.
 TEST_F(CdromCommands, EndASeekThatTheyCallOff) {
     for (const auto& [command, status] : {std::pair{GET_STATUS, 0x02}, {PAUSE, 0x02}, {READ, 0x22}}) {
         power_on(image);

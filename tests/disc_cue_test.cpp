@@ -15,7 +15,7 @@ static CueSheet parse(const std::string& text) {
 
 TEST(CueSheet, TracksAsWritten) {
     const CueSheet sheet = parse("\xEF\xBB\xBFREM made by hand\r\n"
-                                 "INDEX 01 00:00:00\r\n" // before any file: nothing
+                                 "INDEX 01 00:00:00\r\n" // before any file: ignored
                                  "  file \"GAME (Disc 1).BIN\" binary\r\n"
                                  "TITLE \"Profile\"\r\n" // contains FILE, but isn't one
                                  "  TRACK 01 MODE2/2352\r\n"

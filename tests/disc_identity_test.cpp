@@ -92,7 +92,7 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     write_chd(disc, folder.path / "c.chd", {{"cdzl"}, 8});
     const std::string whole = read_all(folder.path / "a.bin"), cooked = read_all(folder.path / "b.iso");
     const u32 whole_crc = crc32_compute(whole.data(), whole.size());
-    Sha1 data_track; // as lists of discs have it; music lies behind that in the same image
+    Sha1 data_track; // as disc databases list it; the image also has the audio tracks
     data_track.update(whole.data(), disc.tracks[0].count * 2352);
     const std::string data_sha1 = hex_text(data_track.finish());
     const struct {

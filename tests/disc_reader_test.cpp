@@ -16,7 +16,7 @@ static std::string sectors(u32 count, u32 size, bool sync = true) {
     return image;
 }
 
-// The number that a sector was made with; 0 for a gap, -1 for none.
+// The number that a sector was made with; 0 for a gap, -1 if there is no such sector.
 static int stamp(ISOReader& disc, u32 lba) {
     u8 sector[2048];
     return disc.ReadSector(lba, sector) ? sector[100] : -1;

@@ -68,7 +68,7 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
 // --- Watched addresses ---
 
 TEST_F(Dispatch, AStopAddressIsSeenHoweverTheGuestGetsThere) {
-    // by a jump, by running into it, and from the loop behind it
+    // MAIN + 20 is reached once from the instruction before it, then by a loop's branch; MAIN + 12 is jumped over
     place(MAIN, {addiu(T1, ZERO, 3), j(MAIN + 16), NOP, NOP, NOP, addiu(T1, T1, -1), bne(T1, ZERO, -2), NOP, jr(ZERO), NOP});
     int at_loop = 0, elsewhere = 0;
     psx_set_stop_address(0, (MAIN + 20) & 0x1FFFFFFF, count, &at_loop); // in any segment

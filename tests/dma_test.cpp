@@ -271,7 +271,7 @@ std::vector<u8> decoded_directly() {
     return mdec_rig::receive();
 }
 
-// Both channels at work on a picture, as a game plays it; the output is fetched in slices.
+// Decodes a picture with both channels at once, as games do. The output is fetched in slices.
 MovieRun play_picture(bool exact, u32 out_step) {
     using namespace mdec_rig;
     power_up();

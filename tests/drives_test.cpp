@@ -177,7 +177,7 @@ extern "C" ssize_t pread(int file, void* to, size_t size, off_t at) {
 }
 extern "C" ssize_t pwrite(int file, const void* from, size_t size, off_t at) {
     const bool answers = wait_for_drive(file);
-    if (t_is_story) g_now += MS; // so that it may fall asleep right behind a write
+    if (t_is_story) g_now += MS; // so that the drive may fall asleep right after a write
     return answers ? syscall(SYS_pwrite64, file, from, size, at) : -1;
 }
 

@@ -255,8 +255,8 @@ TEST(Pacing, PicturesComeAtEvenTimes) {
             const int slots = fg_slots(1 / guest, rate);
             for (int n = 1; n < slots; n++) {
                 FgTimetable table;
-                std::vector<i64> beats; // at which a picture appeared
-                double shown = 0;       // generated ones, in all frames
+                std::vector<i64> beats; // numbers of the refreshes that showed a new picture
+                double shown = 0;       // generated pictures in all frames
                 const auto show = [&](u64 now) {
                     const i64 beat = i64(std::ceil(double(now) * 1e-9 * rate - 0.01));
                     beats.push_back(beats.empty() ? beat : std::max(beat, beats.back() + 1));

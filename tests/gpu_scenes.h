@@ -116,7 +116,7 @@ inline void masks() {
     gp0({command(LINE, WHITE), xy(10, 90), xy(170, 10)});
     upload(130, 30, 24, 24, std::vector<u16>(24 * 24, 0x03FF));
     copy(0, 0, 0, 120, 160, 120);  // copies the mask bits, too
-    copy(200, 0, 40, 130, 60, 60); // stops at them
+    copy(200, 0, 40, 130, 60, 60); // protected pixels stay
     mask_bits(true, true);
     copy(200, 0, 200, 130, 60, 60);
     mask_bits(false, true);
@@ -216,7 +216,7 @@ inline void lines() {
     draw_mode(page(0, 0, 0, 1));
     gp0({command(POLYLINE | SHADED | SEMI, RED), xy(170, 20), GREEN, xy(310, 40), BLUE, xy(180, 70), WHITE, xy(300, 100), RED,
          xy(170, 120), 0x50005000});
-    draw_area(20, 170, 140, 230); // cuts
+    draw_area(20, 170, 140, 230); // clips the following lines
     gp0({command(LINE, WHITE), xy(-50, 160), xy(300, 239)});
     gp0({command(LINE | SHADED, RED), xy(0, 235), BLUE, xy(160, 165)});
     gp0({command(LINE, WHITE), xy(-512, 200), xy(512, 200)}); // too long

@@ -1,4 +1,4 @@
-// Scenes that somebody has checked by eye once, kept as the CRC of all of VRAM. With GPU_SCENES=FOLDER each scene is written
+// Scenes that were checked by eye once, kept as the CRC of all of VRAM. With GPU_SCENES=FOLDER each scene is written
 // there: its top left quarter as a PNG, and its port words for gp0_player.
 #include "platform/environment.h"
 #include "tests/gpu_scenes.h"

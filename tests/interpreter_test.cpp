@@ -169,7 +169,7 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
         EXPECT_EQ(cpu->gpr[A0], DATA + 1) << c.name;
         EXPECT_EQ(cpu->cop0[SR], 0x404u) << c.name;
     }
-    // in a delay slot, EPC is the branch's address, and CAUSE says so
+    // in a delay slot, EPC is the branch's address, and the highest bit of CAUSE is set
     run_code({beq(ZERO, ZERO, 2), lw(T0, 0, S0), NOP});
     EXPECT_EQ(cpu->gpr[V0], u32(CODE));
     EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);

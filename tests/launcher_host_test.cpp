@@ -53,12 +53,12 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     EXPECT_EQ(trip.shown.fast_forward_speed, 25);
     EXPECT_STREQ(trip.shown.guid[0], "");
     EXPECT_STREQ(trip.shown.guid[1], "030000005e0400008e02000010010000");
-    copy_text(trip.edited.guid[0], "03000000de280000ff11000001000000"); // which happened to be there
+    copy_text(trip.edited.guid[0], "03000000de280000ff11000001000000"); // the gamepad that happened to be connected
     trip.edited.any_pad[0] = 1;
     const UserSettings before = s;
     trip.take_back();
     EXPECT_EQ(s, before) << "nor was anything chosen";
-    trip.shown.source[0] = SOURCE_KEYBOARD; // until a gamepad was there
+    trip.shown.source[0] = SOURCE_KEYBOARD; // until a gamepad was connected
     trip.shown.any_pad[0] = 1;
     trip.take_back();
     EXPECT_EQ(s, before);

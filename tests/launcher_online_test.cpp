@@ -228,7 +228,7 @@ TEST(OnlinePages, RefuseAMatchWithoutTheGame) {
     window.layer.enter_room(false);
     window.layer.launches = true;
     EXPECT_EQ(window.play("wait:6"), LAUNCHER_CLOSED);
-    EXPECT_FALSE(window.layer.launches); // the layer was told
+    EXPECT_FALSE(window.layer.launches); // the launcher has acknowledged the request to start
     EXPECT_EQ(window.settings.netplay_launch.session, 0u);
 }
 

@@ -79,7 +79,7 @@ TEST_F(LineServerTest, ALateAnswerReachesNobody) {
     start(200);
     char line[LINE_BYTES];
     std::unique_ptr<Connection> first;
-    for (int tries = 0; !line_server_take(server_, line); tries++) { // on a slow machine, the connection may expire before
+    for (int tries = 0; !line_server_take(server_, line); tries++) { // on a slow machine, the connection may expire first
         if (tries % 100 == 0) first = std::make_unique<Connection>(port_, "one\n");
         usleep(1000);
     }

@@ -88,7 +88,7 @@ TEST_F(ModSelectionTest, FeaturesPullAlongWhatTheyNeed) {
     for (const char* id : {"a", "b", "c"}) EXPECT_FALSE(manager.feature_enabled("p", id)) << id;
 }
 
-// Many ways from the first feature to the last: 2^60 of them.
+// There are more than 2^41 paths from the first feature to the last.
 TEST_F(ModSelectionTest, TangledRequirementsEnd) {
     std::string text = manifest_head("p");
     for (int i = 0; i <= 60; i++) text += feature("f" + std::to_string(i));

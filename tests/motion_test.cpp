@@ -93,7 +93,7 @@ TEST_F(MotionTest, LeavesJumpsAlone) {
         {MOTION_ROTATION, AHEAD, MIRRORED, {0, 0}, 1, 0, 1},
         {MOTION_ANGLES, {0, 0, 0}, {1024, 0, 0}, {0, 1}, 1, 0, 1},
         {MOTION_WORD, {0}, {11}, {10, 0}, 1, 0, 1},
-        {MOTION_WORD, {0}, {11}, {0, 0}, 0, 0, 0}, // too far apart, or not at all
+        {MOTION_WORD, {0}, {11}, {0, 0}, 0, 0, 0}, // frames that are 0 or 9 apart make no pair
         {MOTION_WORD, {0}, {11}, {0, 0}, 9, 0, 0},
     };
     for (const auto& c : cases) {

@@ -49,7 +49,7 @@ TEST(PresentThread, ShowsEveryPictureInOrderAndWaitsForItsSlots) {
         EXPECT_EQ(pt_current(), -1);
         ASSERT_EQ(screen.shown.size(), 50u);
         for (u64 i = 0; i < 50; i++) EXPECT_EQ(screen.shown[i], i);
-        EXPECT_EQ(taken + screen.released.size(), 50u); // every answer reaches somebody
+        EXPECT_EQ(taken + screen.released.size(), 50u); // each result was returned or released
         EXPECT_EQ(screen.bound, 0);
         PtStats stats;
         pt_get_stats(&stats);

@@ -1,4 +1,4 @@
-// Render passes: guest code draws another picture, and the guest never knows.
+// Render passes: guest code draws another picture, without any effect on the guest.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -393,7 +393,7 @@ TEST_F(Passes, CanBeTraced) {
     EXPECT_EQ(g_frame_trace.total(), 3u); // not asked for this time
 }
 
-// They are shown once the guest shows the frame during which they were drawn.
+// A pass's picture is shown once the guest shows the frame during which it was drawn.
 TEST_F(Passes, BecomePicturesBetweenTwoFrames) {
     const std::filesystem::path folder = "render_pass_test_out";
     std::filesystem::create_directory(folder);

@@ -204,7 +204,7 @@ struct StateSlot {
 constexpr int CARDS = 3, SLOTS = 2;
 constexpr const char* CARD_FILES[CARDS] = {"card1.mcd", "card2.mcd", "other.mcd"};
 
-enum Program { PLAYER, OTHER, PROGRAMS }; // the latter runs another game, on the first of the cards
+enum Program { PLAYER, OTHER, PROGRAMS }; // OTHER runs another game, on the first of the cards
 
 struct World {
     size_t next; // event
@@ -217,7 +217,7 @@ struct World {
     StateSlot slots[SLOTS];
     Disk disk;
     bool is_away;    // the drive with cards and states
-    int writes_left; // until the program is killed; 0: it lives on
+    int writes_left; // until the program is killed; 0: it isn't
     u32 writes;
     char fault[400];
 

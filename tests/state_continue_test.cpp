@@ -37,7 +37,7 @@ int s_polls;
 void take_states(CPUState* cpu, u32 pc) {
     constexpr int EVERY = 60013;
     if (s_polls < 0) return;
-    psx_poll_soon(); // every block end is as good as any other
+    psx_poll_soon(); // polls at every block end, so that states are taken anywhere within a frame
     if (++s_polls % EVERY) return;
     CPUState now = *cpu;
     now.pc = pc;

@@ -271,7 +271,7 @@ TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
 
 TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
     for (const char* kind : {"keyed/replacements", "hashed"}) fs::create_directories(folder / kind);
-    for (int i = 0; i < 3; i++) // all as large, and alike at the end
+    for (int i = 0; i < 3; i++) // files of the same size that differ only in their first byte
         for (const char* name : {"keyed/replacements/texupload-P4-0123456789ABCDEF-{:016X}-16x64-0-0-64x64-P0-15.png",
                                  "hashed/01234567-{:08X}.png"})
             std::ofstream(folder / fmt::format(fmt::runtime(name), i)) << "ABA"[i] << std::string(10000, ' ');

@@ -167,7 +167,7 @@ std::string console_text_of(const std::string& image, std::vector<u64> taken_out
 }
 
 TEST(Title, WaitsForADiscThatIsTakenOut) {
-    for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, and that its own files
+    for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, or the program its files
         EXPECT_EQ(console_text_of("title/title.cue", {frame}, frame + 300), "film\n") << frame;
     // The film reports the missing disc after a while, and still plays in full.
     EXPECT_EQ(console_text_of("title/title.cue", {100, 400, 500}, 1500),

@@ -1,4 +1,4 @@
-# Writes what ties the translator, the libraries that it makes while the game runs, and the runtime that loads them together:
+# Writes two files for the libraries that the translator makes while a game runs, and that the runtime then loads:
 #   HASH_HEADER     a hash of everything that such a library depends on; others are never loaded
 #   HEADER_SOURCE   the headers that it is compiled with, as text, so that the tool needs no source folder
 set(hashes "${COMPILER}")

@@ -4,7 +4,6 @@
     .set noreorder
     .set noat
 
-/* RAM isn't cleared at reset, and code in ROM runs slowly, so memory is copied and cleared eight words at a time. */
     .macro store_io address, value
     li    t1, \value
     lui   t0, (\address + 0x8000) >> 16
@@ -29,6 +28,7 @@ FUNCTION(early_exception)
     nop
 END(early_exception)
 
+/* RAM isn't cleared at reset, and code in ROM runs slowly, so memory is copied and cleared eight words at a time. */
 FUNCTION(set_up_memory)
     store_io 0x1F801020, 0x00031125 /* common delay */
     store_io 0x1F801000, 0x1F000000 /* expansion 1 and 2: addresses, then delays and sizes of each device */

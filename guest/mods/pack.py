@@ -13,7 +13,7 @@ from pathlib import Path
 sys.path.append(str(Path(__file__).parent.parent / "title/assets"))
 from elf import symbol
 
-RAW, HEAD, USER = 2352, 24, 2048  # a sector, and its data
+RAW, HEAD, USER = 2352, 24, 2048  # bytes of a sector, before its data, and of its data
 
 
 def place_on_disc(image, name):

@@ -33,7 +33,7 @@ static void fetch_by_dma(u32* to, int words) {
     }
 }
 
-/* After how many words each of the first five grays begins. */
+/* Prints after how many words the gray changes, up to four times. */
 static void print_changes(const char* who, const volatile u32* pixels, int words) {
     printf(", %s", who);
     for (int i = 1, changes = 0; i < words && changes < 4; i++)

@@ -98,7 +98,7 @@ static int time_beside(u32 level) {
     }
     TIMER_MODE(2) = TIMER_CLOCK_DIV8;
     start_voice(1, SILENCE);
-    while (VOICE(1, LEVEL) != FULL) { /* until then it may still show its last end */
+    while (VOICE(1, LEVEL) != FULL) { /* until then, ENDED may still show the end of its last sample */
     }
     while (!(SOUND(ENDED) & 2)) {
     }
@@ -161,7 +161,7 @@ static int sounds_after_end(int noise) {
     start_voice(1, HIGH);
     wait_for_samples(2 * SAMPLES_OF_LEVEL);
     int level = VOICE(1, LEVEL);
-    SOUND(NOISE) = 0; /* which may end it with the next sample */
+    SOUND(NOISE) = 0; /* the next sample may then end the voice */
     return level != 0;
 }
 

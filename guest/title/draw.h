@@ -56,10 +56,10 @@ void draw_background(u32 color);
 
 /* Moves a rectangle of 16-bit pixels into video memory, two to a word. */
 void draw_upload(int x, int y, int width, int height, const void* pixels);
-/* Many of them, as assets/vram.py packs them. */
+/* Uploads many rectangles, packed by assets/vram.py. */
 void draw_upload_all(const u32* uploads);
 
-/* The same for a palette of up to 74 colors, as one of the list's commands. */
+/* Uploads a palette of up to 74 colors, as one of the list's commands. */
 void draw_palette(int x, int y, const u16* colors, int count);
 
 /* ---- Lists ---- */

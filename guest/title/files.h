@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-/* Both wait for the disc: while it isn't there, the player is asked for it. */
+/* Both functions wait for the disc: while it is missing, the screen asks the player for it. */
 
 /* Reads a whole file and returns its size. `room` is in bytes; if the file is larger, the screen says so. */
 int file_load(const char* name, void* to, int room);

@@ -11,7 +11,7 @@ typedef enum SongName { SONG_TITLE, SONG_RIVER, SONG_HARBOUR } SongName;
 void music_play(SongName song, i32 speed);
 void music_stop(void);
 void music_set_speed(i32 speed);
-/* How many instruments play: 0 the first, to 2 everybody. */
+/* How many instruments play: 0 the first ones, 2 all of them. */
 void music_set_layers(int layers);
 /* How far the music is; keeps counting when the song repeats. */
 i32 music_way(void);

@@ -1,4 +1,4 @@
-/* The first pad, digital or analogue. */
+/* The first pad, digital or analog. */
 #ifndef TITLE_PADS_H
 #define TITLE_PADS_H
 
@@ -15,7 +15,7 @@ enum {
     BUTTON_CIRCLE = 1 << 13,
     BUTTON_CROSS = 1 << 14,
     BUTTON_SQUARE = 1 << 15,
-    /* Any of the four, for gamepads name and place them differently. */
+    /* Any of the four, because gamepads name and place them differently. */
     BUTTONS_RIGHT_HAND = BUTTON_TRIANGLE | BUTTON_CIRCLE | BUTTON_CROSS | BUTTON_SQUARE,
     BUTTONS_YES = BUTTON_START | BUTTONS_RIGHT_HAND
 };

@@ -1,5 +1,5 @@
-/* The boot program: a PS-X EXE from 0x80010000 to 0x80038FFF. Behind it lies the room for one overlay at a time, and
- * behind that everything that starts out as zero. */
+/* The boot program: a PS-X EXE from 0x80010000 to 0x80038FFF. After it comes the memory for one overlay at a time,
+ * then everything that starts out as zero. */
 OUTPUT_FORMAT("elf32-tradlittlemips")
 ENTRY(_start)
 

@@ -6,7 +6,7 @@
 
 /* A glow around a point; `size` is its width in the world. */
 void glow_draw(i32 x, i32 y, i32 z, i32 size, u32 color);
-/* The same as the water shows it: a smear toward the viewer. */
+/* The glow's reflection in the water: a smear toward the viewer. */
 void glow_draw_mirrored(i32 x, i32 height, i32 z, i32 size, u32 color);
 /* A picture that lies on the water, turned by an angle. */
 void flat_draw(int picture, i32 x, i32 y, i32 z, i32 size, i32 angle, u32 color);

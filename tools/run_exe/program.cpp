@@ -130,7 +130,7 @@ void end_when_time_is_up() {
 }
 
 int run_guest(const Start& start) {
-    if (session_quit_requested()) return EXIT_SUCCESS; // it was closed while the kernel booted
+    if (session_quit_requested()) return EXIT_SUCCESS; // the window was closed while the kernel booted
     psx_poll_add([](CPUState* cpu, u32 pc) {
         if (s_exit_code == EXIT_TIMEOUT) end_run(cpu, pc);
     });

@@ -265,7 +265,7 @@ def scene_folding(screen, frame):
             )
         else:
             paper_boat(screen, x, y + 38 + bounce, size, 0.04 * math.sin(time), light, shade, True)
-    # The candle that lends the light, and later more than that.
+    # The candle that lights the table. Its flame is Ember.
     screen.fill([(44, 150), (44, 98), (72, 98), (72, 150)], rgb('f4e4d0'))
     screen.fill([(60, 150), (60, 98), (72, 98), (72, 150)], rgb('d8b8a8'))
     screen.disc(58, 98, 14, rgb('fff4e0'), 1, 0.3)

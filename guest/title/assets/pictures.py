@@ -9,7 +9,7 @@ import paint
 from paint import Canvas, circle, mix, noise, rgb, smooth_noise
 from vram import VideoMemory, grain, quantize, word
 
-# Palettes that the program mixes anew for each time of day.
+# Palettes that the program mixes for each time of day.
 SKY_PALETTE, FAR_HILLS_PALETTE, NEAR_HILLS_PALETTE = (0, 240), (0, 496), (16, 496)
 
 

@@ -43,7 +43,7 @@ NIGHT = [
     ('G5:2 F#5:1 E5:2 B4:1 | D5:2 C5:1 A4:3 | B4:2 C5:1 D5:2 G4:1 | F#4:3 B4:3', 'Em Am G B'),
     ('C5:2 E5:1 G5:2 E5:1 | D5:2 B4:1 G4:3 | A4:2 C5:1 B4:2 A4:1 | G4:3 E4:3', 'C G B Em'),
 ]
-# The evening's tune again, a whole tone higher and with more in its sleeves.
+# The evening's tune again, a whole tone higher and with more notes.
 DAWN = [
     ('B4:1 C5:1 D5:1 G5:3 | F#5:1 G5:1 E5:1 D5:3 | E5:1 F#5:1 D5:1 C5:1 D5:1 B4:1 | A4:2 B4:1 D5:3', 'G Em C D'),
     ('B4:1 C5:1 D5:1 G5:2 B5:1 | A5:2 G5:1 F#5:3 | E5:1 D5:1 C5:1 B4:2 A4:1 | G4:3 D5:3', 'G Bm Am G'),

@@ -169,7 +169,7 @@ static void draw_results(i32 age) {
     draw_box(LAYER_PANEL, LEFT, top, WIDTH, 144, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     for (int i = 0; i < 4; i++) {
-        i32 shown = age - i * 24; /* the first is there with the panel: a wide picture has both at the same side */
+        i32 shown = age - i * 24; /* the first appears with the panel, so that a wide picture moves both to the same side */
         if (shown < 0) continue;
         int y = top + 10 + i * 17;
         const u32 values[] = {g_voyage.notes, g_voyage.lamps, g_voyage.longest, g_voyage.score};
@@ -222,7 +222,7 @@ static Scene harbour(Scene scene) {
             leaving = yes;
         }
         if (yes && s_ticks > 60 && s_ticks < panel) s_ticks = panel;
-        /* Another card was put in, or the host turned back time to the midst of writing. */
+        /* The card was exchanged, or a savestate from the middle of writing was loaded. */
         if (!tried_again && save_state() == SAVE_FAILED) {
             tried_again = 1;
             save_store();

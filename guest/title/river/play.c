@@ -199,7 +199,7 @@ static void announce(i32 before, i32 now) {
         if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
 }
 
-/* As many steps as frames have passed; the music says how far the river has carried the boat. */
+/* Runs a step of the game for each frame that has passed. The music says how far the river has carried the boat. */
 static u32 sail(u32 ticks, int steps) {
     i32 from = g_sailor.way, to = music_way();
     for (int step = 1; step <= steps; step++) {

@@ -78,7 +78,7 @@ static void take_sector(void) {
     PartHeader header;
     DISC_BANK = 0;
     DISC_REG3 = 0;
-    DISC_REG3 = 0x80; /* want data */
+    DISC_REG3 = 0x80; /* request data */
     fetch(&header, HEADER_WORDS);
     if (header.sign != FILM_SECTOR || header.part >= FRAME_PARTS || header.parts > FRAME_PARTS) return;
     if (header.part == 0) {

@@ -13,7 +13,7 @@ typedef struct StreamFrame {
     u32 data[FRAME_PARTS * PART_SIZE / 4]; /* the frame's header, then its bits */
 } StreamFrame;
 
-/* Starts after so many frames. `memory` holds frames until they are released. */
+/* Skips the first `frame` frames. `memory` holds frames until they are released. */
 void stream_start(const char* name, u32 frame, void* memory);
 /* Whether the stream has ended because the drive was opened. Stop it and start again. */
 int stream_broken(void);

@@ -23,7 +23,7 @@ static u32 s_ticks;
 
 enum { LETTER_EVERY = 9, UNFOLD = 26 };
 
-/* They unfold from the middle outwards: in a wide picture, what begins at a side belongs there. */
+/* They unfold from the middle outward, because a wide picture moves a title that begins at one side to that edge. */
 static const struct LogoLetter {
     u8 picture, turn;
     i16 x, y;
@@ -34,7 +34,7 @@ static const struct LogoLetter {
     {PICTURE_LOGO_COOL_Y, 9, 280, 88},
 };
 
-/* Every letter unfolds in its turn and then rocks as if it swam. */
+/* Every letter unfolds in its turn, then rocks as if it floated. */
 static void draw_logo(void) {
     for (int i = 0; i < (int)(sizeof s_logo / sizeof *s_logo); i++) {
         const Picture* picture = &g_pictures[s_logo[i].picture];
@@ -48,7 +48,7 @@ static void draw_logo(void) {
     }
 }
 
-/* ---- Behind them ---- */
+/* ---- The river behind the letters ---- */
 
 static void draw_world(int steps) {
     i32 z = 6 * ROW + (i32)s_ticks * DRIFT;
