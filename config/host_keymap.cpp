@@ -3,6 +3,7 @@
 #include "common/ini_lines.h"
 #include "common/log.h"
 #include "common/text.h"
+#include "config/keybinds.h"
 #include "platform/files.h"
 
 #include <SDL3/SDL.h>
@@ -35,7 +36,7 @@ Action s_actions[HOST_ACTIONS] = {
     {"scanlines", "F6"},
     {"turbotoggle", "F9"},
     {"capturemark", "Ctrl+M"},
-    {"openlauncher", "Ctrl+L, F10, Escape"},
+    {"openlauncher", "Escape, Ctrl+L, F10"},
 };
 
 const struct {
@@ -127,6 +128,13 @@ std::string word_for(char sign) {
     return std::string(1, sign);
 }
 
+std::string modifiers_of(const Binding& binding) {
+    std::string text;
+    for (const auto& m : MODIFIERS)
+        if (binding.modifiers & m.modifiers) text += m.prefix;
+    return text;
+}
+
 std::string label_of_key(u32 keycode) {
     const std::string name = SDL_GetKeyName(keycode);
     if (name.empty()) return "?";
@@ -176,10 +184,15 @@ int host_keymap_down(int action, const bool keys[512], u32 modifiers) {
 std::string host_keymap_label(int action) {
     if (action < 0 || action >= HOST_ACTIONS || s_actions[action].bindings.empty()) return "";
     const Binding& binding = s_actions[action].bindings[0];
-    std::string label;
-    for (const auto& m : MODIFIERS)
-        if (binding.modifiers & m.modifiers) label += m.prefix;
-    return label + label_of_key(binding.keycode);
+    return modifiers_of(binding) + label_of_key(binding.keycode);
+}
+
+std::string host_keymap_menu_key() {
+    const Action& menu = s_actions[HOST_OPEN_MENU];
+    for (const Bindings* bindings : {&menu.bindings, &menu.default_bindings}) // the default keys work, too
+        for (const Binding& binding : *bindings)
+            if (!psx_keybinds_uses_control(1, binding.scancode)) return modifiers_of(binding) + SDL_GetKeyName(binding.keycode);
+    return "";
 }
 
 std::string host_keymap_close_hint(int action) {

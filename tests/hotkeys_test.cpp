@@ -131,15 +131,16 @@ TEST_F(HostKeys, AlwaysLeadToTheMenu) {
         const char* file;
         Key key;
         bool opens;
+        const char* told; // which key players are told about
     } cases[] = {
-        {"", {"F10", 0}, true},
-        {"OpenLauncher = F2", {"F2", 0}, true},
-        {"OpenLauncher = F2", {"Escape", 0}, true},
-        {"OpenLauncher = None", {"L", SDL_KMOD_CTRL}, true},
-        {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false},
-        {"Rewind = F10", {"F10", 0}, false},
-        {"", {"Return", 0}, false}, // Start
-        {"OpenLauncher = Return", {"Return", 0}, false},
+        {"", {"F10", 0}, true, "Escape"},
+        {"OpenLauncher = Ctrl+F2", {"F2", SDL_KMOD_CTRL}, true, "Ctrl+F2"},
+        {"OpenLauncher = F2", {"Escape", 0}, true, "F2"},
+        {"OpenLauncher = None", {"L", SDL_KMOD_CTRL}, true, "Escape"},
+        {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false, "Escape"},
+        {"Rewind = F10", {"F10", 0}, false, "Escape"},
+        {"", {"Return", 0}, false, "Escape"}, // Start
+        {"OpenLauncher = Return", {"Return", 0}, false, "Escape"},
     };
     for (const auto& c : cases) {
         load((std::string("[KeyMap]\n") + c.file).c_str());
@@ -148,6 +149,7 @@ TEST_F(HostKeys, AlwaysLeadToTheMenu) {
         event.scancode = SDL_GetScancodeFromName(c.key.name);
         event.mod = SDL_Keymod(c.key.modifiers);
         EXPECT_EQ(is_menu_key(event, false), c.opens) << c.key.name << " with " << c.file;
+        EXPECT_EQ(host_keymap_menu_key(), c.told) << c.file;
     }
 }
 

@@ -61,7 +61,7 @@ static constexpr struct {
     {"WindowSmaller", ""},        {"VolumeUp", "Keypad +"},   {"VolumeDown", "Keypad -"},
     {"DisplayPerf", "F"},         {"ToggleRenderer", "R"},    {"SolarBrighter", ""},
     {"SolarDimmer", ""},          {"SolarLive", ""},          {"Rewind", "F8"},
-    {"SaveStateMenu", "F7"},      {"OpenLauncher", "Ctrl+L"}, {"TurboToggle", "F9"},
+    {"SaveStateMenu", "F7"},      {"OpenLauncher", "Escape"}, {"TurboToggle", "F9"},
 };
 
 static void load_hotkey_labels(LauncherModel* model) {

@@ -167,9 +167,9 @@ void panel_system_draw(LauncherModel* model, const LauncherTheme* theme) {
 // --- Hotkeys ---
 
 u32 shown_hotkeys(const LauncherModel* model) {
-    constexpr u32 SOLAR = 7u << 11, OPEN_LAUNCHER = 1u << 16;
+    constexpr u32 SOLAR = 7u << 11;
     return model->profile->hotkeys | (model->info.solar_offered ? SOLAR : 0) |
-           (model->info.hotkeys_offered ? OPEN_LAUNCHER : 0);
+           (model->info.hotkeys_offered ? 1u << OPEN_MENU : 0);
 }
 
 // SDL calls this key "Return"; everywhere else, players see "Enter".

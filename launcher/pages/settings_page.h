@@ -12,6 +12,7 @@ bool avail_input(const LauncherModel* model);
 void panel_input_draw(LauncherModel* model, const LauncherTheme* theme);
 bool avail_system(const LauncherModel* model);
 void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
+constexpr u32 OPEN_MENU = 16;                  // the hotkey of the game menu
 u32 shown_hotkeys(const LauncherModel* model); // one bit per hotkey
 std::string hotkey_keys(const LauncherModel* model, u32 hotkey);
 // Draws the hotkey's button, which shows its key and changes it.

@@ -69,7 +69,6 @@ static bool first_player_has_pad(const LauncherModel* model) {
 
 // If the host has no shortcut keys of its own, these hotkeys take their place.
 static constexpr u32 SHORTCUT_HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
-static constexpr u32 OPEN_MENU = 16;
 
 static void draw_shortcut_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 i) {
     if (i < std::size(SHORTCUT_HOTKEYS)) draw_hotkey(model, theme, SHORTCUT_HOTKEYS[i], "[ key... ]", -1);

@@ -1,6 +1,7 @@
 // The player's side of the run: the window, the in-game menu, and netplay.
 #include "runtime/host/program/start_steps.h"
 
+#include "config/host_keymap.h"
 #include "config/host_paths.h"
 #include "config/keybinds.h"
 #include "platform/drives.h"
@@ -44,9 +45,10 @@ static void tell_start_key() {
     constexpr int SHOWN_MS = 8000;
     const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
     if (g_players[0].gamepad || !key) return;
-    if (g_players[0].kind != PlayerDevice::keyboard && g_players[1].kind == PlayerDevice::keyboard)
-        return host_osd_push("Player 1: no gamepad   Menu: Escape", SHOWN_MS); // the keyboard is player 2's
-    host_osd_push(("START: " + psx_keybinds_control_label(key) + "   Menu: Escape").c_str(), SHOWN_MS);
+    // If only player 2 has the keyboard, START is theirs.
+    const bool has_keys = g_players[0].kind == PlayerDevice::keyboard || g_players[1].kind != PlayerDevice::keyboard;
+    const std::string start = has_keys ? "START: " + psx_keybinds_control_label(key) : "Player 1: no gamepad";
+    host_osd_push((start + "   Menu: " + host_keymap_menu_key()).c_str(), SHOWN_MS);
 }
 
 int attach_menu(Start& start) {
