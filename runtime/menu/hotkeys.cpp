@@ -185,8 +185,10 @@ static void poll_fast_forward() {
     if (g_unlimited_speed) s_speed = -1;
 }
 
+constexpr int TIP_MS = 4000; // for messages that say what to do
+
 static void toggle_rewind() {
-    if (!g_rewind_enabled) return host_osd_push("Rewind is off. Turn it on in the launcher, under Mods.", 2500);
+    if (!g_rewind_enabled) return host_osd_push("Rewind is off. Turn it on in the launcher, under Mods.", TIP_MS);
     psx_rewind_toggle();
 }
 
@@ -239,12 +241,12 @@ static void switch_scanlines() {
     if (!gr_features().effects)
         return host_osd_push(has_failed ? "Scanlines need OpenGL, which isn't available."
                                         : "Scanlines need OpenGL. Select it in the launcher, under Settings.",
-                             2500);
+                             TIP_MS);
     const bool on = !psx_video_get_scanlines(nullptr);
     psx_video_set_scanlines(on, -1);
     const bool is_mods = PSXTovelV4::mod_runtime_choose_option("psx.crt-filter", "scanlines", on ? "on" : "off");
     if (on && !is_mods)
-        return host_osd_push("Scanlines on\nTo keep them, turn on \"CRT screen\" in the launcher, under Mods.", 3000);
+        return host_osd_push("Scanlines on\nTo keep them, turn on \"CRT screen\" in the launcher, under Mods.", TIP_MS);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
     if (is_mods && !psx_mod_save_selection()) warn_unsaved(PSXTovelV4::mod_runtime_unsaved());
 }
