@@ -59,7 +59,8 @@ void draw_upload(int x, int y, int width, int height, const void* pixels);
 /* Uploads many rectangles, packed by assets/vram.py. */
 void draw_upload_all(const u32* uploads);
 
-/* Uploads a palette of up to 74 colors, as one of the list's commands. */
+/* Uploads a palette of up to 74 colors, as one of the list's commands. Call it before anything else is drawn: a list that
+ * is nearly full has no room for so long a command. */
 void draw_palette(int x, int y, const u16* colors, int count);
 
 /* ---- Lists ---- */

@@ -120,7 +120,7 @@ void open_host_dialog(LauncherModel* model) {
     pages.open.host = true;
 }
 
-static std::string port_is_busy(bool lan, const char* port) {
+static std::string busy_port_message(bool lan, const char* port) {
     return lan ? fmt::format("Port {} is already in use. Choose a different port for this LAN lobby.", port)
                : fmt::format("No free UDP port near {}. Try again.", port);
 }
@@ -148,7 +148,7 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
     if (!lan) np_connect_and_list(model);
     char endpoint[96];
     copy_text(endpoint, fmt::format("{}:{}", pages.hosting.address, pages.hosting.port).c_str());
-    if (!find_port(lan, endpoint, sizeof endpoint)) return port_is_busy(lan, pages.hosting.port);
+    if (!find_port(lan, endpoint, sizeof endpoint)) return busy_port_message(lan, pages.hosting.port);
     pages.hosting.max_players = std::clamp(pages.hosting.max_players, 2, max_players_offered(model));
     net(&NetLayer::rollback_set, int(pages.room.rollback));
     net(&NetLayer::prediction_set, pages.room.prediction);
@@ -156,7 +156,7 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
     const std::string name = emoji_restore(text_or(pages.hosting.name, "Netplay Lobby"));
     const int result = net(&NetLayer::host_create, name.c_str(), endpoint, pages.hosting.password, &model->settings, int(lan),
                            pages.hosting.max_players);
-    if (result == PORT_IS_BUSY) return port_is_busy(lan, pages.hosting.port);
+    if (result == PORT_IS_BUSY) return busy_port_message(lan, pages.hosting.port);
     if (result) return "Could not create lobby.";
     copy_text(pages.hosting.port, std::to_string(launcher_endpoint_port(endpoint)).c_str());
     pages.room.address = endpoint;

@@ -19,7 +19,7 @@ struct FgBreaker {
     const char* reason;
 };
 void fg_breaker_init(FgBreaker* b, double base, double max, double window);
-// Returns the hold's length, or its end if there is one already.
+// Starts a hold and returns its length. A hold that is still running isn't changed, and its end is returned.
 double fg_breaker_trip(FgBreaker* b, double now, const char* reason);
 bool fg_breaker_open(const FgBreaker* b, double now); // pictures may be generated
 

@@ -107,7 +107,7 @@ static float depth_unit(const FgPrimList& prims) {
     return *middle;
 }
 
-static Classified flat(const FgCamFit& fit, const FgPrim& prim, float unit, bool moved) {
+static Classified classify_flat(const FgCamFit& fit, const FgPrim& prim, float unit, bool moved) {
     Classified c = {moved ? NEEDLE : STILL, 0, {}};
     const int view = view_of(fit, prim);
     if (moved || !bends(fit, view) || std::min({prim.depth[0], prim.depth[1], prim.depth[2]}) < 1) return c;
@@ -243,8 +243,8 @@ private:
     float m_most;
 };
 
-static Classified solid(const FgCamFit& fit, const FgList& list, const FgPrim& prim, const Corner corners[3],
-                        const Things& things) {
+static Classified classify_solid(const FgCamFit& fit, const FgList& list, const FgPrim& prim, const Corner corners[3],
+                                 const Things& things) {
     const Kind moves = list.commands[prim.command].blended ? LIGHT : MOVES;
     const int view = view_of(fit, prim);
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
@@ -271,8 +271,8 @@ static std::vector<Classified> classify_placed(const FgPair& frames, const std::
     std::vector<Classified> all;
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++)
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, frames.placed, prims[i], &corners[3 * i], things));
+        all.push_back(prims[i].is_flat() ? classify_flat(frames.fit, prims[i], unit, needles[i])
+                                         : classify_solid(frames.fit, frames.placed, prims[i], &corners[3 * i], things));
     return all;
 }
 
@@ -319,8 +319,8 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
     for (size_t i = 0; i < prims.size(); i++) {
         Corner own[3];
         for (int c = 0; c < 3; c++) own[c] = corners.nearest(prims[i].id[c], prims[i].seen[c]);
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, frames.reference, prims[i], own, things));
+        all.push_back(prims[i].is_flat() ? classify_flat(frames.fit, prims[i], unit, needles[i])
+                                         : classify_solid(frames.fit, frames.reference, prims[i], own, things));
     }
     return all;
 }
