@@ -2,6 +2,7 @@
 #include "common/bytes.h"
 #include "platform/clock.h"
 #include "tests/guest_rig.h"
+#include "tests/mod_rig.h"
 #include "tests/program_rig.h"
 
 #include <csignal>
@@ -79,6 +80,7 @@ struct Guest {
     Code code;
     int exit_code;
     const char* reason;
+    const char* told = ""; // to the player
 };
 
 class GuestThat : public testing::TestWithParam<Guest> {};
@@ -89,6 +91,7 @@ TEST_P(GuestThat, EndsWithAReport) {
     const ProcessResult result = player.run({"--disc", "test.iso"});
     EXPECT_EQ(result.exit_code, GetParam().exit_code) << result.output;
     expect_report(player, "reason", GetParam().reason);
+    EXPECT_NE(result.output.find(GetParam().told), std::string::npos) << result.output;
 }
 
 const Guest GUESTS[] = {{"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
@@ -98,9 +101,29 @@ const Guest GUESTS[] = {{"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
                          1,
                          "the guest's kernel gave up: system error E 4, cause 0x00000010 at 0x80010008, ra 0x"},
                         {"CallsNothing", {jalr(ZERO), NOP}, 1, "jump to address 0, ra 0x80010008"},
-                        {"Breaks", {0x0000000D}, 1, "BREAK @ PC=0x80010000, code=0x00000"}};
+                        {"Breaks",
+                         {0x0000000D},
+                         1,
+                         "BREAK @ PC=0x80010000, code=0x00000",
+                         "The game has crashed. It would probably have crashed on a console, too."},
+                        {"AsksForTheUnknown",
+                         {lui(T0, 0x1F80), lui(T1, 0x2000), sw(T1, 0x1814, T0)},
+                         1,
+                         "GPU GP1 unknown command 0x20 (word 0x20000000)",
+                         "it did something that this program doesn't support."}};
 INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Program, SuspectsAModIfAChangedGameCrashes) {
+    const InstalledProgram program;
+    fs::remove(program.folder.path / "game.toml");
+    write_disc(program.folder.path / "test.iso", {jr(RA), NOP});
+    program.folder.write("mods/installed/m/1.0.0/manifest.toml",
+                         manifest_head("m") + feature("f", true) +
+                             patch("f", "0x80010000", "0800e003", "replace = \"0d000000\"")); // BREAK
+    const ProcessResult result = program.run({"--headless", "--disc", "test.iso"});
+    EXPECT_NE(result.output.find("The game has crashed, possibly because of a mod."), std::string::npos) << result.output;
+}
 
 // --- Guests that don't ---
 

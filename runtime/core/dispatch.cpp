@@ -149,7 +149,8 @@ bool has_returned(const CPUState* ctx, u32 return_pc, u32 entry_sp) {
 void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
     if (++g_psx_dispatch_depth > recursion_limit())
         psx_fatal_halt("dispatch recursion guard tripped — runaway self-call (see dispatch_depth + dirty_block cycle for the "
-                       "recursing PC)");
+                       "recursing PC)",
+                       HALT_UNSUPPORTED);
     u32 entry_sp = ctx->gpr[SP];
     while (pc) {
         fntrace_record(ctx, pc);
@@ -179,7 +180,8 @@ void dispatch_watch_address(u32 address) {
         s_watched[i].count++;
         return;
     }
-    if (s_watched_count == sizeof s_watched / sizeof *s_watched) psx_fatal_halt("too many watched guest addresses");
+    if (s_watched_count == sizeof s_watched / sizeof *s_watched)
+        psx_fatal_halt("too many watched guest addresses", HALT_UNSUPPORTED);
     s_watched[s_watched_count++] = {p, 1};
     filter_of(p) = true;
     forget_code();
@@ -222,7 +224,7 @@ bool dispatch_wants_address(const CPUState* ctx, u32 address) {
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
     u32 i = 0;
     while (i < s_call_count && s_calls[i].reached) i++;
-    if (i == sizeof s_calls / sizeof *s_calls) psx_fatal_halt("too many watched guest addresses");
+    if (i == sizeof s_calls / sizeof *s_calls) psx_fatal_halt("too many watched guest addresses", HALT_UNSUPPORTED);
     s_calls[i] = {physical_address(address), reached, user};
     if (i == s_call_count) s_call_count++;
     dispatch_watch_address(address);

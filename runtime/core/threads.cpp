@@ -93,7 +93,7 @@ HostThread* host_thread_for(u32 tcb) {
         if (t.used && t.tcb == tcb) return &t;
         if (!t.used && !unused) unused = &t;
     }
-    if (!unused) trap_crash("BIOS thread fiber table full");
+    if (!unused) trap_crash("BIOS thread fiber table full", HALT_UNSUPPORTED);
     *unused = {};
     unused->tcb = tcb;
     unused->used = true;
@@ -108,20 +108,21 @@ void run_guest_thread(void* param) {
         u32 pc = psx_restore_context_from_tcb(ctx, t->tcb);
         if (pc) psx_dispatch(ctx, pc);
         t->done = true;
-        if (!t->return_fiber) trap_crash("BIOS thread fiber returned with no scheduler target");
+        if (!t->return_fiber) trap_crash("BIOS thread fiber returned with no scheduler target", HALT_PROGRAM_FAILED);
         if (psx_tcb_is_valid(ctx, t->return_tcb)) {
             psx_sched_set_current_tcb(ctx, t->return_tcb);
             psx_restore_context_from_tcb(ctx, t->return_tcb);
         }
         psx_fiber_switch(t->return_fiber);
-        trap_crash("BIOS thread fiber returned with no scheduler target");
+        trap_crash("BIOS thread fiber returned with no scheduler target", HALT_PROGRAM_FAILED);
     }
 }
 
 // Continues `to` on its own host stack. Returns when a thread switches back to the caller's. The caller then has to restore its
 // own context.
 void switch_fiber(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
-    if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread())) trap_crash("psx_fiber_convert_thread failed");
+    if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread()))
+        trap_crash("psx_fiber_convert_thread failed", HALT_PROGRAM_FAILED);
 
     HostThread* caller = host_thread_for(from);
     caller->fiber = psx_fiber_current();
@@ -138,7 +139,7 @@ void switch_fiber(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
     }
     if (!target->fiber) {
         target->fiber = psx_fiber_create(fiber_stack_bytes(), run_guest_thread, target);
-        if (!target->fiber) trap_crash("psx_fiber_create failed for BIOS thread");
+        if (!target->fiber) trap_crash("psx_fiber_create failed for BIOS thread", HALT_PROGRAM_FAILED);
         target->owns_fiber = true;
     }
     target->done = false;

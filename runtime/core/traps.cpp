@@ -28,9 +28,9 @@ const CPUState* debug_cpu_ptr;
 const char* g_psx_fatal_reason;
 void (*g_psx_report_halt)(const char* reason);
 void (*g_psx_stop_drawing)();
-void (*g_psx_show_halt)();
+void (*g_psx_show_halt)(HaltCause cause);
 
-void psx_fatal_halt(const char* message) {
+void psx_fatal_halt(const char* message, HaltCause cause) {
     static bool s_halted;
     if (!s_halted) {
         s_halted = true;
@@ -38,14 +38,14 @@ void psx_fatal_halt(const char* message) {
         log_error("%s", g_psx_fatal_reason);
         if (g_psx_report_halt) g_psx_report_halt(g_psx_fatal_reason);
         if (g_psx_stop_drawing) g_psx_stop_drawing();
-        if (g_psx_show_halt) g_psx_show_halt();
+        if (g_psx_show_halt) g_psx_show_halt(cause);
     }
     exit(1);
 }
 
-void trap_crash(const char* text) {
+void trap_crash(const char* text, HaltCause cause) {
     write_report_file("psx_crash.txt", {text, "\n"});
-    psx_fatal_halt(text);
+    psx_fatal_halt(text, cause);
 }
 
 void trap_crashf(const char* format, ...) {

@@ -22,7 +22,7 @@ static u32 s_power_on_video_mode;
 void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word) {
     char message[96];
     std::snprintf(message, sizeof message, "GPU %s command 0x%02X (word 0x%08X)", port_and_problem, opcode, word);
-    psx_fatal_halt(message);
+    psx_fatal_halt(message, HALT_UNSUPPORTED);
 }
 
 // --- Start-up and reset ---

@@ -35,7 +35,7 @@ bool g_sites_armed;
 void site_add(u32 address, SiteHook hook, void* user) {
     u16 n = 1;
     while (n <= MAX_SITES && s_sites[n].hook) n++;
-    if (n > MAX_SITES) psx_fatal_halt("too many hooked guest instructions");
+    if (n > MAX_SITES) psx_fatal_halt("too many hooked guest instructions", HALT_UNSUPPORTED);
     s_sites[n] = {physical_address(address), hook, user, 0};
     u16* last = &list_of(physical_address(address));
     while (*last) last = &s_sites[*last].next;

@@ -130,7 +130,7 @@ static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     if (hook.instruction) {
         const u32 pc = cpu->pc;
         as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });
-        if (cpu->pc != pc) psx_fatal_halt("a mod's instruction hook changed the program counter");
+        if (cpu->pc != pc) psx_fatal_halt("a mod's instruction hook changed the program counter", HALT_MOD_FAILED);
         cpu->gpr[0] = 0;
     } else {
         const u32 before = access_address(cpu, step);

@@ -87,11 +87,11 @@ static void report_exception() {
     } catch (...) {
     }
     if (!*s_abort_reason) abort();
-    if (current_thread_id() == s_main_thread) psx_fatal_halt(s_abort_reason);
+    if (current_thread_id() == s_main_thread) psx_fatal_halt(s_abort_reason, HALT_PROGRAM_FAILED);
     log_error("%s", s_abort_reason);
     g_psx_fatal_reason = s_abort_reason;
     psx_crash_trace_dump(s_abort_reason);
-    if (g_psx_show_halt) g_psx_show_halt(); // meanwhile the game may go on, or end
+    if (g_psx_show_halt) g_psx_show_halt(HALT_PROGRAM_FAILED); // meanwhile the game may go on, or end
     abort();
 }
 

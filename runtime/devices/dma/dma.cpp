@@ -70,7 +70,7 @@ void refuse_excessive_length(int ch, u32 words) {
     char message[160];
     snprintf(message, sizeof message, "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)", ch,
              words, c.madr, c.bcr, c.chcr);
-    psx_fatal_halt(message);
+    psx_fatal_halt(message, HALT_UNSUPPORTED);
 }
 
 // Calls move(address) for every word.

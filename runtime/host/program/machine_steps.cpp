@@ -21,11 +21,11 @@
 #include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/messages.h"
+#include "runtime/mods/mod_runtime.h"
 #include "runtime/render/backend.h"
 #include "runtime/reports/freeze_watch.h"
 
 #include <cstring>
-#include <exception>
 #include <unistd.h>
 
 int register_bios_images(Start& start) {
@@ -44,15 +44,24 @@ static bool is_pal_disc(Start& start) {
 
 static std::filesystem::path s_disc;
 
-// Says why the game has ended, instead of just closing the window. `text` is shown if no better reason is known.
-static void tell_of_end(std::string text) {
+// For each HaltCause.
+static constexpr const char* WHY_IT_ENDED[] = {
+    "The game has crashed. It would probably have crashed on a console, too.",
+    "The game ended on its own.",
+    "The game has crashed, possibly because of a mod. Turn mods off in the launcher, under Mods, and try again.",
+    "The game can't continue, because it did something that this program doesn't support.",
+    "The game can't continue. Either this computer is out of memory, or the program has a bug.",
+};
+
+// Says why the game has ended, instead of just closing the window.
+static void tell_of_end(HaltCause cause) {
     if (session_quit_requested()) return; // the player asked for it
     freeze_heartbeat_set_paused(true);
     audio_pause();
     if (current_thread_id() == getpid()) window_hide(); // it would cover the text in fullscreen; main thread only
-    if (std::current_exception()) {
-        text = "The game can't continue. Either this computer is out of memory, or the program has a bug.";
-    } else if (disc_is_damaged()) {
+    if (cause == HALT_GAME_CRASHED && PSXTovelV4::mod_runtime_changes_game()) cause = HALT_MOD_FAILED;
+    std::string text = WHY_IT_ENDED[cause];
+    if (cause != HALT_PROGRAM_FAILED && disc_is_damaged()) {
         const std::string cut = PSXTovelV4::identify_disc(s_disc).cut;
         text = "The game can't continue, because parts of its disc image can't be read." + (cut.empty() ? "" : "\n" + cut);
     }
@@ -60,17 +69,15 @@ static void tell_of_end(std::string text) {
     launcher_warning("The Game Has Stopped", text);
 }
 
-static void tell_of_halt() { tell_of_end("The game has crashed. It would probably have crashed on a console, too."); }
-
 static void program_has_ended(CPUState* cpu, void*) {
     kernel_fault_report(cpu);
-    tell_of_end("The game ended on its own.");
-    psx_stop_guest(); // a console would hang
+    tell_of_end(HALT_GAME_ENDED);
+    psx_stop_guest();
 }
 
 int watch_own_kernel(Start& start) {
     s_disc = start.disc;
-    g_psx_show_halt = tell_of_halt;
+    g_psx_show_halt = tell_of_end;
     if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     kernel_fault_watch(OPENBIOS_system_error);
