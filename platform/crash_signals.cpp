@@ -62,9 +62,26 @@ static void read_registers(const mcontext_t& machine, CrashInfo& crash) {
 
 #elif defined(__aarch64__)
 
+// Returns ESR_EL1, the processor's description of the fault, from the records that the kernel adds to the registers. 0 if none
+// of them has it, as for signals that aren't faults.
+static u64 fault_syndrome(const u8* records) {
+    for (;;) {
+        const auto* record = reinterpret_cast<const esr_context*>(records);
+        if (record->head.magic == ESR_MAGIC) return record->esr;
+        if (record->head.magic == 0) return 0; // the end of the list
+        records += record->head.size;
+    }
+}
+
 static void read_registers(const mcontext_t& machine, CrashInfo& crash) {
     crash.instruction_pointer = machine.pc;
     crash.stack_pointer = machine.sp;
+
+    constexpr int instruction_abort = 0x20, data_abort = 0x24, was_write = 0x40;
+    const u64 syndrome = fault_syndrome(machine.__reserved);
+    const int reason = syndrome >> 26 & 0x3F;
+    if (reason == instruction_abort) crash.access = FaultAccess::execute;
+    if (reason == data_abort) crash.access = syndrome & was_write ? FaultAccess::write : FaultAccess::read;
 }
 
 #else

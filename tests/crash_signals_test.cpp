@@ -1,4 +1,5 @@
 // Reports from a dying program, and looking at stacks and memory that may be bad.
+// Under emulation, these tests need a virtual machine with a kernel of its own: qemu-user lacks process_vm_readv.
 #include "platform/crash_signals.h"
 #include "platform/fibers.h"
 #include "platform/native_stack.h"
@@ -35,9 +36,9 @@ __attribute__((no_sanitize("undefined", "address"))) void write_badly() { *stati
 __attribute__((no_sanitize("undefined", "address"))) void read_badly() {
     [[maybe_unused]] const int value = *static_cast<volatile int*>(s_bad);
 }
-__attribute__((no_sanitize("undefined"))) void divide_badly() { s_zero = 100 / s_zero; }
+[[maybe_unused]] __attribute__((no_sanitize("undefined"))) void divide_badly() { s_zero = 100 / s_zero; }
 __attribute__((no_sanitize("undefined"))) void jump_badly() { reinterpret_cast<void (*)()>(s_bad)(); }
-void illegal_instruction() { __builtin_trap(); }
+void illegal_instruction() { asm(".long -1"); } // undefined on x86-64 and ARM; __builtin_trap is a breakpoint on ARM
 void sent_from_outside() { kill(getpid(), SIGSEGV), pause(); }
 
 __attribute__((noinline, no_sanitize("undefined", "address"))) int run_away(int depth) {
@@ -67,7 +68,9 @@ TEST(CrashSignals, ReportThenDieOfTheSignal) {
         {write_badly, SIGSEGV, "signal 11 write at 0x10, stack known, code ours, walk done"},
         {read_badly, SIGSEGV, "signal 11 read at 0x10, stack known, code ours, walk done"},
         {jump_badly, SIGSEGV, "signal 11 execute at 0x10, stack known, code elsewhere, walk done"},
+#ifndef __aarch64__ // where dividing by zero gives 0
         {divide_badly, SIGFPE, "signal 8 none at .*, stack known, code ours"},
+#endif
         {illegal_instruction, SIGILL, "signal 4 none at .*, stack known, code ours"},
         {sent_from_outside, SIGSEGV, "signal 11 none"},
         {overflow_a_fiber, SIGSEGV, "signal 11 write at .*, stack known, code ours, walk done"},
