@@ -17,12 +17,6 @@
 // Access to a position that both threads use costs as much as a small record. So records are published in batches, by moving
 // `written`, and the producer remembers the last value of `executed` that it has read.
 
-#ifdef __x86_64__
-#define FETCHES_FOR_WRITING __attribute__((target("prfchw"))) // processors that don't know the instruction ignore it
-#else
-#define FETCHES_FOR_WRITING
-#endif
-
 constexpr u32 HEADER = sizeof(RtRecordHeader);
 static_assert(HEADER == 16);
 constexpr u16 FRAME_MARKER = 0x8000;
@@ -129,12 +123,20 @@ static RtRecordHeader* record_at(u64 position) {
     return reinterpret_cast<RtRecordHeader*>(ring()->bytes + (position & (ring()->config.ring_size - 1)));
 }
 
-// The ring's next cache lines are still in the render thread's core from the last round, so they are prefetched, for writing.
-FETCHES_FOR_WRITING static inline void fetch_ahead(u64 end) {
-    for (u64 line : {1024, 1024 + 64}) __builtin_prefetch(record_at(end + line), 1);
+static void prefetch_for_writing(void* at) {
+#ifdef __x86_64__
+    asm("prefetchw %0" ::"m"(*static_cast<char*>(at))); // processors that don't know the instruction ignore it
+#else
+    __builtin_prefetch(at, 1);
+#endif
 }
 
-FETCHES_FOR_WRITING void* rt_cmd_begin(int type, int flags, u32 payload) {
+// The ring's next cache lines are still in the render thread's core from the last round, so they are prefetched, for writing.
+static void fetch_ahead(u64 end) {
+    for (u64 line : {1024, 1024 + 64}) prefetch_for_writing(record_at(end + line));
+}
+
+void* rt_cmd_begin(int type, int flags, u32 payload) {
     if (!rt_running() || ring()->open_size || !type) return nullptr;
     RenderRing& r = *ring();
     const u64 size = HEADER + ((u64{payload} + 15) & ~u64{15}), ring = r.config.ring_size;
@@ -248,7 +250,7 @@ static void pause_briefly() {
 #if defined(__x86_64__)
     __builtin_ia32_pause();
 #elif defined(__aarch64__)
-    asm volatile("isb"); // `yield` takes no time
+    asm volatile("isb"); // `yield` does nothing on most ARM processors
 #endif
 }
 

@@ -127,6 +127,7 @@ void spu_voice_read_on(int number, const i16* before, int frames) {
     }
 }
 
+// Adds up four samples, each multiplied by its weight.
 static i32 weighted_sum(const i16* samples, const i16* weights) {
 #ifdef __SSE2__
     const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples));
@@ -139,9 +140,10 @@ static i32 weighted_sum(const i16* samples, const i16* weights) {
 }
 
 static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
-    for (int i = 0; i < frames; ++i, position += pitch)
-        out[i] =
-            static_cast<i16>(weighted_sum(samples + position / ONE_SAMPLE, GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]) >> 15);
+    for (int i = 0; i < frames; ++i, position += pitch) {
+        const i16* weights = GAUSS_WEIGHTS.rows[position >> 4 & 0xFF];
+        out[i] = static_cast<i16>(weighted_sum(samples + position / ONE_SAMPLE, weights) >> 15);
+    }
 }
 
 // A curve through the middle two of the four samples that the chip interpolates, so that both renderings stay in time.
