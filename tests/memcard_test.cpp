@@ -234,6 +234,20 @@ TEST_F(CardFiles, AreNeverWrittenOver) {
     }
 }
 
+// A network drive can report an error after it has written.
+TEST_F(CardFiles, KeepTheCardAfterAWriteThatOnlySeemedToFail) {
+    insert();
+    EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
+    const std::vector<u8> frame(CARD_FRAME_BYTES, 2);
+    memcard_write_sector(0, 100, frame.data());
+    std::vector<u8> written = content();
+    std::ranges::copy(frame, written.begin() + 100 * CARD_FRAME_BYTES);
+    put(written);
+    memcard_flush(0);
+    EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
+    EXPECT_FALSE(memcard_take_exchanged(0));
+}
+
 // On some file systems, timestamps don't change for seconds.
 TEST_F(CardFiles, AreComparedWithoutTheirTimes) {
     insert();

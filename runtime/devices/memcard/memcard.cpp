@@ -80,6 +80,8 @@ void card_take(Card& card, const u8 content[CARD_BYTES]) {
     const u8* const before = card.present && file.size() >= CARD_BYTES ? file.data() : card.image;
     for (u32 frame = 0, at = 0; frame < CARD_FRAMES; frame++, at += CARD_FRAME_BYTES) {
         if (!memcmp(before + at, content + at, CARD_FRAME_BYTES)) continue;
+        // The guest's own write: a drive may report an error, or be unplugged, after it has written.
+        if (!memcmp(card.image + at, content + at, CARD_FRAME_BYTES)) continue;
         card.guest_knows.is_wrong |= card.guest_knows.frames[frame];
         memcpy(card.image + at, content + at, CARD_FRAME_BYTES);
     }
