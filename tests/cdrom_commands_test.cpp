@@ -103,6 +103,14 @@ TEST_F(CdromCommands, EndASeekThatTheyCallOff) {
     }
 }
 
+TEST_F(CdromCommands, SwitchTheMotorEvenIfTheGuestOnlyAsksForTheStatus) {
+    power_on(image);
+    ask(STOP);
+    EXPECT_EQ(ask(GET_STATUS), Bytes{0x00});
+    ask(MOTOR_ON);
+    EXPECT_EQ(ask(GET_STATUS), Bytes{0x02});
+}
+
 TEST_F(CdromCommands, FailWithoutADisc) {
     expect_exchanges("", {
                              {GET_STATUS, {}, ACKNOWLEDGED, {0x10}},

@@ -78,29 +78,25 @@ void get_track_start(const CdBytes& p) {
 
 // --- Motor ---
 
+// Its status changes right after the first answer, because a program that keeps asking for the status cancels the second one.
+
 void motor_on(const CdBytes&) {
     if (g_cd.status & STATUS_MOTOR) return fail(STATUS_ERROR, CANNOT_NOW);
     answer();
+    g_cd.status |= STATUS_MOTOR;
     const i32 delay = g_cd.xa.active ? i32(MOTOR_DELAY) : cd_at_speed(MOTOR_DELAY);
     g_cd_stats.motor_starts.add(u32(delay));
     complete_after(0x07, delay);
-}
-void finish_motor_on() {
-    g_cd.status |= STATUS_MOTOR;
-    complete();
 }
 
 void stop(const CdBytes&) {
     cd_stop();
     g_cd.status &= 0x1F;
     answer();
+    g_cd.status &= ~STATUS_MOTOR;
     const i32 delay = cd_at_speed(MOTOR_DELAY);
     g_cd_stats.stops.add(u32(delay));
     complete_after(0x08, delay);
-}
-void finish_stop() {
-    g_cd.status &= 0x1D;
-    complete();
 }
 
 void reset(const CdBytes&) {
@@ -264,8 +260,8 @@ const Command COMMANDS[] = {
     /* 04 */ {},
     /* 05 */ {},
     /* 06 */ {read_with_retry, nullptr},
-    /* 07 */ {motor_on, finish_motor_on},
-    /* 08 */ {stop, finish_stop},
+    /* 07 */ {motor_on, complete},
+    /* 08 */ {stop, complete},
     /* 09 */ {pause, finish_pause},
     /* 0A */ {reset, complete},
     /* 0B */ {mute, nullptr},
