@@ -17,8 +17,10 @@ namespace {
 
 constexpr int H = 256, DEPTH = 1024;
 
+int s_area_width = 320;
+
 // The rules for a frame whose buffer starts at row `top`.
-GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, 320, 240)}; }
+GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, s_area_width, 240)}; }
 
 // Draws a triangle in the world, with all that the picture chip and the geometry engine would pass on.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
@@ -68,12 +70,7 @@ void letter(int top) {
 
 constexpr int WIDE = 400, MARGIN = 40;
 
-void frame(i32 camera, int top, bool wide) {
-    if (wide) {
-        gr_wide_set_target(0);
-        gr_wide_clear(0, top, 240, 0);
-    }
-    gr_fill_rect(0, top, 320, 240, 0);
+void world(i32 camera, int top) {
     // Ground of many small pieces, all in one color, and a square that stands out.
     for (int i = -16; i < 16; i++) {
         const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}}, {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
@@ -83,6 +80,15 @@ void frame(i32 camera, int top, bool wide) {
     for (int half = 0; half < 2; half++) triangle(1000 + u32(half) * 4, square[half], camera, top, 31);
     barge(camera, top);
     letter(top);
+}
+
+void frame(i32 camera, int top, bool wide) {
+    if (wide) {
+        gr_wide_set_target(0);
+        gr_wide_clear(0, top, 240, 0);
+    }
+    gr_fill_rect(0, top, 320, 240, 0);
+    world(camera, top);
 }
 
 struct Shot {
@@ -261,6 +267,28 @@ TEST(Generation, GoesOnWhenTheScreenHasShaken) {
     gl_renderer_frame_gen_json(report, sizeof report);
     EXPECT_NE(std::string(report).find("\"noplan_why\":\"\""), std::string::npos) << report;
     gl_renderer_set_frame_generation(0);
+}
+
+// Some games let the drawing area extend far beyond the buffer.
+TEST(Generation, FindsBuffersInLargerDrawingAreas) {
+    setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+    const Renderer renderer(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_set_frame_generation(1);
+    gl_renderer_frame_gen_configure(60, 60);
+    u64 before = 0, after = 0;
+    gl_renderer_frame_gen_counts(&before, nullptr);
+    s_area_width = VRAM_W;
+    for (int i = 0; i < 8; i++) {
+        const int top = i % 2 * 256;
+        world(i * 16, top);
+        show(top);
+    }
+    s_area_width = 320;
+    gl_renderer_set_frame_generation(0);
+    gl_renderer_frame_gen_counts(&after, nullptr);
+    EXPECT_GT(after, before);
+    gl_renderer_render_thread_stop();
 }
 
 TEST(Generation, KeepsNearWallsWhole) {

@@ -112,10 +112,12 @@ void fg_note_display(const VramRect& rect) {
 }
 
 // Drawing into another buffer begins another frame. The middle of the drawing area tells which buffer it is: televisions hide
-// its edges, and games that shake the screen also show areas slightly beside their buffers.
+// its edges, and games that shake the screen also show areas slightly beside their buffers. Some drawing areas extend far
+// beyond the buffer, so only as much as a display has counts.
 static void follow_buffer(const VramRect& drawn) {
-    const int x = (drawn.x0 + drawn.x1) / 2, y = (drawn.y0 + drawn.y1) / 2;
     for (const VramRect& display : s_displays) {
+        const int x = drawn.x0 + std::min(drawn.width(), display.width()) / 2;
+        const int y = drawn.y0 + std::min(drawn.height(), display.height()) / 2;
         VramRect& now = g_fg_history.capturing;
         if (!display.overlaps({x, y, x, y})) continue;
         if (now.valid() && (now.x0 != display.x0 || now.y0 != display.y0)) {
