@@ -4,6 +4,7 @@
 #include "config/game_config_local.h"
 #include "config/host_paths.h"
 #include "config/values.h"
+#include "platform/drives.h"
 #include "platform/files.h"
 #include "runtime/disc/exe_file.h"
 
@@ -19,7 +20,8 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
     constexpr u32 MOST_RAM = 8 << 20, PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
     std::vector<u8> file;
     ExeHeader header = {};
-    if (read_file(config.exe_path.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
+    const std::string path = config.exe_path.string();
+    if (!drive_answers(path) || read_file(path, file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
         read_exe_header(file, MOST_RAM, header))
         header = {};
     config.load_address = header.load_address;

@@ -91,7 +91,7 @@ fs::path find_project_root(const fs::path& config_path) {
 fs::path find_named_file(const fs::path& config_path, const std::string& name) {
     const fs::path named = host_resolve(find_project_root(config_path), name),
                    beside = host_resolve(config_path.parent_path(), name);
-    if (named == beside) return named; // saves waiting for a drive that doesn't answer
+    if (named.lexically_normal() == beside.lexically_normal()) return named; // saves waiting for a drive that doesn't answer
     return !can_be_reached(named) && can_be_reached(beside) ? beside : named;
 }
 
