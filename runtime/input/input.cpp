@@ -173,7 +173,7 @@ void input_frame() {
 }
 
 // Keeps hotkeys from the game: their events only arrive with the next frame, which is too late.
-static void suppress_hotkeys() {
+static void hide_hotkeys_from_game() {
     const bool* const keys = SDL_GetKeyboardState(nullptr);
     for (int action = 0; action < HOST_ACTIONS; action++) {
         if (action == HOST_OPEN_MENU) continue; // keys of the game's pad have priority over this one
@@ -186,7 +186,7 @@ void input_sample_again() {
     if (!g_low_latency_input || psx_selfcheck_input_locked() || psx_netplay_active()) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
-    suppress_hotkeys();
+    hide_hotkeys_from_game();
     sample();
     env_pad_hold_apply();
     latency_ring_restamp_input();
