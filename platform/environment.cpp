@@ -13,7 +13,7 @@ static void tell(const char* name, double value) {
     static std::mutex s_lock;
     static std::set<std::string> s_told;
     const std::lock_guard guard(s_lock);
-    if (s_told.insert(name).second) log_warn("%s=%s is taken as %g", name, env_text(name), value);
+    if (s_told.insert(name).second) log_warn("%s=%s is invalid; using %g", name, env_text(name), value);
 }
 
 static bool is_number(const char* text, const char* end) { return end != text && !end[strspn(end, " ")]; }

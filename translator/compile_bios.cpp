@@ -23,7 +23,7 @@ static bool has_backend(const std::string& library, std::string& error) {
 
 int compile_bios(const Image& image, const std::string& library, u32 jobs) {
     if (image.kind != Image::BIOS) {
-        fprintf(stderr, "translate: only a BIOS image becomes a library of its own\n");
+        fprintf(stderr, "translate: --library needs a BIOS image\n");
         return 2;
     }
     const fs::path file = fs::absolute(library);

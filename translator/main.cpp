@@ -52,7 +52,7 @@ Options read_options(int argc, char** argv) {
     for (int i = 1; i < argc; i++) {
         std::string arg = argv[i];
         auto value = [&]() -> std::string {
-            if (i + 1 >= argc) refuse("value missing for " + arg);
+            if (i + 1 >= argc) refuse("missing value: " + arg);
             return argv[++i];
         };
         if (arg == "--help") {
@@ -90,7 +90,7 @@ Options read_options(int argc, char** argv) {
     }
     if (!options.captures.empty() && !options.libraries.empty()) return options;
     if (options.image.empty() || options.out.empty() == options.library.empty())
-        refuse("an image and --out are needed; see --help");
+        refuse("an image and either --out or --library are needed; see --help");
     if (options.naming.name.empty()) options.naming.name = std::filesystem::path(options.image).filename().string();
     return options;
 }

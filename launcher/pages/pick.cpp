@@ -358,7 +358,7 @@ static void draw_browser(const LauncherTheme& theme) {
     if (focus_leads()) {
         ImGui::SameLine();
         ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (34 - ImGui::GetFrameHeight()) / 2);
-        muted_text("In the list, press Right to get here.");
+        muted_text("Press Right to reach these buttons.");
     }
     if (confirmed) confirm();
     if (cancelled) builtin_picker_finish(nullptr);

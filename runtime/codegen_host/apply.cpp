@@ -70,7 +70,7 @@ static void offer_rebuild(TovelLauncherCGameInfo& info) {
     info.generates_before_build = info.rebuild_relaunches = 1;
     info.rebuild = host_rebuild_game;
     info.rebuild_status = "Scheduling rebuild…";
-    info.rebuild_done = "Exiting for the rebuild — a console will finish the build…";
+    info.rebuild_done = "Exiting for the rebuild — a terminal will finish the build…";
     info.pgo_optimize = host_pgo_optimize;
     info.pgo_status = "Scheduling FMV PGO optimize…";
     info.pgo_done = "Exiting for PGO train + rebuild…";

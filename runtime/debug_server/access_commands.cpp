@@ -95,7 +95,7 @@ static void read_watched_reads() {
     const std::vector<u32> range = env_addresses("PSX_READ_WATCH");
     if (range.empty()) return;
     if (range.size() != 2 || range[0] >= range[1])
-        return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", env_text("PSX_READ_WATCH"));
+        return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW-HIGH)", env_text("PSX_READ_WATCH"));
     s_reads = {physical_address(range[0]), physical_address(range[1])};
 }
 

@@ -60,7 +60,7 @@ static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& rep
     const ShownFrame* found = s_frames && frame >= 0 ? &s_frames[u32(frame) % FRAMES] : nullptr;
     const char* reason = frame < 0                                  ? "missing frame"
                          : !request.text("path", path, sizeof path) ? "missing path"
-                         : !s_frames                                ? "display ring not started (display_ring_stats does it)"
+                         : !s_frames                                ? "display ring not started (display_ring_stats starts it)"
                          : !found->is_there || found->frame != u32(frame) ? "frame not in display ring"
                                                                           : nullptr;
     if (reason) reply.fail(reason);

@@ -151,7 +151,7 @@ void env_pad_hold_apply() {
         if (found)
             log_info("PSX_HOLD_PADS %d port(s)", found);
         else if (*text)
-            log_warn("PSX_HOLD_PADS=%s not understood (such as bfff,ffff)", text);
+            log_warn("PSX_HOLD_PADS=%s not understood (example: bfff,ffff)", text);
         return found;
     }();
     if (ports >= 1) sio_set_pad_state_slot(0, u16(held[0]));

@@ -50,7 +50,7 @@ static Slot* current_slot() {
     const WindowSize size = window_size();
     if (fit_target(slot.picture, size.w, size.h)) slot.generation++;
     if (slot.picture.fbo) return &slot;
-    log_error("present thread: no picture of %dx%d; swaps stay on the render thread", size.w, size.h);
+    log_error("present thread: can't create a picture of %dx%d; swaps stay on the render thread", size.w, size.h);
     gl_present_thread_stop();
     return nullptr;
 }
@@ -196,7 +196,7 @@ void gl_present_thread_start() {
         return log_error("present thread: no sync objects; swaps stay on the render thread");
     if (!s_thread.apart) s_thread.apart = create_window("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
     if (!s_thread.apart)
-        return log_error("present thread: no second window (%s); swaps stay on the render thread", SDL_GetError());
+        return log_error("present thread: can't create a second window (%s); swaps stay on the render thread", SDL_GetError());
     s_thread.context = make_second_context();
     if (!s_thread.context) return move_context(g_gl.win);
     move_context(s_thread.apart);

@@ -33,7 +33,7 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
     if (used && localtime_r(&saved, &when))
         strftime(label, sizeof label, "%d %b %H:%M", &when);
     else
-        snprintf(label, sizeof label, savestates_can_be_read() ? "EMPTY" : "NO ANSWER");
+        snprintf(label, sizeof label, savestates_can_be_read() ? "EMPTY" : "NO RESPONSE");
     draw::text(picture, x + 36, y + HEIGHT + 6, 1, GRAY, label);
     const SlotFault* fault = used ? savestate_slot_fault(slot) : nullptr;
     const std::string note = fault ? fault->mark : used ? "" : savestate_slot_elsewhere(slot);

@@ -133,7 +133,7 @@ void judge(u32 address, u32 word) {
 void gpu_ws_set_auto_hooks(int cull, int backdrop) {
     s_finds_culls = cull != 0;
     s_finds_backdrops = backdrop != 0;
-    if (backdrop) log_info("[widescreen] auto_backdrop: only the places in [widescreen.backdrop] x_sites are changed");
+    if (backdrop) log_info("[widescreen] auto_backdrop finds no places: list them in [widescreen.backdrop] x_sites");
 }
 
 void ws_find_culls() {

@@ -26,7 +26,7 @@ static const char HELP[] = R"(run_exe PROGRAM [options]
   --window          open a window, play the sound, and run at the console's speed
   --opengl SCALE    draw with OpenGL at that scale; needs a display
   --vulkan SCALE    draw with Vulkan at that scale, in a window
-  --precise         draw with precise vertices and perspective-correct textures. --report says how often
+  --precise         draw with precise vertices and perspective-correct textures. --report adds statistics
   --wide MODE       draw in 16:9: "ratio" squeezes the 3D scene to fit, "native" adds columns to the picture
   --debug-port N    let tools/debug_client.py inspect and control the guest; 0 is port 4370. Every user of this machine
                     can connect, and write files with your permissions
@@ -125,7 +125,7 @@ static void take_argument(int& at, Start& start) {
     const char* argument = start.argv[at];
     const auto option = std::ranges::find(OPTIONS, std::string_view(argument), &Option::name);
     if (option != std::end(OPTIONS)) {
-        if (option->has_value && at + 1 >= start.argc) refuse("value missing for", argument);
+        if (option->has_value && at + 1 >= start.argc) refuse("missing value", argument);
         return option->take(option->has_value ? start.argv[++at] : nullptr, start);
     }
     if (argument[0] == '-') refuse("unknown option", argument);

@@ -115,13 +115,15 @@ int power_on(Start& start) {
 }
 
 int plan_bios_calls(Start& start) {
-    const bool decided = *env_text("PSX_BIOS_HLE");
     BiosHleRequest request = {};
-    request.calls_wanted = decided || start.settings.bios_hle;
+    request.calls_wanted = start.settings.bios_hle || env_on("PSX_BIOS_HLE");
     request.calls_forbidden = !env_on("PSX_BIOS_HLE", true);
     request.fast_boot_wanted = start.settings.fast_boot;
     request.fast_boot_forbidden = start.title.runtime.bios_hle_keep_intro || env_on("PSX_BIOS_HLE_KEEP_INTRO");
     const BiosHlePlan plan = psx_bios_hle_plan(request);
+    if (plan.call_hle_refused || plan.boot_skip_refused)
+        log_info("settings overridden by game.toml or the environment:%s%s", plan.call_hle_refused ? " bios_hle" : "",
+                 plan.boot_skip_refused ? " fast_boot" : "");
     if (plan.boot_skip && !psx_bios_image.shell_entry_phys)
         log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro", psx_bios_image.image_id);
     psx_bios_hle_configure(plan.call_hle, plan.boot_skip);

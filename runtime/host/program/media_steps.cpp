@@ -147,7 +147,7 @@ static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool w
         if (!problem) continue;
         const bool is_own = files[slot].parent_path() == state_folder && drive_answers(files[slot]);
         if (is_own && !folder_is_writable(state_folder))
-            return host_osd_warn("Games can't be saved in this folder.\nStart with --memcard-dir DIR.", SHOWN_MS);
+            return host_osd_warn("The folder for saved games is read-only.\nStart with --memcard-dir DIR.", SHOWN_MS);
         text += (text.empty() ? "" : "\n") + files[slot].filename().string() + ": " + problem;
     }
     host_osd_warn(text.c_str(), SHOWN_MS);
