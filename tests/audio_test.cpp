@@ -48,7 +48,7 @@ struct RateRing {
 };
 } // namespace
 
-TEST(RateRing, refuses_what_it_cannot_do) {
+TEST(RateRing, RefusesInvalidSettings) {
     struct Case {
         int expected;
         void (*change)(RabConfig&);
@@ -69,7 +69,7 @@ TEST(RateRing, refuses_what_it_cannot_do) {
     EXPECT_EQ(rab_init(nullptr, nullptr), RAB_NULL);
 }
 
-TEST(RateRing, keeps_pitch_and_level_while_the_clocks_drift_apart) {
+TEST(RateRing, KeepsPitchAndLevelWhileTheClocksDriftApart) {
     for (const double out_rate : {44100.0, 48000.0, 32000.0}) {
         for (const double drift : {0.997, 1.0, 1.003}) {
             RateRing ring(out_rate);
@@ -97,7 +97,7 @@ TEST(RateRing, keeps_pitch_and_level_while_the_clocks_drift_apart) {
     }
 }
 
-TEST(RateRing, waits_for_its_first_fill_and_fades_at_every_gap) {
+TEST(RateRing, StartsOnceFilledAndFadesAtGaps) {
     RateRing ring;
     RabStats stats;
     ring.push_tone(1000);
@@ -128,7 +128,7 @@ TEST(RateRing, waits_for_its_first_fill_and_fades_at_every_gap) {
     EXPECT_NEAR(ring.pull(1000).back(), 20000, 2);
 }
 
-TEST(RateRing, plays_out_in_a_pause_without_counting_it_as_trouble) {
+TEST(RateRing, CountsNoUnderrunsInAPause) {
     RateRing ring;
     RabStats before, after;
     ring.push_tone(9000);
@@ -148,7 +148,7 @@ TEST(RateRing, plays_out_in_a_pause_without_counting_it_as_trouble) {
     EXPECT_GT(after.underruns, 900u) << "after it, shortages count again";
 }
 
-TEST(RateRing, drops_the_oldest_when_full) {
+TEST(RateRing, DropsTheOldestWhenFull) {
     RateRing ring;
     std::vector<i16> old(2 * 5000, 0), fresh(2 * 30000, 12345);
     rab_push(&ring.state, old.data(), 5000);
@@ -161,7 +161,7 @@ TEST(RateRing, drops_the_oldest_when_full) {
 }
 
 // Fast forward produces four times the sound that can be played; soon afterwards, the backlog has to be gone.
-TEST(RateRing, hurries_without_clicks_and_no_louder) {
+TEST(RateRing, CatchesUpAfterFastForwardWithoutClicks) {
     RateRing ring;
     ring.push_tone(9000);
     std::vector<i16> heard = ring.pull(735);
@@ -176,7 +176,7 @@ TEST(RateRing, hurries_without_clicks_and_no_louder) {
     EXPECT_LT(rab_fill_ms(&ring.state), 250);
 }
 
-TEST(RateRing, is_soon_on_time_again_after_the_guest_caught_up) {
+TEST(RateRing, RemovesABacklogWithoutClicks) {
     RateRing ring(44100, 60);
     ring.push_tone(9000);
     std::vector<i16> heard;
@@ -252,18 +252,18 @@ static std::vector<i16> counted(int from, int to) {
     return out;
 }
 
-TEST_F(AudioPump, brings_every_frame_to_the_device) {
+TEST_F(AudioPump, SendsEveryFrameToTheDevice) {
     for (int i = 0; i < 20; ++i) frame();
     EXPECT_EQ(played(), counted(1, 20 * 735));
 }
 
-TEST_F(AudioPump, drops_what_would_come_too_late) {
+TEST_F(AudioPump, DropsSoundThatWouldBeLate) {
     pass_frames(5000);
     sdl_audio_pump(false);
     EXPECT_EQ(played(), counted(5000 - 2047, 5000));
 }
 
-TEST_F(AudioPump, forgets_what_was_pending_before_a_resync) {
+TEST_F(AudioPump, DiscardsPendingSoundOnAResync) {
     frame();
     pass_frames(500);
     audio_resync();
@@ -276,14 +276,14 @@ TEST_F(AudioPump, forgets_what_was_pending_before_a_resync) {
 }
 
 // Opening the new device truncates the file.
-TEST_F(AudioPump, goes_on_once_its_device_was_removed) {
+TEST_F(AudioPump, ContinuesAfterItsDeviceIsRemoved) {
     for (int i = 0; i < 3; ++i) frame();
     audio_device_removed();
     for (int i = 0; i < 3; ++i) frame();
     EXPECT_EQ(played(), counted(4 * 735 + 1, 6 * 735));
 }
 
-TEST_F(AudioPump, applies_the_players_volume) {
+TEST_F(AudioPump, AppliesThePlayersVolume) {
     host_volume_set(50);
     frame();
     std::vector<i16> expected = {};
@@ -293,7 +293,7 @@ TEST_F(AudioPump, applies_the_players_volume) {
     EXPECT_EQ(host_volume_get(), 100);
 }
 
-TEST_F(AudioPump, falls_silent_for_a_skipped_movie_and_fades_back) {
+TEST_F(AudioPump, MutesSkippedMoviesAndFadesBackIn) {
     spu_set_pcm_overlay([](i16* frames, int count) { std::fill_n(frames, 2 * count, i16{10000}); });
     frame();
     for (int i = 0; i < 5; ++i) frame(true);
@@ -309,7 +309,7 @@ TEST_F(AudioPump, falls_silent_for_a_skipped_movie_and_fades_back) {
     EXPECT_EQ(heard[2 * 735 + 1770], 10000);
 }
 
-TEST_F(AudioPump, throws_the_sound_of_hurried_loads_away_if_told_to) {
+TEST_F(AudioPump, DiscardsTheSoundOfFastLoadsIfEnabled) {
     frame(false, true);
     const u64 before = g_turbo_audio_sink_frames;
     g_turbo_audio_sink_enabled = 1;
@@ -322,7 +322,7 @@ TEST_F(AudioPump, throws_the_sound_of_hurried_loads_away_if_told_to) {
     EXPECT_NEAR(static_cast<double>(played().size()), 2 * 735, 2);
 }
 
-TEST(AudioWithoutDevice, drains_the_chip) {
+TEST(AudioWithoutDevice, DrainsTheSoundChip) {
     spu_rig::power_on();
     audio_start(false, 180);
     pass_frames(5000);
@@ -339,7 +339,7 @@ TEST(AudioWithoutDevice, drains_the_chip) {
 
 // --- Trace ---
 
-TEST(AudioTrace, counts_and_remembers) {
+TEST(AudioTrace, CountsSamplesAndRecordsEvents) {
     audio_trace_init();
     const i16 frames[8] = {0, 0, 1, 0, 0, -257, -32768, 5};
     audio_trace_pcm(AUDIO_TAP_SPARE, frames, 4);

@@ -16,7 +16,7 @@ enum : u32 {
 
 u64 open_accesses() { return g_io_openbus_reads + g_io_openbus_writes; }
 
-TEST(Board, EachDeviceHasItsOwnWidths) {
+TEST(Board, EachDeviceHasItsOwnAccessWidths) {
     power_on();
     constexpr u32 WRITTEN = 0x81828384;
     const struct {
@@ -42,7 +42,7 @@ TEST(Board, EachDeviceHasItsOwnWidths) {
     }
 }
 
-TEST(Board, NarrowWritesChangeTheirPart) {
+TEST(Board, NarrowWritesChangeOnlyTheirBytes) {
     power_on();
     for (u32 address : {u32(CONTROL), u32(DMA_COUNT)}) {
         psx_write_word(address, 0x11223344);
@@ -56,7 +56,7 @@ TEST(Board, NarrowWritesChangeTheirPart) {
 }
 
 // A timer that raises no interrupt has no event when it reaches its target.
-TEST(Board, TimersAreReadUpToDate) {
+TEST(Board, TimersAreUpToDateWhenRead) {
     constexpr u32 REACHED_TARGET = 1 << 11;
     power_on();
     psx_write_half(TARGET, 100);

@@ -81,7 +81,7 @@ TEST_F(CdromCommands, AreAnswered) {
                             });
 }
 
-TEST_F(CdromCommands, FindTheMotorOffAfterAStop) {
+TEST_F(CdromCommands, StartTheMotorAgainAfterAStop) {
     for (const auto& [command, status] : {std::pair{MOTOR_ON, 0x00}, {READ, 0x22}, {SEEK, 0x42}, {PLAY, 0x82}}) {
         power_on(image);
         ask(STOP);
@@ -94,7 +94,7 @@ TEST_F(CdromCommands, FindTheMotorOffAfterAStop) {
 }
 
 // Any command cancels a seek. If the status still reported it, a guest that waits for its end would wait forever.
-TEST_F(CdromCommands, EndASeekThatTheyCallOff) {
+TEST_F(CdromCommands, CancelASeek) {
     for (const auto& [command, status] : {std::pair{GET_STATUS, 0x02}, {PAUSE, 0x02}, {READ, 0x22}}) {
         power_on(image);
         ask(SET_LOCATION, {1, 2, 0});
@@ -125,21 +125,21 @@ TEST_F(CdromCommands, FailWithoutADisc) {
                          });
 }
 
-TEST_F(CdromCommands, TakeLongerForWaysAcrossTheDisc) {
+TEST_F(CdromCommands, TakeLongerForDistantSectors) {
     // A short seek is over before the guest has acknowledged the command.
-    struct Way {
+    struct Seek {
         u8 command;
         Bytes from, to;
         u8 mode;
         u64 cycles;
     };
-    for (const Way& way : {Way{SEEK, {0, 2, 0}, {0, 2, 0x16}, 0, 5000}, Way{SEEK, {0, 2, 0}, {0, 2, 0x17}, 0, 1806336}}) {
+    for (const Seek& seek : {Seek{SEEK, {0, 2, 0}, {0, 2, 0x16}, 0, 5000}, Seek{SEEK, {0, 2, 0}, {0, 2, 0x17}, 0, 1806336}}) {
         power_on(image);
-        ask(SET_LOCATION, way.from);
-        ask(SET_LOCATION, way.to);
-        ask(way.command);
-        EXPECT_EQ(listen().cycles, way.cycles);
-        EXPECT_EQ(ask(GET_TRACK_LOCATION), (Bytes{1, 1, 0, 0, way.to[2], 0, 2, way.to[2]}));
+        ask(SET_LOCATION, seek.from);
+        ask(SET_LOCATION, seek.to);
+        ask(seek.command);
+        EXPECT_EQ(listen().cycles, seek.cycles);
+        EXPECT_EQ(ask(GET_TRACK_LOCATION), (Bytes{1, 1, 0, 0, seek.to[2], 0, 2, seek.to[2]}));
     }
     // How long a pause takes depends on where the read stops: here at LBA 4500, past the end of the disc.
     for (u8 mode : {0x80, 0x00}) {
@@ -193,7 +193,7 @@ TEST_F(CdromInterrupts, HoldBackTheNextCommand) {
     EXPECT_EQ(ask(GET_PARAMETERS), (Bytes{0x02, 0, 0, 5, 6}));
 }
 
-TEST_F(CdromInterrupts, OfASecondAnswerAreCalledOffByTheNextCommand) {
+TEST_F(CdromInterrupts, OfASecondAnswerAreCanceledByTheNextCommand) {
     power_on(image);
     ask(RESET);
     ask(GET_STATUS);

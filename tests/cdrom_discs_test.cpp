@@ -28,7 +28,7 @@ struct CdromDiscs : testing::Test {
     static Bytes status() { return ask(GET_STATUS); }
 };
 
-TEST_F(CdromDiscs, LeavesOutWhatHasNoPath) {
+TEST_F(CdromDiscs, WithoutAUsablePathAreSkipped) {
     EXPECT_EQ(cdrom_disc_roster_count(), 3);
     EXPECT_EQ(cdrom_disc_selected(), 1);
     EXPECT_EQ(cdrom_disc_roster_path(2), second);
@@ -44,7 +44,7 @@ TEST_F(CdromDiscs, LeavesOutWhatHasNoPath) {
     EXPECT_EQ(cdrom_disc_roster_count(), 0);
 }
 
-TEST_F(CdromDiscs, AreChangedBehindAnOpenLid) {
+TEST_F(CdromDiscs, AreChangedWhileTheLidIsOpen) {
     EXPECT_FALSE(cdrom_disc_select(0));
     EXPECT_FALSE(cdrom_disc_select(4));
     EXPECT_TRUE(cdrom_has_disc()); // nothing has happened
@@ -68,7 +68,7 @@ TEST_F(CdromDiscs, AreChangedBehindAnOpenLid) {
     EXPECT_EQ(ask(GET_LAST_TRACK), (Bytes{0x02, 1, 1}));
 }
 
-TEST_F(CdromDiscs, AreToldOfWhenTheGuestListens) {
+TEST_F(CdromDiscs, ChangesAreReportedOnceTheGuestAcknowledges) {
     send(GET_STATUS);
     debug_force_cd_reinsert();
     EXPECT_EQ(listen(), (Said{ACKNOWLEDGED, {0x02}, 5000}));
@@ -89,7 +89,7 @@ TEST_F(CdromDiscs, ThatCannotBeOpenedLeaveTheOldOneIn) {
     EXPECT_EQ(status(), Bytes{0x02}) << "nobody has opened the lid";
 }
 
-TEST_F(CdromDiscs, AreMissedByAnEmptyDrive) {
+TEST_F(CdromDiscs, AnEmptyDriveReportsAnOpenLid) {
     cdrom_init("");
     debug_force_cd_reinsert();
     listen();

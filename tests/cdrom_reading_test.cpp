@@ -34,7 +34,7 @@ struct CdromReading : testing::Test {
     }
 };
 
-TEST_F(CdromReading, TakesItsTime) {
+TEST_F(CdromReading, TakesAsLongAsTheSpeedSays) {
     struct Pace {
         const char* name;
         u8 mode;
@@ -65,7 +65,7 @@ TEST_F(CdromReading, TakesItsTime) {
     }
 }
 
-TEST_F(CdromReading, BringsWhatIsOnTheDisc) {
+TEST_F(CdromReading, ReturnsTheDiscsData) {
     const std::string cooked = folder.path / "disc.iso", packed = folder.path / "disc.chd";
     write_iso(data_disc(), cooked);
     write_chd(data_disc(), packed);
@@ -93,7 +93,7 @@ TEST_F(CdromReading, BringsWhatIsOnTheDisc) {
     EXPECT_EQ(take_sector(), Bytes(2048));
 }
 
-TEST_F(CdromReading, GoesOnUntilItIsSentElsewhere) {
+TEST_F(CdromReading, ContinuesUntilANewLocationOrAPause) {
     power_on(image);
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
@@ -114,7 +114,7 @@ TEST_F(CdromReading, GoesOnUntilItIsSentElsewhere) {
     EXPECT_EQ(flag(), NOTHING);
 }
 
-TEST_F(CdromReading, TellsASlowGuestOfTheLatestSector) {
+TEST_F(CdromReading, ReportsTheLatestSectorToASlowGuest) {
     power_on(image);
     start(DOUBLE_SPEED);
     wait_for(DATA_READY);
@@ -167,7 +167,7 @@ TEST_F(CdromReading, FillsATransferThatIsLongerThanASector) {
     EXPECT_EQ(wait_for(DATA_READY), 225792u - 511);
 }
 
-TEST_F(CdromReading, EndsATransferThatWantsALittleMoreThanASector) {
+TEST_F(CdromReading, EndsATransferThatIsSlightlyLongerThanASector) {
     power_on(image);
     start(DOUBLE_SPEED);
     for (u32 i = 0; i < 3; i++) {
@@ -196,7 +196,7 @@ bool bring_back() {
     return true;
 }
 
-TEST_F(CdromReading, GoesOnWhenALostImageIsBack) {
+TEST_F(CdromReading, ContinuesOnceAMissingImageIsBack) {
     const std::string cooked = folder.path / "disc.iso", packed = folder.path / "disc.chd";
     write_iso(data_disc(), cooked);
     write_chd(data_disc(), packed, {{"cdzl"}, 4});
@@ -244,7 +244,7 @@ TEST_F(CdromReading, FailsWhereTheImageWasCutOff) {
     EXPECT_TRUE(cdrom_found_damage());
 }
 
-TEST_F(CdromReading, HurriesAlongTheTitlesOwnWays) {
+TEST_F(CdromReading, ReadsWarmRoutesFaster) {
     power_on(image);
     const i32 lbas[] = {60, 70};
     cdrom_register_warm_route(50, lbas, 2, 64);
@@ -270,7 +270,7 @@ TEST_F(CdromReading, HurriesAlongTheTitlesOwnWays) {
     EXPECT_NE(strstr(text, "\"matches\":1,\"mismatches\":1,\"sectors\":3"), nullptr) << text;
 }
 
-TEST_F(CdromReading, DoesNotKeepALoadedStateWaiting) {
+TEST_F(CdromReading, IsFasterRightAfterAStateIsLoaded) {
     power_on(image);
     ask(SET_LOCATION, {0x20, 0, 0});
     send(SEEK);
@@ -286,7 +286,7 @@ TEST_F(CdromReading, DoesNotKeepALoadedStateWaiting) {
     EXPECT_FALSE(cdrom_savestate_cd_wait_active());
 }
 
-TEST_F(CdromReading, IsRecordedForThoseWhoLook) {
+TEST_F(CdromReading, IsRecordedForDebugging) {
     power_on(image);
     EXPECT_FALSE(cdrom_load_in_progress());
     start(DOUBLE_SPEED);

@@ -79,7 +79,7 @@ struct CdromSound : testing::Test {
     }
 };
 
-TEST_F(CdromSound, OfEveryKindKeepsItsPitchAndLevel) {
+TEST_F(CdromSound, InEveryFormatKeepsItsPitchAndLevel) {
     struct Kind {
         u32 rate;
         int channels;
@@ -96,7 +96,7 @@ TEST_F(CdromSound, OfEveryKindKeepsItsPitchAndLevel) {
     }
 }
 
-TEST_F(CdromSound, IsChosenByFilterAndVolume) {
+TEST_F(CdromSound, FollowsFilterVolumeAndMute) {
     make_stream_disc({tone(300, 440, 37800, 1.5), tone(500, 700, 37800, 1.5)}, {});
     start_machine();
     play_stream(1);
@@ -128,7 +128,7 @@ struct AudioTracks : CdromSound {
     }
 };
 
-TEST_F(AudioTracks, ArriveAsTheyAre) {
+TEST_F(AudioTracks, ArePlayedUnchanged) {
     ask(PLAY, {2});
     EXPECT_EQ(ask(GET_TRACK_LOCATION)[0], 2);
     EXPECT_EQ(listen().kind, DATA_END); // of the disc: the third track was played, too
@@ -161,7 +161,7 @@ TEST_F(AudioTracks, EndWithAutomaticPause) {
     EXPECT_EQ(wait_for(DATA_END), 7u * 451584);
 }
 
-TEST_F(AudioTracks, GoOnAfterAPause) {
+TEST_F(AudioTracks, ContinueAfterAPause) {
     ask(SET_MODE, {AUTO_PAUSE});
     ask(SET_LOCATION, disc_time(second));
     send(PLAY);

@@ -16,7 +16,7 @@ static std::string sha256(const std::string& text, size_t piece) {
     return hex_text(digest);
 }
 
-TEST(Checksum, CrcIsZlibsHoweverTheDataIsCut) {
+TEST(Checksum, CrcMatchesZlibHoweverTheDataIsSplit) {
     std::vector<u8> data(700);
     for (size_t i = 0; i < data.size(); i++) data[i] = static_cast<u8>(i * i >> 3);
     EXPECT_EQ(crc32_compute("123456789", 9), 0xCBF43926u);
@@ -31,7 +31,7 @@ TEST(Checksum, CrcIsZlibsHoweverTheDataIsCut) {
     }
 }
 
-TEST(Checksum, Sha256OfKnownTextsHoweverTheyAreCut) {
+TEST(Checksum, Sha256IsCorrectHoweverTheDataIsSplit) {
     const struct {
         size_t length; // of the text, which repeats the letter a
         const char* digest;

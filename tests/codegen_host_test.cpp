@@ -114,7 +114,7 @@ TEST(CodegenHost, RunsTheGenerator) {
 }
 
 // The fake generator writes down its arguments, and the fake game prints its own. Special characters in paths must survive.
-TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
+TEST(CodegenHost, BuildScriptAcceptsSpecialCharactersInPaths) {
     Project project;
     setenv("TEST_BUILD", (project.root / "it's $(touch owned) \"%").c_str(), 1);
     const TovelLauncherCGameInfo info = project.apply();
@@ -179,7 +179,7 @@ struct Builds {
     }
 };
 
-TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
+TEST(NewProgram, ReplacesTheOldOneAndKeepsThePlayersFiles) {
     const Builds builds;
     const fs::path program = builds.home / "psxtovel";
     // The build's own files stay where they are.
@@ -259,7 +259,7 @@ struct ToolsCache {
     }
 };
 
-TEST(BuildTools, ArePutAsideWhenTheyDoNotWork) {
+TEST(BuildTools, AreSetAsideIfTheyDontWork) {
     const ToolsCache cache;
     cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 1\n");
     EXPECT_TRUE(host_toolchain_is_ready()); // the system's tools are used
@@ -268,7 +268,7 @@ TEST(BuildTools, ArePutAsideWhenTheyDoNotWork) {
     cache.expect_own();
 }
 
-TEST(BuildTools, AreInstalledInPlaceOfOlderPacksOnly) {
+TEST(BuildTools, ReplaceOnlyOlderPacks) {
     const ToolsCache cache;
     const char* works = "#!/bin/sh\nexit 0\n";
     cache.add_pack("vantorr/1.0.20", "1.0.20", works);

@@ -118,7 +118,7 @@ protected:
     static inline CPUState* s_cpu;
 };
 
-TEST_P(River, LooksTheSameWhateverDrawsIt) {
+TEST_P(River, LooksTheSameWithEveryRenderer) {
     // One renderer rounds where another truncates, and layers of translucent water add that up.
     const Mosaic software = shoot(GR_SOFTWARE, NOTHING), opengl = shoot(GR_OPENGL, NOTHING);
     EXPECT_LE(differing(software, opengl, 48), 5);

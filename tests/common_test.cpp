@@ -183,7 +183,7 @@ TEST(Json, TextLeavesOutWhatDoesntFit) {
 
 struct Picture {
     u32 width = 0, height = 0;
-    u8 colour_type = 0;
+    u8 color_type = 0;
     std::vector<u8> stream, raw;
     std::string chunks;
 };
@@ -204,12 +204,12 @@ Picture decode(const std::vector<u8>& file) {
             picture.width = load_be32(data);
             picture.height = load_be32(data + 4);
             EXPECT_EQ(data[8], 8);
-            picture.colour_type = data[9];
+            picture.color_type = data[9];
         }
         if (type == "IDAT") picture.stream.assign(data, data + length);
     }
     EXPECT_TRUE(reader.finished());
-    const u32 channels = picture.colour_type == 6 ? 4 : 3;
+    const u32 channels = picture.color_type == 6 ? 4 : 3;
     uLongf size = (picture.width * channels + 1) * picture.height;
     picture.raw.resize(size);
     EXPECT_EQ(uncompress(picture.raw.data(), &size, picture.stream.data(), picture.stream.size()), Z_OK);
@@ -226,7 +226,7 @@ TEST(Png, DecodesToTheSamePixels) {
             EXPECT_EQ(picture.chunks, "IHDR IDAT IEND ");
             EXPECT_EQ(picture.width, 200u);
             EXPECT_EQ(picture.height, 150u);
-            EXPECT_EQ(picture.colour_type, channels == 4 ? 6 : 2);
+            EXPECT_EQ(picture.color_type, channels == 4 ? 6 : 2);
             const size_t row = 200 * channels;
             for (u32 y = 0; y < 150; ++y) {
                 ASSERT_EQ(picture.raw[y * (row + 1)], 0);
@@ -259,7 +259,7 @@ TEST(Png, RefusesWhatItCantWrite) {
     EXPECT_FALSE(png_write("/nowhere/picture.png", 1, 1, 3, pixel));
 }
 
-TEST(Log, OneLineWithItsPrefixInOrder) {
+TEST(Log, PrintsPrefixedLinesInOrder) {
     testing::internal::CaptureStdout();
     printf("before, ");
     log_info("%d discs", 2);
@@ -283,12 +283,12 @@ TEST(Text, ChangesAsciiLettersOnly) {
     EXPECT_EQ(trimmed(" \t"), "");
 }
 
-TEST(Text, TakesNamesFromOtherSystems) {
+TEST(Text, ConvertsNamesFromOtherSystemsToUtf8) {
     EXPECT_EQ(as_utf8("caf\xE9 — \xFF\xC3"), "café — ÿÃ");
     EXPECT_EQ(as_utf8("🐟 \xF0\x9F"), "🐟 ð\xC2\x9F"); // cut short
 }
 
-TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {
+TEST(Toml, RefusesInputThatWouldCrashTheParser) {
     EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
     EXPECT_TRUE(parse_toml("# a\1b\n# c\n[d]", "x").contains("d"));
     std::string dots = "a";

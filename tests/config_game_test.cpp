@@ -93,7 +93,7 @@ TEST(GameConfig, DefaultsOfAShortFile) {
     EXPECT_EQ(c.runtime.vsync, 1);
 }
 
-TEST(GameConfig, WhatTheProgramsHeaderTells) {
+TEST(GameConfig, ReadsDefaultsFromTheProgramsHeader) {
     const Project project;
     std::vector<u8> exe(0x800 + 16);
     memcpy(exe.data(), "PS-X EXE", 8);
@@ -112,7 +112,7 @@ TEST(GameConfig, WhatTheProgramsHeaderTells) {
     EXPECT_EQ(c.entry_pc, 0x80012344u);
 }
 
-TEST(GameConfig, EveryTable) {
+TEST(GameConfig, ReadsEveryTable) {
     const Project project;
     const GameConfig c = project.read(GAME + R"(
 players = 2
@@ -366,7 +366,7 @@ const Fault FAULTS[] = {
     {"[controller]\ndirect_shortcut = 'rewind'", "[controller] direct_shortcut needs direct_shortcut_button"},
 };
 
-TEST(GameConfig, TellsTheFirstFault) {
+TEST(GameConfig, ReportsTheFirstFault) {
     const Project project;
     for (const auto& [text, message] : FAULTS) {
         const std::string fault = project.fault(BASE + text);
@@ -378,7 +378,7 @@ TEST(GameConfig, TellsTheFirstFault) {
     }
 }
 
-TEST(GameConfig, NeedsItsTables) {
+TEST(GameConfig, RequiresItsTables) {
     const Project project;
     EXPECT_EQ(project.fault("[video]"), "FILE: missing [game] (or [program]) block");
     EXPECT_EQ(project.fault("[game]"), "config field 'game.name' is missing");
@@ -409,7 +409,7 @@ void expect_faults(const std::string& good, std::initializer_list<Change> change
     }
 }
 
-TEST(GameConfig, FacesAtTheScreensEdge) {
+TEST(GameConfig, ChecksTheSxyTable) {
     expect_faults(
         R"([[widescreen.cull.sxy]]
 kind = 'tri'
@@ -436,7 +436,7 @@ consumer_expected = '14400000' # bne v0, zero
           "FILE: [[widescreen.cull.sxy]] consumer_expected 0x14410000 must be beq/bne of the fold register 2 against $zero"}});
 }
 
-TEST(GameConfig, TheCamerasCone) {
+TEST(GameConfig, ChecksTheAspectConeTable) {
     expect_faults(
         R"([widescreen.cull.aspect_cone]
 forward_addr = '80010000'
@@ -463,7 +463,7 @@ sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
 
 // --- The hash under which translated code is cached ---
 
-TEST(CodegenHash, CountsWhatChangesTheCode) {
+TEST(CodegenHash, DependsOnlyOnWhatChangesTheCode) {
     const Project project;
     const auto hash = [&](const std::string& text) { return overlay_codegen_config_hash(project.read(BASE + text)); };
     const u32 plain = hash("");
@@ -550,7 +550,7 @@ TEST(ControllerEdit, LeavesTheRestAlone) {
 
 // --- game_options.toml and BIOS profiles ---
 
-TEST(GameOptions, RowsAndFaults) {
+TEST(GameOptions, AreReadAndChecked) {
     const TempFolder folder;
     EXPECT_TRUE(load_game_options("").empty());
     EXPECT_TRUE(load_game_options(folder.path / "none.toml").empty());
@@ -575,7 +575,7 @@ TEST(GameOptions, RowsAndFaults) {
         }
 }
 
-TEST(BiosProfile, ReadsAndRefuses) {
+TEST(BiosProfile, IsReadAndChecked) {
     const Project project;
     const std::string text = R"([program]
 name = 'B'
@@ -600,9 +600,9 @@ install_slots = [{ram_addr = '80000080'}]
          ": install_slots 0x00000080: resume must be \"jalr\", \"fallthrough\" or \"none\", got 'x'"},
         {"[program]", "[runtime]\n[program]", ": a BIOS profile has no [runtime] block"}};
     for (const Change& change : changes) try {
-            std::string spoilt = text;
-            spoilt.replace(spoilt.find(change.from), strlen(change.from), change.to);
-            load_bios_config(project.folder.write("bios.toml", spoilt));
+            std::string broken = text;
+            broken.replace(broken.find(change.from), strlen(change.from), change.to);
+            load_bios_config(project.folder.write("bios.toml", broken));
             ADD_FAILURE() << change.to;
         } catch (const std::exception& error) {
             EXPECT_TRUE(std::string(error.what()).starts_with(file + change.message)) << error.what();

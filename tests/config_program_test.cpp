@@ -21,7 +21,7 @@ void expect_lines(const ProcessResult& result, std::initializer_list<const char*
                                                                                            << result.output;
 }
 
-TEST(ProgramConfig, TheTitlesWishesAct) {
+TEST(ProgramConfig, TheTitlesSettingsAreApplied) {
     const Installed program;
     program.describe("[runtime]\ndisc_speed = '2x'\nmemcard_dir = 'cards'\nfast_boot = true\n"
                      "warm_cd_routes = [{arm_lba = 7, lbas = [8, 9]}]\n"
@@ -39,7 +39,7 @@ TEST(ProgramConfig, TheTitlesWishesAct) {
     EXPECT_FALSE(program.has("card1.mcd"));
 }
 
-TEST(ProgramConfig, ThePlayersWishesComeFirst) {
+TEST(ProgramConfig, ThePlayersSettingsOverrideTheTitles) {
     const Installed program;
     program.describe("[runtime]\nmemcard_dir = 'cards'\n");
     program.folder.write("settings.toml", "[video]\nfov_scale = 9\nrenderer = 'vulkan'\nturbo_loads = true\n"
@@ -72,7 +72,7 @@ TEST(ProgramConfig, BrokenSettingsAreSetAside) {
     EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "older") << "it may hold more";
 }
 
-TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
+TEST(ProgramConfig, AnInvalidGameTomlEndsTheProgram) {
     const Installed program;
     program.describe("[audio]\nbuffer_ms = 5\n");
     const std::string path = (program.folder.path / "game.toml").string();
@@ -88,7 +88,7 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
 }
 
 // Players pass descriptions around, and downloads share one folder: only the program's own description may run commands.
-TEST(ProgramConfig, ForeignDescriptionsRunNoCommands) {
+TEST(ProgramConfig, GameTomlFromElsewhereCantRunCommands) {
     const Installed program;
     const fs::path top = program.folder.path, own = top / "program";
     constexpr char TOLD[] = "so its compile command isn't used: touch ran";
@@ -110,7 +110,7 @@ TEST(ProgramConfig, ForeignDescriptionsRunNoCommands) {
     EXPECT_EQ(other.exit_code, 0) << other.output;
 }
 
-TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
+TEST(ProgramConfig, FallsBackToSoftwareIfTheWindowCantOpen) {
     const Installed program;
     program.describe("[video]\nrenderer = 'opengl'\n");
     const ProcessResult result = program.InstalledProgram::run(

@@ -29,13 +29,13 @@ struct Settings : testing::Test {
     }
 };
 
-TEST_F(Settings, NothingChosen) {
+TEST_F(Settings, DefaultsArentWritten) {
     EXPECT_FALSE(load_user_settings("").syntax_error);
     EXPECT_FALSE(load_user_settings(folder.path / "none.toml").syntax_error);
     EXPECT_EQ(written({}), HEAD);
 }
 
-TEST_F(Settings, ABrokenFileCountsForNothing) {
+TEST_F(Settings, ABrokenFileIsIgnored) {
     for (const char* text : {"[video]\nrenderer = 'vulkan'\na = 'x", "a = '\xFF'", "[[["}) {
         const UserSettings settings = read(text);
         EXPECT_TRUE(settings.syntax_error) << text;
@@ -47,7 +47,7 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
     EXPECT_TRUE(settings.is_locked());
 }
 
-TEST_F(Settings, ChangesAreSavedOrTold) {
+TEST_F(Settings, ChangesAreSavedOrTheFailureIsReported) {
     const auto choose = [](UserSettings& settings) { settings.volume.choose(40); };
     folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
     EXPECT_EQ(change_user_settings({file, {}}, choose), "");
@@ -63,7 +63,7 @@ struct Line {
     const char *table, *line, *again; // "": it was left out
 };
 
-TEST_F(Settings, EachKeyByItsRule) {
+TEST_F(Settings, ValuesAreCheckedAndNormalized) {
     const Line lines[] = {
         {"video", "renderer = 'Vulkan'", ""},
         {"video", "renderer = 'vulkan'", "renderer          = \"vulkan\"\n"},
@@ -99,12 +99,12 @@ TEST_F(Settings, EachKeyByItsRule) {
     for (const Line& line : lines) EXPECT_EQ(again(line.table, line.line), line.again) << line.line;
 }
 
-TEST_F(Settings, OneTableGoneWrongLeavesTheOthers) {
+TEST_F(Settings, ABrokenTableDoesntAffectOthers) {
     const UserSettings settings = read("video = 3\n[launcher]\nskip_launcher = true\n");
     EXPECT_TRUE(settings.skip_launcher.is_chosen && settings.skip_launcher);
 }
 
-TEST_F(Settings, WhatNobodyUnderstandsIsTold) {
+TEST_F(Settings, UnknownKeysAndValuesAreReported) {
     std::vector<std::string> remarks;
     load_user_settings(folder.write("settings.toml", "bios_path = 'a'\naudio = 1\n[video]\nrenderer = 1\nrendrer = 'vulkan'\n"
                                                      "internal_resolution = 720\nfullscreen = 5\nturbo_loads = true\n"
@@ -117,13 +117,13 @@ TEST_F(Settings, WhatNobodyUnderstandsIsTold) {
                            "video.renderer should be \"software\" or \"opengl\" or \"vulkan\""}));
 }
 
-TEST_F(Settings, TheSharedDeadzoneFillsGaps) {
+TEST_F(Settings, TheSharedDeadzoneIsTheDefault) {
     const UserSettings settings = read("[controller]\ndeadzone = 5000\np1_deadzone = 100\n");
     EXPECT_EQ(settings.deadzone[0], 100);
     EXPECT_TRUE(settings.deadzone[4].is_chosen && settings.deadzone[4] == 5000);
 }
 
-TEST_F(Settings, WritesWhatItCanReadAgain) {
+TEST_F(Settings, WrittenFilesCanBeReadAgain) {
     UserSettings settings;
     settings.player_name.choose("a \"b\\\n\x7F é");
     settings.fast_forward_speed.choose(NAN);

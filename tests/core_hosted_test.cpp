@@ -46,7 +46,7 @@ int double_original(CPUState* ctx) {
     return 1;
 }
 
-TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
+TEST_F(Hosted, OverridesReplaceWholeFunctionsOrDecline) {
     // the guest's function: a0 ? 1 + itself(a0 - 1) : 5
     place(FUNCTION, {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
                      addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
@@ -79,7 +79,7 @@ TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
     EXPECT_EQ(cpu->gpr[V0], 5u);
 }
 
-TEST_F(Hosted, AFunctionMayBeginWithItsLoop) {
+TEST_F(Hosted, OverridesRunOncePerCallEvenIfTheFunctionStartsWithALoop) {
     place(FUNCTION, {addiu(A0, A0, -1), bne(A0, ZERO, -2), addiu(V0, V0, 1), jr(RA), NOP});
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     func_override_add_package("once", FUNCTION, double_original, nullptr, 0, -1);
@@ -169,7 +169,7 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 
 // --- Remembered calls ---
 
-TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
+TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
     // stores the sum of four words after them
     place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1), bne(A0, T0, -4),
@@ -216,7 +216,7 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
 
 // --- Hooks at instructions ---
 
-TEST_F(Hosted, DrawDistanceIsClampedWhereTheExpectedInstructionStands) {
+TEST_F(Hosted, DrawDistanceIsClampedOnlyAtTheExpectedInstruction) {
     place(MAIN, {addu(V0, A0, ZERO), addu(V1, A0, ZERO), jr(ZERO), addu(T1, A0, ZERO)});
     const DrawDistanceSite sites[] = {{MAIN & 0x1FFFFFFF, addu(V0, A0, ZERO), A0, 100},
                                       {MAIN + 4, addu(V0, A0, ZERO), A0, 1},    // other code is there now

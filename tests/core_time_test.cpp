@@ -44,7 +44,7 @@ void run(CPUState* cpu, const Op& op) {
     }
 }
 
-TEST_F(CoreTime, LoadsCastAShadowInWhichInstructionsAreFree) {
+TEST_F(CoreTime, SomeInstructionsAfterALoadAreFree) {
     const struct {
         const char* what;
         std::vector<Op> ops;
@@ -77,7 +77,7 @@ TEST_F(CoreTime, LoadsCastAShadowInWhichInstructionsAreFree) {
     }
 }
 
-TEST_F(CoreTime, EveryPartOfTheMemoryMapTakesItsOwnTime) {
+TEST_F(CoreTime, LoadTimesDependOnTheAddress) {
     const struct {
         const char* what;
         u32 address;
@@ -102,7 +102,7 @@ TEST_F(CoreTime, EveryPartOfTheMemoryMapTakesItsOwnTime) {
     }
 }
 
-TEST_F(CoreTime, AResultThatIsReadTooEarlyIsWaitedFor) {
+TEST_F(CoreTime, MultiplyAndDivideResultsAreWaitedFor) {
     const struct {
         u32 operand, unsigned_latency, signed_latency;
     } operands[] = {{0, 7, 7},          {0x7FF, 7, 7},        {0x800, 10, 10}, {0xFFFFF, 10, 10},
@@ -121,7 +121,7 @@ TEST_F(CoreTime, AResultThatIsReadTooEarlyIsWaitedFor) {
     }
 }
 
-TEST_F(CoreTime, GeometryCommandsQueueUp) {
+TEST_F(CoreTime, GeometryCommandsWaitForThePreviousOne) {
     enum : u32 { RTPS = 1, NCLIP = 6 };
     begin();
     psx_gte_set(cpu, psx_gte_cmd_latency(0x4A180000 | RTPS));
@@ -135,7 +135,7 @@ TEST_F(CoreTime, GeometryCommandsQueueUp) {
     EXPECT_EQ(passed(), 14u + 7);
 }
 
-TEST_F(CoreTime, TheInstructionCacheChargesItsMisses) {
+TEST_F(CoreTime, InstructionCacheMissesTakeTime) {
     const struct {
         const char* what;
         u32 pc, cycles;
@@ -187,7 +187,7 @@ TEST_F(CoreTime, SavestatesHoldEachWordOfTheInstructionCache) {
     EXPECT_EQ(passed(), 7u) << "empty lines stay empty";
 }
 
-TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
+TEST_F(CoreTime, AFasterProcessorKeepsFractionsOfCycles) {
     psx_guest_cycle_scale_set(100);
     EXPECT_EQ(psx_guest_cycle_scale(), 64u);
     psx_guest_cycle_scale_set(0);
@@ -223,7 +223,7 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
 
 std::vector<u64> s_vblanks;
 
-TEST_F(CoreTime, DeviceEventsComeAtTheirCycleHoweverFarTimeJumped) {
+TEST_F(CoreTime, DeviceEventsHappenAtTheirExactCycle) {
     s_vblanks.clear();
     gpu_set_vblank_callback([] { s_vblanks.push_back(psx_get_cycle_count()); });
     psx_cyc_charge(3 * g_psx_vblank_cycles + 5);
@@ -243,7 +243,7 @@ TEST_F(CoreTime, DeviceEventsComeAtTheirCycleHoweverFarTimeJumped) {
     gpu_set_vblank_callback(nullptr);
 }
 
-TEST_F(CoreTime, DevicesStandStillInAFrozenWindow) {
+TEST_F(CoreTime, DevicesStopWhileTimeIsFrozen) {
     psx_cyc_charge(1000);
     psx_devices_service_to_now();
     PsxCycleWindowSave save, second;
@@ -279,7 +279,7 @@ TEST_F(CoreTime, DevicesStandStillInAFrozenWindow) {
 
 enum : u32 { COUNT = 0x1F801100, MODE = 0x1F801104, TARGET = 0x1F801108, EACH = 0x10 };
 
-TEST_F(CoreTime, TimersCountTheClockThatTheirModeNames) {
+TEST_F(CoreTime, TimersCountTheClockThatTheirModeSelects) {
     const struct {
         u32 timer, mode, cycles, count;
     } cases[] = {
@@ -298,7 +298,7 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeNames) {
     }
 }
 
-TEST_F(CoreTime, DotsAreAsLongAsThePictureIsWide) {
+TEST_F(CoreTime, TheDotClockDependsOnThePicturesWidth) {
     enum : u32 { PICTURE = 0x1F801814, DISPLAY_MODE = 8u << 24, DOTS = 0x100, CYCLES = 4000 };
     const struct {
         u32 mode, dots;
@@ -312,7 +312,7 @@ TEST_F(CoreTime, DotsAreAsLongAsThePictureIsWide) {
     }
 }
 
-TEST_F(CoreTime, TimersFollowTheBlanksThatTheirModeNames) {
+TEST_F(CoreTime, TimersFollowTheBlanksAsTheirModeSays) {
     enum : u32 { LINE = 2146, FRAME = 564480, PAUSE = 1, RESTART = 3, ONLY = 5, START = 7, LINES = 0x100 };
     const struct {
         u32 timer, mode, since_vblank, cycles, count;
@@ -392,7 +392,7 @@ TEST_F(CoreTime, AnEventThatARegisterWriteSetUpIsNotMissed) {
     }
 }
 
-TEST_F(CoreTime, TheVideoStandardSetsTheFrame) {
+TEST_F(CoreTime, TheVideoStandardSetsTheFrameLength) {
     u32 generation = psx_video_timing_generation();
     EXPECT_EQ(psx_video_timing_set_pal(1), 1);
     EXPECT_EQ(psx_video_timing_set_pal(1), 0);

@@ -48,7 +48,7 @@ End run(const Way& way, const std::vector<u32>& code) {
     return {psx_cycle_count, psx_idle_skip_stats().skips, cpu->gpr[S1]};
 }
 
-TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
+TEST(Waiting, EndsAtTheSameCycleEvenIfItIsSkipped) {
     enum : u32 { TIMER2 = 1 << 6 };
     // After each wait: mix two timers into s1, acknowledge, again.
     const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
@@ -85,7 +85,7 @@ TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
     }
 }
 
-TEST(Waiting, SkipsACountdownOnlyWhileNothingElseLooksAtIt) {
+TEST(Waiting, SkipsACountdownOnlyIfNothingElseUsesIt) {
     const struct {
         const char* what;
         std::vector<u32> loop;
@@ -113,7 +113,7 @@ TEST(Waiting, SkipsACountdownOnlyWhileNothingElseLooksAtIt) {
     }
 }
 
-TEST(Waiting, SkipsCountdownsInMemoryWhereTheTitleSaysSo) {
+TEST(Waiting, SkipsCountdownsInMemoryOnlyWhereTheTitleAllowsIt) {
     const u32 loop = MAIN + 8, elsewhere = MAIN;
     const std::vector<u32> code = {addiu(V0, ZERO, 30000),
                                    sw(V0, -256, SP), // a time-out

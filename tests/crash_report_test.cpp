@@ -79,7 +79,7 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
     }
 }
 
-TEST(CrashReport, WaitsForNobodyToReadIt) {
+TEST(CrashReport, DoesntBlockOnPipes) {
     const TempFolder folder;
     const auto end = [&] {
         std::filesystem::current_path(folder.path);

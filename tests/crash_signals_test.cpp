@@ -81,7 +81,7 @@ TEST(CrashSignals, ReportThenDieOfTheSignal) {
     }
 }
 
-TEST(NativeStack, BadMemoryIsReadAsFarAsItGoes) {
+TEST(NativeStack, InvalidMemoryIsReadAsFarAsPossible) {
     const size_t page = sysconf(_SC_PAGESIZE);
     auto* memory = static_cast<u8*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(memory, MAP_FAILED);

@@ -164,7 +164,7 @@ class DebugServer(unittest.TestCase):
             self.guest.save_vram(f"{folder}/vram.png")
             self.assertEqual(pathlib.Path(f"{folder}/vram.png").read_bytes()[:8], b"\x89PNG\r\n\x1a\n")
 
-    def test_past_frames_can_be_looked_at(self):
+    def test_past_frames_can_be_inspected(self):
         guest = self.guest
         guest.ask("display_ring_stats")
         guest.step(70)
@@ -217,7 +217,7 @@ class DebugServer(unittest.TestCase):
         self.assertEqual(len(written), 1)
         self.assertTrue(count - 3 <= written[0] <= count, (written, count))
 
-    def test_native_code_is_steered(self):
+    def test_native_code_can_be_controlled(self):
         ask = self.guest.ask
         self.assertEqual(ask("overlay_irq_ratelimit", n=0)["ratelimit"], 1)
         self.assertEqual(ask("overlay_irq_suppress_off")["irq_suppress"], 0)
@@ -234,7 +234,7 @@ class DebugServer(unittest.TestCase):
         self.assertGreater(entries["entries"], 0)
         self.assertEqual(entries["top"], [])
 
-    def test_recorders_tell_what_the_guest_does(self):
+    def test_recorders_show_what_the_guest_does(self):
         guest = self.guest
         guest.ask("callret_watch", lo="80000500", hi="80002000")  # the kernel's handlers
         for command in "event_ring_tail", "gcp_ring", "hle_dump":
@@ -275,7 +275,7 @@ class DebugServer(unittest.TestCase):
         guest.step()
         self.assertEqual(guest.ask("wtrace_stats")["total"], 4)
 
-    def test_the_way_to_an_instruction_is_kept(self):
+    def test_the_path_to_an_instruction_is_recorded(self):
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
         guest.ask("irqctx_ring")
@@ -298,7 +298,7 @@ class DebugServer(unittest.TestCase):
         self.assertEqual((saved["entries"], held), (65536, 65536), "more than an answer could hold")
         guest.ask("dirty_insn_log", arm=0)
 
-    def test_arrivals_are_caught(self):
+    def test_watches_catch_code_ranges_and_return_addresses(self):
         """The guest arrives in a range of code, and a value in ra."""
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
@@ -321,7 +321,7 @@ class DebugServer(unittest.TestCase):
         self.assertEqual(instruction >> 16 & 0xFC1F, 0x8C1F, "lw ra")
         guest.ask("ra_load_watch", value=0)
 
-    def test_filters_look_at_all_that_is_held(self):
+    def test_filters_search_all_recorded_events(self):
         guest = self.guest
         guest.ask("event_ring_tail")
         guest.step(5)
@@ -334,7 +334,7 @@ class DebugServer(unittest.TestCase):
         self.assertGreaterEqual(last["entries"][0]["seq"] - first["entries"][0]["seq"], 4)
         guest.ask("wtrace_disarm_all")
 
-    def test_time_between_two_places(self):
+    def test_time_between_two_instructions_is_measured(self):
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
         guest.step()
@@ -365,7 +365,7 @@ class DebugServer(unittest.TestCase):
         guest.step(4)
         self.assertEqual(guest.get(guest.PAD), RELEASED)
 
-    def test_a_gamepad_lies_below_what_is_pressed(self):
+    def test_pressed_buttons_override_the_gamepad(self):
         guest = self.guest
         guest.ask("set_input", layer="host", buttons=hex(CROSS), lt=200)
         for pressed, seen in (None, CROSS & ~0x0100), (START, START), (None, CROSS & ~0x0100):
@@ -380,7 +380,7 @@ class DebugServer(unittest.TestCase):
         guest.step(4)
         self.assertEqual(guest.get(guest.PAD), RELEASED)
 
-    def test_the_players_pad_comes_back(self):
+    def test_the_players_pad_is_restored(self):
         guest = self.guest
         before = guest.ask("pad_status")["slot0"]
         for override, key in ({"connected": 0}, "connected"), ({"pad_type": 1}, "type"):
@@ -391,7 +391,7 @@ class DebugServer(unittest.TestCase):
             guest.step(4)
             self.assertEqual(guest.ask("pad_status")["slot0"], before)
 
-    def test_a_route_of_buttons_is_followed(self):
+    def test_a_sequence_of_buttons_is_played(self):
         guest = self.guest
         guest.ask("input_route_clear")
         for buttons in START, CROSS:
@@ -404,7 +404,7 @@ class DebugServer(unittest.TestCase):
         self.assertEqual([seen.count(buttons) for buttons in (START, CROSS)], [2, 2])
         self.assertEqual(seen[-1], RELEASED)
 
-    def test_the_host_can_be_used(self):
+    def test_the_host_can_be_controlled(self):
         guest = self.guest
         for fields, enabled in ({"enabled": 1}, 1), ({"on": 0}, 0):
             guest.ask("turbo", **fields)
@@ -477,7 +477,7 @@ class DebugServer(unittest.TestCase):
             with self.subTest(command, **fields), self.assertRaisesRegex(Refused, reason):
                 self.guest.ask(command, **fields)
 
-    def test_hostile_clients_hurt_nobody(self):
+    def test_hostile_clients_do_no_harm(self):
         chance = random.Random(1)
         for _ in range(30):
             half_open = socket.create_connection(("127.0.0.1", self.guest.port))
@@ -514,7 +514,7 @@ class Run(unittest.TestCase):
         self.addCleanup(guest.end)
         return guest
 
-    def test_every_name_has_an_answer(self):
+    def test_every_command_is_answered(self):
         guest = self.start()
         guest.pause()
         guest.step(3)
@@ -540,7 +540,7 @@ class Run(unittest.TestCase):
         self.assertIs(guest.ask("quit")["ok"], True)
         self.assertEqual(guest.process.wait(), 0)
 
-    def test_the_pad_can_be_another_from_the_start(self):
+    def test_the_pads_type_can_be_set_at_the_start(self):
         with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1", PSX_DEBUG_INITIAL_PAD_TYPE="1"):
             guest = self.start()
         self.assertIn("pad type=1", guest.greeting)
@@ -565,7 +565,7 @@ class Run(unittest.TestCase):
         guest.set(guest.LEAVE, 8)
         self.assertEqual(guest.process.wait(), 7)
 
-    def test_a_guest_that_crashes_can_still_be_asked(self):
+    def test_a_guest_that_crashes_still_answers(self):
         guest = self.start()
         guest.pause()
         guest.step()
@@ -580,7 +580,7 @@ class Run(unittest.TestCase):
         registers = guest.ask("get_registers")
         self.assertEqual((int(registers["pc"], 16), registers["gpr"][8]), (place + 4, "0x80010000"))
 
-    def test_looking_changes_nothing(self):
+    def test_debugging_doesnt_change_the_guest(self):
         options = ["--seconds", "3", "--report"]
         undisturbed = subprocess.run(["bin/run_exe", PROGRAM, *options], stdout=subprocess.PIPE, check=False).stdout
         with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1"):
@@ -606,7 +606,7 @@ class Run(unittest.TestCase):
 class WholeProgram(unittest.TestCase):
     """The player's program, without a screen."""
 
-    def test_menu_and_savestates_can_be_looked_into(self):
+    def test_menu_and_savestates_can_be_controlled(self):
         folder = tempfile.TemporaryDirectory()
         self.addCleanup(folder.cleanup)
         program = f"{folder.name}/psxtovel_debug"

@@ -43,7 +43,7 @@ static std::string known_image() {
            from_hex("010000530000000000000000") + TRACK_2 + '\0' + hunks_and_map;
 }
 
-TEST(Chd, TheDescriptionsOwnExample) {
+TEST(Chd, ReadsAKnownImage) {
     const TempFolder folder;
     const std::string image = known_image();
     ASSERT_EQ(image.size(), 459u);
@@ -155,7 +155,7 @@ TEST(Chd, TrackTables) {
     EXPECT_FALSE(old_table.Open(folder.write("a.chd", plain_image({}, 8)).string()));
 }
 
-TEST(Chd, TracksThatKeepOnlyAPartOfTheirSectors) {
+TEST(Chd, TracksMayStoreOnlyPartOfTheirSectors) {
     const struct {
         const char* type;
         bool has_raw;
@@ -175,7 +175,7 @@ TEST(Chd, TracksThatKeepOnlyAPartOfTheirSectors) {
     }
 }
 
-TEST(Chd, TheConsolesSectorsAreMode2WhateverTheTrackIsCalled) {
+TEST(Chd, ASectorsOwnModeOverridesTheTracks) {
     std::string image = plain_image({"TRACK:1 TYPE:MODE1_RAW SUBTYPE:NONE FRAMES:1"}, 4, "CHTR");
     const size_t frame = image.size() - 4 * 2448;
     image[frame + 15] = 2;
@@ -228,7 +228,7 @@ TEST(Chd, ImagesThatCantBeOpened) {
     EXPECT_TRUE(old.starts_with(failed)) << old; // our own reader only supports version 5, and adds a hint
 }
 
-TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {
+TEST(Chd, ADamagedHunkAffectsOnlyItsOwnSectors) {
     const TempFolder folder;
     Disc source;
     source.tracks = {{true, 0, 64}};

@@ -13,7 +13,7 @@ static CueSheet parse(const std::string& text) {
     return PSXTovelV4::parse_cue_sheet(folder.write("a.cue", text));
 }
 
-TEST(CueSheet, TracksAsWritten) {
+TEST(CueSheet, ReadsFilesTracksAndGaps) {
     const CueSheet sheet = parse("\xEF\xBB\xBFREM made by hand\r\n"
                                  "INDEX 01 00:00:00\r\n" // before any file: ignored
                                  "  file \"GAME (Disc 1).BIN\" binary\r\n"
@@ -49,7 +49,7 @@ TEST(CueSheet, TracksAsWritten) {
     EXPECT_EQ(sheet.data_file_index(), 0u);
 }
 
-TEST(CueSheet, ModeWords) {
+TEST(CueSheet, TrackModesSetTheSectorSize) {
     const struct {
         const char* mode;
         int sector_size;
@@ -62,14 +62,14 @@ TEST(CueSheet, ModeWords) {
     }
 }
 
-TEST(CueSheet, FromAnotherMachine) {
+TEST(CueSheet, FindsFilesNamedOnAnotherComputer) {
     EXPECT_TRUE(parse("FILE \"C:\\Games\\Game (Disc 1).bin\" BINARY\n").usable());
     TempFolder folder;
     folder.write("D\u00e9mon.bin", "x");
     EXPECT_TRUE(PSXTovelV4::parse_cue_sheet(folder.write("a.cue", "FILE \"D\xE9mon.bin\" BINARY\n")).usable());
 }
 
-TEST(CueSheet, RenamedWithItsFiles) {
+TEST(CueSheet, FindsRenamedFiles) {
     const struct {
         const char *sheet, *files, *there; // names separated by /
         bool usable;
@@ -89,7 +89,7 @@ TEST(CueSheet, RenamedWithItsFiles) {
     }
 }
 
-TEST(CueSheet, APregapInTheFileBefore) {
+TEST(CueSheet, APregapInThePreviousFileIsIgnored) {
     const CueSheet sheet = parse("FILE sub/two.bin BINARY\nTRACK 02 AUDIO\nINDEX 00 00:00:07\n"
                                  "FILE sub/two.bin BINARY\nINDEX 01 00:00:00\n");
     ASSERT_EQ(sheet.tracks.size(), 1u);
@@ -97,7 +97,7 @@ TEST(CueSheet, APregapInTheFileBefore) {
     EXPECT_FALSE(sheet.tracks[0].has_index0);
 }
 
-TEST(CueSheet, WhatCantBeMounted) {
+TEST(CueSheet, ReportsWhatCantBeMounted) {
     EXPECT_TRUE(parse("FILE \"sub/two.bin\" WAVE\n").has_non_binary_file());
     EXPECT_TRUE(parse("FILE sub/two.bin\n").has_non_binary_file());
     EXPECT_FALSE(parse("FILE missing.bin BINARY\n").usable());
@@ -106,7 +106,7 @@ TEST(CueSheet, WhatCantBeMounted) {
     EXPECT_FALSE(PSXTovelV4::parse_cue_sheet("/nowhere/a.cue").opened);
 }
 
-TEST(CueSheet, PlacesThatNoDiscHasAreNegative) {
+TEST(CueSheet, InvalidTimesAreOutOfRange) {
     for (const char* place : {"-1:00:00", "00:-1:00", "99999999999:00:00", "99999:00:00"}) {
         const CueSheet sheet = parse("FILE a BINARY\nTRACK 01 AUDIO\nINDEX 01 " + std::string(place) + "\n");
         ASSERT_EQ(sheet.tracks.size(), 1u) << place;

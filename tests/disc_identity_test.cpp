@@ -10,7 +10,7 @@
 using namespace PSXTovelV4;
 namespace fs = std::filesystem;
 
-TEST(DiscPath, WhatIsMountedForAChoice) {
+TEST(DiscPath, FindsTheImageToMount) {
     enum { PLAIN = 0, CUE = 1, AUTO = 2, FALLBACK = 4 };
     const std::string one = "FILE data.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\n";
     const std::string audio_first = "FILE audio.bin BINARY\nTRACK 01 AUDIO\nINDEX 01 00:00:00\n"
@@ -84,7 +84,7 @@ TEST(DiscIdentity, SerialFromBootFile) {
     EXPECT_EQ(region_from_serial("ABCD-12345"), "");
 }
 
-TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
+TEST(DiscIdentity, EveryKindOfImageIsRecognized) {
     const TempFolder folder;
     const Disc disc = small_disc();
     write_cue(disc, folder.path / "a.cue");
@@ -126,7 +126,7 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
 }
 
 // Incomplete copies.
-TEST(DiscIdentity, TellsHowMuchIsMissing) {
+TEST(DiscIdentity, ReportsHowMuchIsMissing) {
     const TempFolder folder;
     Disc disc = small_disc(3 << 20);
     disc.tracks.resize(1);
@@ -146,7 +146,7 @@ TEST(DiscIdentity, TellsHowMuchIsMissing) {
     }
 }
 
-TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
+TEST(DiscIdentity, ReportsMissingMusic) {
     const TempFolder folder;
     write_cue(small_disc(100000), folder.path / "a.cue");
     PS1::ISOReader disc;
@@ -171,7 +171,7 @@ TEST(DiscIdentity, TellsThatTheMusicIsMissing) {
     EXPECT_NE(identify_disc(folder.path / "a.cue").cut, "");
 }
 
-TEST(DiscIdentity, WhatIsNoDisc) {
+TEST(DiscIdentity, ExplainsWhyAFileIsntADisc) {
     const TempFolder folder;
     const DiscIdentity junk = identify_disc(folder.write("a.bin", std::string(40000, 'x')), "SCES-00001", 0, true, true);
     EXPECT_TRUE(junk.opened && !junk.iso_found && !junk.crc_computed);

@@ -51,7 +51,7 @@ TEST(DiscReader, OneDiscIsTheSameInEveryKindOfImage) {
     }
 }
 
-TEST(DiscReader, AddressesBeginBehindTheFirstPregap) {
+TEST(DiscReader, AddressesStartAfterTheFirstPregap) {
     const TempFolder folder;
     const Disc disc = small_disc();
     write_cue(disc, folder.path / "a.cue", true);
@@ -117,7 +117,7 @@ TEST(DiscReader, SingleFilesAreRawOrCooked) {
     EXPECT_EQ(disc.GetSectorCount(), 0u);
 }
 
-TEST(DiscReader, GapsOfACueSheetMoveWhatFollows) {
+TEST(DiscReader, GapsInACueSheetMoveLaterTracks) {
     const TempFolder folder;
     folder.write("a.bin", sectors(20, 2352));
     folder.write("b.bin", sectors(5, 2352, false));
@@ -160,7 +160,7 @@ TEST(DiscReader, CueSheetsThatCantBeMounted) {
     }
 }
 
-TEST(DiscReader, FilesByName) {
+TEST(DiscReader, FindsFilesByName) {
     std::vector<DiscFile> files;
     files.push_back(memory_file("SYSTEM.CNF", {'a', 'b', 'c'}));
     const std::vector<u8> content = noise(5000, 3);

@@ -67,7 +67,7 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
 
 // --- Watched addresses ---
 
-TEST_F(Dispatch, AStopAddressIsSeenHoweverTheGuestGetsThere) {
+TEST_F(Dispatch, AStopAddressIsNoticedHoweverItIsReached) {
     // MAIN + 20 is reached once from the instruction before it, then by a loop's branch; MAIN + 12 is jumped over
     place(MAIN, {addiu(T1, ZERO, 3), j(MAIN + 16), NOP, NOP, NOP, addiu(T1, T1, -1), bne(T1, ZERO, -2), NOP, jr(ZERO), NOP});
     int at_loop = 0, elsewhere = 0;
@@ -81,7 +81,7 @@ TEST_F(Dispatch, AStopAddressIsSeenHoweverTheGuestGetsThere) {
     EXPECT_EQ(at_loop, 3);
 }
 
-TEST_F(Dispatch, HostFunctionsStandInForGuestFunctions) {
+TEST_F(Dispatch, HostFunctionsReplaceGuestFunctions) {
     place(FUNCTION, {addiu(V0, ZERO, 1), jr(RA), NOP});
     place(MAIN, {jal(FUNCTION), NOP, addu(V1, V0, ZERO), jal(FUNCTION), NOP, jr(ZERO), NOP});
     static int s_calls;
@@ -116,7 +116,7 @@ TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
     EXPECT_EQ(g_psx_dispatch_depth, 0);
 }
 
-TEST_F(Dispatch, AHostCallEndsWithTheGuestToo) {
+TEST_F(Dispatch, AHostCallEndsIfTheGuestEnds) {
     place(0x80000000, {addiu(S0, S0, 1), jr(ZERO), NOP});
     place(FUNCTION, {bne(ZERO, ZERO, 2), NOP, jr(ZERO), NOP});
     for (const u32 slow_access : {0u, u32(SLOW_WATCH)}) {
@@ -190,7 +190,7 @@ struct Threads : Dispatch, testing::WithParamInterface<const char*> {
 };
 INSTANTIATE_TEST_SUITE_P(Ways, Threads, testing::Values("1", "0"));
 
-TEST_P(Threads, ContinueWhereTheyWere) {
+TEST_P(Threads, ContinueWhereTheyLeftOff) {
     auto run = [&] {
         take_turns();
         u32 sum = psx_guest_read_word(COUNTER), second_s0 = psx_guest_read_word(SECOND + 8 + 4 * S0);
@@ -203,9 +203,9 @@ TEST_P(Threads, ContinueWhereTheyWere) {
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "sum 1010, turns of the second 10, sp 801F0000, then 80180000");
 }
 
-// --- Ends ---
+// --- Fatal errors ---
 
-struct Ends : Dispatch {
+struct FatalErrors : Dispatch {
     // Reports are written into the working folder.
     void expect_halt(std::function<void()> run, const char* report) {
         char folder[] = "/tmp/dispatch_test_XXXXXX";
@@ -220,7 +220,7 @@ struct Ends : Dispatch {
     }
 };
 
-TEST_F(Ends, AnAddressWithoutCodeIsReported) {
+TEST_F(FatalErrors, AnAddressWithoutCodeIsReported) {
     place(MAIN, {lui(T0, 0x1F90), jr(T0), NOP});
     expect_halt([&] { run_from(cpu, MAIN); }, "FAIL-FAST unknown dispatch: addr=0x1F900000 phys=0x1F900000");
     auto survive = [&] {
@@ -231,19 +231,19 @@ TEST_F(Ends, AnAddressWithoutCodeIsReported) {
     EXPECT_EXIT(survive(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(Ends, SoAreInstructionsThatTheProcessorLacks) {
+TEST_F(FatalErrors, UnknownInstructionsAreReported) {
     place(MAIN, {addiu(T0, ZERO, 1), 0xFC000000});
     expect_halt([&] { run_from(cpu, MAIN); }, "unknown dispatch: addr=0x80010004");
     place(MAIN, {j(MAIN), j(MAIN)}); // a jump in a delay slot
     expect_halt([&] { run_from(cpu, MAIN); }, "unknown dispatch: addr=0x80010000");
 }
 
-TEST_F(Ends, BreakNamesItsCodeAndPlace) {
+TEST_F(FatalErrors, BreakReportsItsCodeAndAddress) {
     place(MAIN, {NOP, 7 << 6 | 13});
     expect_halt([&] { run_from(cpu, MAIN); }, "BREAK @ PC=0x80010004, code=0x00007");
 }
 
-TEST_F(Ends, HostAndGuestCantCallEachOtherForEver) {
+TEST_F(FatalErrors, HostAndGuestCantCallEachOtherForever) {
     place(FUNCTION, {jr(RA), NOP});
     psx_set_stop_address(
         0, FUNCTION, [](CPUState* ctx, void*) { psx_dispatch_call(ctx, FUNCTION, MAIN); }, nullptr);
@@ -281,7 +281,7 @@ TEST_F(Dispatch, ArmedFunctionsAreRecorded) {
 
 // --- BIOS backends ---
 
-TEST(BiosBackends, AreKeptOnceAndFoundByName) {
+TEST(BiosBackends, AreRegisteredOnceAndFoundByName) {
     static PsxBiosImage images[9] = {};
     static PsxBiosBackend backends[9] = {}, without_image = {};
     EXPECT_EQ(psx_bios_register(&without_image), 0);

@@ -79,7 +79,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     EXPECT_EQ(psx_read_word(DICR), 0xC0FF0000u);
 }
 
-TEST(DmaChannels, StartOnceTheyAreBothBegunAndEnabled) {
+TEST(DmaChannels, StartOnlyIfTheyAreEnabled) {
     power_up();
     psx_write_word(0x100010, 0x12345678);
     psx_write_word(DPCR, 0);
@@ -111,7 +111,7 @@ TEST(DmaOrderingTable, IsLinkedDownwards) {
 }
 
 // Otherwise the window would never be serviced while a guest does nothing but start transfers.
-TEST(DmaTransfers, LetTheFrameEndHoweverManyThereAre) {
+TEST(DmaTransfers, DontKeepAFrameFromEnding) {
     for (const int channel : {GPU, SPU, PIO, OTC}) {
         power_up();
         const u64 frames = interrupts_vblank_count();
@@ -122,7 +122,7 @@ TEST(DmaTransfers, LetTheFrameEndHoweverManyThereAre) {
     }
 }
 
-TEST(DmaTransfers, EndAfterTheirTime) {
+TEST(DmaTransfers, TakeTheExpectedTime) {
     struct Case {
         const char* name;
         int channel;
@@ -189,7 +189,7 @@ void open_draw_area() {
     for (u32 word : {0xE3000000u, 0xE4000000u | 511 << 10 | 1023, 0xE5000000u}) gpu_write_gp0(word);
 }
 
-TEST(DmaDrawingLists, HoldTheProcessorForTheirLength) {
+TEST(DmaDrawingLists, StallTheProcessorUntilTheyEnd) {
     for (int nodes : {1, 3, 20000}) {
         u32 cycles, pictures[3];
         u64 interrupts[2];
@@ -221,7 +221,7 @@ TEST(DmaDrawingLists, HoldTheProcessorForTheirLength) {
     }
 }
 
-TEST(DmaDrawingLists, OtherDevicesKeepTheirTime) {
+TEST(DmaDrawingLists, DontDelayOtherDevices) {
     // A vertical blank falls into the list; the guest's frame doesn't get longer by it.
     power_up();
     u32 cycles;
@@ -235,14 +235,14 @@ TEST(DmaDrawingLists, OtherDevicesKeepTheirTime) {
     EXPECT_EQ(interrupts_get_cycles_since_vblank(), cycles - cycles / 2);
 }
 
-TEST(DmaDrawingLists, EndAtAnyLinkBeyondRam) {
+TEST(DmaDrawingLists, EndAtALinkOutsideRam) {
     power_up();
     psx_write_word(0x80000, 0x800000);
     start(GPU, 0x80000, 0, FROM_RAM | LIST);
     EXPECT_EQ(dma_debug_list_stats().nodes_last, 1u);
 }
 
-TEST(DmaDrawingLists, EndlessOnesAreGivenUp) {
+TEST(DmaDrawingLists, AreAbortedIfTheyNeverEnd) {
     power_up();
     psx_write_word(0x80000, 0x80000);
     start(GPU, 0x80000, 0, FROM_RAM | LIST);
@@ -300,7 +300,7 @@ MovieRun play_picture(bool exact, u32 out_step) {
     return run;
 }
 
-TEST(DmaMovies, RunsEndAtTheSameCycleAsSingleWords) {
+TEST(DmaMovies, RunsOfWordsTakeAsLongAsSingleWords) {
     for (u32 step : {0u, 2u}) {
         const MovieRun runs = play_picture(false, step);
         EXPECT_EQ(runs, play_picture(true, step));
@@ -312,7 +312,7 @@ TEST(DmaMovies, RunsEndAtTheSameCycleAsSingleWords) {
     for (int i = 0; i < 2; i++) EXPECT_EQ(0, memcmp(halves[i], direct.data() + i * direct.size() / 2, direct.size() / 2)) << i;
 }
 
-TEST(DmaHostBlocks, LandWholeOrNotAtAll) {
+TEST(DmaHostBlocks, AreWrittenCompletelyOrNotAtAll) {
     power_up();
     const u8 block[8] = {1, 2, 3, 4, 5, 6, 7, 8};
     EXPECT_TRUE(dma_host_cdrom_write(0x801FFFF8, block, 8, 5));

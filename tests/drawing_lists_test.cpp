@@ -451,7 +451,7 @@ protected:
     }
 };
 
-TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
+TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
     const Renderer& renderer = GetParam();
     const int last = g_last ? g_last : 36 / renderer.scale;
     for (int seed = g_first; seed <= last && !HasFailure(); seed++) {
@@ -488,7 +488,7 @@ TEST_P(DrawingLists, LookTheSameAsTheSoftwareRenderers) {
 
 // Filters blend neighboring texels, but none from outside the texture or from its opposite edge. Here the texture is red, and
 // everything around it is green.
-TEST_P(DrawingLists, FiltersKeepToTheTexture) {
+TEST_P(DrawingLists, FiltersStayWithinTheTexture) {
     constexpr int PAGE_X = 512, SHOWN = 62;
     constexpr u32 RED = 0x0000F8, GREEN = 0x00F800;
     for (const int backend : {int(GR_SOFTWARE), GetParam().backend}) {
@@ -515,7 +515,7 @@ TEST_P(DrawingLists, FiltersKeepToTheTexture) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(By, DrawingLists,
+INSTANTIATE_TEST_SUITE_P(Renderers, DrawingLists,
                          testing::Values(Renderer{"OpenGl", GR_OPENGL, 1},
                                          Renderer{"OpenGlTwice", GR_OPENGL, 2, true, false, 2},
                                          Renderer{"OpenGlFourTimes", GR_OPENGL, 4, false, true},

@@ -475,7 +475,7 @@ std::string play_story(const Story& story) {
 
 int g_first = 1, g_last = 100; // stories; others from the command line
 
-TEST(Drives, MayAnswerWhenTheyLike) {
+TEST(Drives, SlowOnesDontChangeTheGame) {
     const TempFolder folder;
     g_folder = fs::canonical(folder.path);
     g_drive = g_folder / "drive";

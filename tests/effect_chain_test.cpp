@@ -53,7 +53,7 @@ TEST(EffectChain, SaysWhatIsWrongAndWhere) {
     }
 }
 
-TEST(EffectChain, HasRoomForSoMuch) {
+TEST(EffectChain, HasLimits) {
     const auto repeated = [](const char* line, int count) {
         std::string text = "pfx 1\npass first\nshader builtin:blur\n";
         for (int i = 0; i < count; i++) text += std::string(line) + std::to_string(i) + " source\n";
@@ -123,7 +123,7 @@ TEST(EffectChain, ReadsAWholeChain) {
     EXPECT_EQ(pfx_chain_set_uniform(chain, "u_none", 1, values), 0);
 }
 
-TEST(EffectChain, BringsItsOwnPresets) {
+TEST(EffectChain, HasBuiltInPresets) {
     PfxChain chain;
     std::string error;
     for (const char* name : {"fxaa", "fxaa_hq", "bloom"}) EXPECT_TRUE(pfx_chain_builtin(name, chain, error)) << error;

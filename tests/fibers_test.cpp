@@ -129,7 +129,7 @@ __attribute__((noinline)) int inner_escape() {
     return why;
 }
 
-TEST(Jump, EscapesNestWhenTheOuterPointIsPutBack) {
+TEST(Jump, EscapesNestIfTheOuterPointIsRestored) {
     volatile int inner = 0;
     const int why = jump_set(s_escape);
     if (why == 0) {

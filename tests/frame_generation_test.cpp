@@ -72,7 +72,7 @@ TEST(Camera, IsFoundAndFollowed) {
     EXPECT_EQ(worst(now), 0);
 }
 
-TEST(Camera, LeavesWhatMovesByItself) {
+TEST(Camera, ObjectsKeepTheirOwnMotion) {
     const FgPrimList before = world(0, {});
     FgPrimList now = world(0, {50, 0, 0});
     for (auto& corner : now[10].seen) corner[1] += 200; // a bird
@@ -96,7 +96,7 @@ TEST(Camera, LeavesWhatMovesByItself) {
     EXPECT_EQ(Fit(twin, now).places[60].state, FG_CAMERA);
 }
 
-TEST(Camera, RefusesWhatItCantTell) {
+TEST(Camera, SaysWhyItCantBeFound) {
     const FgPrimList before = world(0, {});
     const auto message = [&](const FgPrimList& now) { return std::string(Fit(before, now).fit.message); };
     EXPECT_EQ(message({}), "no projections");
@@ -112,7 +112,7 @@ TEST(Camera, RefusesWhatItCantTell) {
     EXPECT_TRUE(Fit(before, world(0, {})).fit.ok);
 }
 
-TEST(Camera, SeesGroundThatStartsAnew) {
+TEST(Camera, NoticesWhenTheGroundIsReset) {
     const struct {
         const char* what;
         FgVec before, way;
@@ -126,7 +126,7 @@ TEST(Camera, SeesGroundThatStartsAnew) {
     for (const auto& c : cases) EXPECT_EQ(fg_ground_was_reset(c.before, c.way), c.anew) << c.what;
 }
 
-TEST(Flat, SlidesToItsNextPlace) {
+TEST(Flat, ShapesMoveSmoothlyToTheirNextPlace) {
     FgPrimList before = world(0, {}, 3), now = before;
     for (FgPrim& prim : before) std::memset(prim.id, 0, sizeof prim.id);
     for (FgPrim& prim : now) std::memset(prim.id, 0, sizeof prim.id);
@@ -167,7 +167,7 @@ TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
     EXPECT_EQ(moved(number("00010", 14), number("00010", 17)), 5) << "the whole text moves";
 }
 
-TEST(Flat, TextsThatSlideKeepTheirLetters) {
+TEST(Flat, MovingTextsKeepTheirLettersTogether) {
     const auto text = [](const char* letters, float left) { // 8 pixels a letter, two triangles each
         FgPrimList list;
         for (float x = left; *letters; letters++, x += 8)
@@ -190,7 +190,7 @@ TEST(Flat, TextsThatSlideKeepTheirLetters) {
         }
 }
 
-TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
+TEST(Flat, NewShapesDontDisplaceOthers) {
     const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // all alike: left, top, size
         FgPrimList list;
         for (const auto [left, top, size] : places) {
@@ -232,7 +232,7 @@ TEST(Flat, HalvesOfAQuadStayTogether) {
 
 // --- Pacing ---
 
-TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
+TEST(Pacing, FitsPicturesBetweenTheGuestsFrames) {
     constexpr double GUEST = 59.94;
     EXPECT_EQ(fg_slots(1 / GUEST, 2 * GUEST), 2);
     EXPECT_EQ(fg_slots(1 / GUEST, 144), 3);
@@ -249,7 +249,7 @@ TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
 
 // On a display that refreshes `rate` times a second and shows at most one picture each time, pictures are spread evenly,
 // however few there is time for.
-TEST(Pacing, PicturesComeAtEvenTimes) {
+TEST(Pacing, PicturesAreEvenlySpaced) {
     for (const double rate : {60., 144., 165.}) {
         for (const double guest : {20., 25., 30.}) {
             const int slots = fg_slots(1 / guest, rate);
@@ -285,7 +285,7 @@ TEST(Pacing, PicturesComeAtEvenTimes) {
     }
 }
 
-TEST(Pacing, GivesWayAfterTrouble) {
+TEST(Pacing, BacksOffAfterProblems) {
     FgBreaker b;
     fg_breaker_init(&b, 0.5, 8, 2);
     double now = 10;
@@ -306,7 +306,7 @@ TEST(Pacing, GivesWayAfterTrouble) {
     EXPECT_EQ(fg_ceiling_get(&c, 128), 15);
 }
 
-TEST(Pacing, TriesAgainWhatWasTooMuch) {
+TEST(Pacing, RetriesWhatWasTooExpensive) {
     FgCost c;
     fg_cost_init(&c, 2, 16);
     fg_cost_cold(&c, 1);

@@ -66,7 +66,7 @@ TEST(FramePacer, SleepsWholeMillisecondsAndNeverTheLast) {
     EXPECT_EQ(frame_pacing_sleep_ms(0, 5, 0, 20000), 0u);
 }
 
-TEST(VideoTelemetry, TellsHowEvenlyPicturesCame) {
+TEST(VideoTelemetry, ReportsHowEvenlyPicturesWereShown) {
     VideoCadenceStats stats;
     char json[512];
     psx_video_telemetry_cadence_json(0, 0, json, sizeof json);
@@ -92,7 +92,7 @@ TEST(VideoTelemetry, TellsHowEvenlyPicturesCame) {
     EXPECT_EQ(stats.hitches, 0u);
 }
 
-TEST(PresentImages, KeepTheLastSmall) {
+TEST(PresentImages, KeepSmallCopiesOfTheLatestPictures) {
     const struct { int w, h, width; } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
     for (const auto& s : sizes) EXPECT_EQ(present_image_ring_thumb_w(s.w, s.h), s.width) << s.w << "x" << s.h;
 

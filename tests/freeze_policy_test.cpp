@@ -12,7 +12,7 @@ int classify(u64 frames, u64 exceptions, bool moves, int functions = -1, bool (*
     return freeze_wedge_classify(s, 20, functions, movie);
 }
 
-TEST(FreezePolicy, TellsHowTheGameHangs) {
+TEST(FreezePolicy, ClassifiesHowTheGameHangs) {
     EXPECT_EQ(classify(0, 0, true), HARD_FREEZE);
     EXPECT_EQ(classify(5, 0, true), SLOW_FRAMES);
     EXPECT_EQ(classify(5, 200000, true), REENTRY_STORM);
@@ -23,7 +23,7 @@ TEST(FreezePolicy, TellsHowTheGameHangs) {
     EXPECT_EQ(classify(60, 6000, false, -1, nullptr, true), WEDGE_NONE) << "a small loop draws";
 }
 
-TEST(FreezePolicy, WritesOneFileForEachSort) {
+TEST(FreezePolicy, WritesOneFileForEachKindOfHang) {
     FreezeDumpPolicy p = {};
     const auto heal = [&] {
         for (int i = 0; i < 20; i++) EXPECT_FALSE(freeze_dump_policy_observe(p, WEDGE_NONE, false));

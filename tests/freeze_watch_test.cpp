@@ -39,7 +39,7 @@ TEST(FreezeWatch, ASlowStartIsNoFreeze) {
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
-TEST(FreezeWatch, ACrashLeavesWhatWasSeenBefore) {
+TEST(FreezeWatch, ACrashWritesADump) {
     for (const int signal : {SIGSEGV, SIGABRT}) {
         const TempFolder folder;
         const auto crash = [&] {

@@ -78,7 +78,7 @@ struct GameMenu : testing::Test {
 };
 using Wishes = std::vector<std::string>;
 
-TEST_F(GameMenu, HoldsTheGameWhileItIsOpen) {
+TEST_F(GameMenu, PausesTheGameWhileItIsOpen) {
     attach(1);
     EXPECT_FALSE(press(SDLK_RETURN)) << "closed, it leaves keys to the game";
     EXPECT_FALSE(press(SDLK_F10, true));
@@ -98,7 +98,7 @@ TEST_F(GameMenu, AsksBeforeItQuits) {
     EXPECT_EQ(wishes(), (Wishes{"hold", "go on", "quit"}));
 }
 
-TEST_F(GameMenu, RestartsForWhatCantActAtOnce) {
+TEST_F(GameMenu, RestartsForSettingsThatNeedIt) {
     attach(1);
     // Graphics, whose last row is "Render thread".
     press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_UP, SDLK_RIGHT});
@@ -117,7 +117,7 @@ TEST_F(GameMenu, ChangesDiscs) {
     EXPECT_EQ(wishes(), (Wishes{"hold", "disc 3", "go on"}));
 }
 
-TEST_F(GameMenu, LeavesAGameOverTheNetRunning) {
+TEST_F(GameMenu, DoesntPauseOnlineGames) {
     attach(3, true);
     press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_DOWN, SDLK_RETURN, SDLK_F10});
     EXPECT_EQ(wishes(), Wishes{}) << "neither a pause nor another disc";
@@ -143,7 +143,7 @@ TEST_F(GameMenu, GivesAnImageToOtherPresenters) {
     EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // without a size, the presenter draws the menu itself
 }
 
-TEST_F(GameMenu, StaysAwayFromHostsItDoesntKnow) {
+TEST_F(GameMenu, RefusesUnknownHostVersions) {
     PsxMenuHost newer = host;
     newer.version = 2;
     EXPECT_FALSE(menu.attach(menu.user, nullptr, nullptr, &newer));

@@ -58,7 +58,7 @@ struct Games : testing::Test {
     static std::string name(const Start& start) { return start.owner.name; }
 };
 
-TEST_F(Games, AreKnownByTheirIdElseByTheirDisc) {
+TEST_F(Games, AreIdentifiedByTheirIdOrDisc) {
     const fs::path alpha = add_disc("alpha", "SLUS_111.11"), bravo = add_disc("bravo", "MAIN.EXE"),
                    delta = add_disc("delta", "MAIN.EXE");
     EXPECT_EQ(name(start("", alpha)), "SLUS-11111");
@@ -127,7 +127,7 @@ TEST_F(Games, StartWithTheirOwnDiscOrNone) {
 }
 
 // Players share descriptions, but each names their own disc images differently.
-TEST_F(Games, KnowTheirDiscsUnderAnyName) {
+TEST_F(Games, RecognizeTheirDiscsUnderAnyName) {
     const fs::path two = add_disc("bravo", "SLUS_222.22", "mine.iso"), another = add_disc("alpha", "SLUS_111.11");
     const std::string discs = "discs = ['1.iso', '2.iso']\n";
     for (const std::string serials : {"id = 'SLUS-22221'\ndisc_serials = ['SLUS-22221', 'SLUS-22222']\n", ""}) {
@@ -145,7 +145,7 @@ TEST_F(Games, KnowTheirDiscsUnderAnyName) {
     }
 }
 
-TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
+TEST_F(Games, FindTheirOtherDiscsNextToTheChosenOne) {
     const fs::path one = add_disc("golf", "SLUS_333.31", "Golf (Disc 1).iso"),
                    two = add_disc("golf", "SLUS_333.32", "Golf (Disc 2).iso");
     const std::string description = describe("golf", "SLUS_333.31", "discs = ['1.iso', '2.iso']\n");
@@ -157,7 +157,7 @@ TEST_F(Games, HaveTheirOtherDiscsBesideTheChosenOne) {
     }
 }
 
-TEST_F(Games, KeepWhatWasChosenBeforeTheyWereDescribed) {
+TEST_F(Games, KeepSettingsFromBeforeTheyHadAGameToml) {
     const fs::path golf = add_disc("golf", "MAIN.EXE");
     const auto choose = [](PSXTovelV4::UserSettings& settings) { settings.pad_mode[0].choose(PLAYER_DIGITAL); };
     EXPECT_EQ(change_user_settings(settings_files(start("", golf)), choose), "");
@@ -166,7 +166,7 @@ TEST_F(Games, KeepWhatWasChosenBeforeTheyWereDescribed) {
     EXPECT_EQ(described.settings.pad_mode[0], PLAYER_DIGITAL);
 }
 
-TEST_F(Games, GoOnWithTheDiscThatWasInBeforeARestart) {
+TEST_F(Games, KeepTheInsertedDiscAfterARestart) {
     const fs::path alpha = add_disc("alpha", "SLUS_111.11"), golf = add_disc("golf", "MAIN.EXE");
     setenv("PSX_DISC", golf.c_str(), 1);
     EXPECT_EQ(chosen_disc(start("", alpha)), golf);

@@ -251,7 +251,7 @@ TEST(Generation, LeavesOutFramesThatCantBeDrawnAgain) {
 
 // Games shake the screen by moving the displayed part of VRAM, less and less each time. At the end, a television hides the
 // first lines.
-TEST(Generation, GoesOnWhenTheScreenHasShaken) {
+TEST(Generation, ContinuesAfterTheScreenShakes) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     const Renderer renderer(1);
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
@@ -336,7 +336,7 @@ TEST(Generation, KeepsNearWallsWhole) {
 
 // Games start to draw the next frame as soon as the display has switched buffers, but the switch is presented a vertical blank
 // later.
-TEST(Generation, ShowsPaintedPicturesThatAreDrawnOver) {
+TEST(Generation, ShowsBackgroundsThatWereOverwritten) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
     const Renderer renderer(1);

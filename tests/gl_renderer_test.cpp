@@ -35,7 +35,7 @@ const Scene SCENES[] = {
 
 class GlScenes : public testing::TestWithParam<int> {};
 
-TEST_P(GlScenes, LookLikeTheSoftwareRenderers) {
+TEST_P(GlScenes, MatchTheSoftwareRenderer) {
     const Renderer renderer(GetParam());
     for (const Scene& scene : SCENES) {
         // At higher scales the guest reads the first pixel of each group, which may show the previous texel. drawing_lists_test
@@ -84,7 +84,7 @@ TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
 }
 
 // The texture coordinates of a wide sprite wrap from 255 to the page's left edge. At scale 1, this filter has nothing to do.
-TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
+TEST(GlScenes, FilteredSpritesWrapAtThePagesEdge) {
     const Renderer renderer(1);
     const auto play = [] {
         Vram texels(256 * 64);
@@ -101,7 +101,7 @@ TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
 }
 
 // Corners just in front of the camera are projected far outside any screen.
-TEST(GlScenes, HaveTrianglesThatReachTheCamera) {
+TEST(GlScenes, DrawTrianglesThatReachTheCamera) {
     constexpr double AWAY = 2e9;
     const Renderer renderer(1);
     const Vram seen = drawn_by(GR_OPENGL, [] {
@@ -168,7 +168,7 @@ TEST(GlStream, OfCopiesFillsAndRectanglesIsExact) {
     }
 }
 
-TEST(GlStream, OfTrianglesHasTheirEdgesWhereTheyBelong) {
+TEST(GlStream, OfTrianglesHasCorrectEdges) {
     const Renderer renderer(1);
     const auto play = [] {
         Stream stream{std::mt19937(3)};
@@ -192,7 +192,7 @@ TEST(GlVram, SurvivesAResetAndAnotherRenderer) {
 }
 
 // Frames of a movie stay in memory, and reach the card once the display is back at 15 bits.
-TEST(GlVram, HasAMoviesFramesAfterIt) {
+TEST(GlVram, HasTheFramesOfAMovieThatHasEnded) {
     const Renderer renderer(2);
     const auto play = [] {
         background(0, 0, 320, 240);

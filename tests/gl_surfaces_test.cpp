@@ -68,7 +68,7 @@ TEST(GlScale, ChangesWhileTheGameRuns) {
 // --- Tiles ---
 
 // If the card can't hold all of VRAM at this scale, the displayed part still looks the same.
-TEST(GlTiles, ShowWhatAllOfVramWould) {
+TEST(GlTiles, LookTheSameAsAllOfVram) {
     std::vector<Picture> expected;
     {
         const Renderer renderer(4);
@@ -117,7 +117,7 @@ void beyond_the_edges() {
     }
     upload_textures();
     draw_mode(texture_page(1));
-    gp0({command(RECTANGLE | TEXTURED, GREY), xy(-30, 160), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
+    gp0({command(RECTANGLE | TEXTURED, GRAY), xy(-30, 160), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
     gp0({command(RECTANGLE, WHITE), xy(300, 160), xy(60, 20)});
     gp0({command(LINE, WHITE), xy(-50, 200), xy(369, 230)});
 }
@@ -154,7 +154,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
 // Without and with texture packs, which need an exact copy of VRAM in memory.
 class GlThread : public testing::TestWithParam<int> {};
 
-TEST_P(GlThread, DrawsTheSameAndGoesOnAfterReads) {
+TEST_P(GlThread, DrawsTheSameAndContinuesAfterReads) {
     const Renderer renderer(2);
     gl_renderer_set_hd_texture_mode(GetParam());
     std::vector<Vram> expected;
@@ -190,7 +190,7 @@ void triangle_at(float depth, u16 color) {
     gr_draw(triangle);
 }
 
-TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
+TEST(GlDepth, ClippedTrianglesInPerspectiveAreComplete) {
     const Renderer renderer(1);
     gl_renderer_set_dithering(GL_DITHER_CONSOLE);
     gl_renderer_set_pgxp_color_perspective(1);
@@ -221,7 +221,7 @@ TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
     gl_renderer_set_dithering(GL_DITHER_OFF);
 }
 
-TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
+TEST(GlDepth, NearTrianglesHideFarOnesThatAreDrawnLater) {
     const Renderer renderer(2);
     constexpr u16 NEAR = 31, FAR = 31 << 5;
     const auto both = [] {
@@ -268,10 +268,10 @@ void textured_square() {
     gl_renderer_set_texture_source(&SOURCE); // gpu_init() has set the default one
     upload_textures();
     draw_mode(texture_page(2));
-    gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
+    gp0({command(RECTANGLE | TEXTURED | RAW, GRAY), xy(0, 0), uv(0, 0), xy(64, 64)});
 }
 
-TEST(GlTextures, AreReplacedOnTheCardAlone) {
+TEST(GlTextures, AreReplacedOnlyOnTheGraphicsCard) {
     const Renderer renderer(2);
     std::fill(std::begin(g_replacement), std::end(g_replacement), 0xFF0000FF); // red
     const Vram native = drawn_by(GR_OPENGL, textured_square);
@@ -309,7 +309,7 @@ TEST(GlTextures, ShowFinerPicturesPixelByPixel) {
         gl_renderer_set_texture_source(&FINE);
         upload_textures();
         draw_mode(texture_page(2));
-        gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(-10, 0), uv(0, 0), xy(64, 64)});     // over VRAM's edge
+        gp0({command(RECTANGLE | TEXTURED | RAW, GRAY), xy(-10, 0), uv(0, 0), xy(64, 64)});     // over VRAM's edge
         gr_draw_textured_rect_scaled(100, 0, 63, 64, 63, 0, 0, 64, 0, 0, u16(texture_page(2))); // mirrored
     });
     const auto wrong = [](int x, int columns, auto column_of) {
@@ -327,7 +327,7 @@ TEST(GlTextures, ShowFinerPicturesPixelByPixel) {
     gl_renderer_clear_hd_texture_cache();
 }
 
-TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
+TEST(GlTextures, FromABankShareABatchOnlyIfAllowed) {
     const Renderer renderer(1);
     const auto ended = [](int blending) {
         GlBatchCounts before, now;
@@ -349,7 +349,7 @@ TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
 }
 
 // The card keeps far more pictures than the cache in memory.
-TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
+TEST(GlTextures, StayReplacedAfterTheirPicturesLeaveTheCache) {
     const Renderer renderer(1);
     const TempFolder pack;
     const std::filesystem::path& folder = pack.path;
@@ -367,7 +367,7 @@ TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
         draw_mode(texture_page(2));
         const auto is_replaced = [] {
             const u64 before = g_textures->diag.ready_draws;
-            gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
+            gp0({command(RECTANGLE | TEXTURED | RAW, GRAY), xy(0, 0), uv(0, 0), xy(64, 64)});
             return g_textures->diag.ready_draws > before;
         };
         for (int i = 0; i < 6000 && !is_replaced(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));

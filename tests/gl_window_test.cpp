@@ -131,7 +131,7 @@ const Look LOOKS[] = {
     {.window_w = 500, .window_h = 700, .smooth = true, .text = true},
 };
 
-TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
+TEST(GlWindow, MatchesTheSoftwareRenderer) {
     for (const Look& look : LOOKS) {
         const Shot software = show(GR_SOFTWARE, look), opengl = show(GR_OPENGL, look);
         EXPECT_EQ(opengl.w, look.window_w);
@@ -173,7 +173,7 @@ TEST_F(Effects, ScanlinesDarkenEverySecondRow) {
     EXPECT_EQ(count_differences(plain, shoot(), 0), 0);
 }
 
-TEST_F(Effects, GammaLightens) {
+TEST_F(Effects, GammaBrightensThePicture) {
     const int before = shoot().at(300, 100)[0];
     ASSERT_TRUE(before > 50 && before < 200) << before;
     gl_renderer_set_post_gamma(2);
@@ -183,7 +183,7 @@ TEST_F(Effects, GammaLightens) {
 }
 
 // A chain that the player wrote: it turns the picture's colors around, in two passes.
-TEST_F(Effects, APlayersChainRunsOverThePicture) {
+TEST_F(Effects, APlayersShadersChangeThePicture) {
     namespace fs = std::filesystem;
     const TempFolder own;
     const fs::path& folder = own.path;
@@ -250,7 +250,7 @@ TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
 }
 
 // Blended pictures wait for the guest's next frame themselves, but an empty screen is shown only once.
-TEST_F(Effects, AnEmptyScreenDoesntLetTheGameRaceWithBlendedPictures) {
+TEST_F(Effects, AnEmptyScreenDoesntSpeedUpTheGame) {
     constexpr int FRAMES = 30;
     g_frame_interpolation = true;
     apply_present_cadence();
@@ -263,7 +263,7 @@ TEST_F(Effects, AnEmptyScreenDoesntLetTheGameRaceWithBlendedPictures) {
     g_frame_interpolation = false;
 }
 
-TEST_F(Effects, BlendedPicturesGlowToo) {
+TEST_F(Effects, BloomAppliesToBlendedPictures) {
     gl_renderer_set_bloom(1);
     gl_renderer_set_interpolation(true, 60, 60, 60, 0);
     gl_renderer_set_interpolation_suspended(false);
@@ -276,7 +276,7 @@ TEST_F(Effects, BlendedPicturesGlowToo) {
     gl_renderer_set_bloom(0);
 }
 
-TEST_F(Effects, TheMenusLettersFollowTheWindowsSize) {
+TEST_F(Effects, TheMenusTextScalesWithTheWindow) {
     for (const int height : {1080, 480, 1080}) {
         ASSERT_TRUE(menu_canvas_begin(height * 4 / 3, height, 1, {}, ""));
         menu_canvas_end();

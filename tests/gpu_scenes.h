@@ -9,7 +9,7 @@ namespace gpu_scenes {
 
 using namespace gpu_rig;
 
-constexpr u32 RED = 0x0000F8, GREEN = 0x00F800, BLUE = 0xF80000, WHITE = 0xF8F8F8, GREY = 0x808080;
+constexpr u32 RED = 0x0000F8, GREEN = 0x00F800, BLUE = 0xF80000, WHITE = 0xF8F8F8, GRAY = 0x808080;
 
 // --- Textures, right of the part that is looked at ---
 
@@ -78,7 +78,7 @@ inline void fill_rule() {
     for (int i = 0; i < 12; i++) { // from nothing to 11 pixels, and sheared quads
         const int x = 8 + i * 24;
         gp0({command(POLYGON, WHITE), xy(x, 180), xy(x + i, 180), xy(x, 180 + i)});
-        gp0({command(POLYGON | QUAD | SEMI, GREY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216), xy(x + 10 + i, 216 + i)});
+        gp0({command(POLYGON | QUAD | SEMI, GRAY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216), xy(x + 10 + i, 216 + i)});
     }
 }
 
@@ -100,7 +100,7 @@ inline void blending() {
              xy(320, y + 31)});
         // Only texels with the mask bit blend: outline and diagonal here.
         for (int i = 0; i < 5; i++)
-            gp0({command(POLYGON | QUAD | TEXTURED | SEMI, GREY), xy(i * 64, y + 32), uv(0, 0), xy(i * 64 + 64, y + 32),
+            gp0({command(POLYGON | QUAD | TEXTURED | SEMI, GRAY), xy(i * 64, y + 32), uv(0, 0), xy(i * 64 + 64, y + 32),
                  uv(64, 0, texture_page(2, mode)), xy(i * 64, y + 60), uv(0, 28), xy(i * 64 + 64, y + 60), uv(64, 28)});
     }
 }
@@ -131,8 +131,8 @@ inline void texture_windows() {
     for (int i = 0; i < 6; i++) {
         texture_window(windows[i][0], windows[i][1], windows[i][2], windows[i][3]);
         const int x = i % 3 * 104, y = i / 3 * 110;
-        gp0({command(RECTANGLE | TEXTURED, GREY), xy(x, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
-        gp0({command(POLYGON | TEXTURED, GREY), xy(x + 66, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(x + 98, y + 50),
+        gp0({command(RECTANGLE | TEXTURED, GRAY), xy(x, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
+        gp0({command(POLYGON | TEXTURED, GRAY), xy(x + 66, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(x + 98, y + 50),
              uv(63, 63, texture_page(1)), xy(x + 10, y + 100), uv(0, 63)});
     }
 }
@@ -144,17 +144,17 @@ inline void palettes() {
         const u32 palette = clut(TEXTURE_X, CLUT_Y), texpage = texture_page(colors);
         const int y = colors * 80;
         draw_mode(texpage);
-        gp0({command(RECTANGLE | TEXTURED, GREY), xy(2, y + 2), uv(0, 0, palette), xy(64, 64)});
+        gp0({command(RECTANGLE | TEXTURED, GRAY), xy(2, y + 2), uv(0, 0, palette), xy(64, 64)});
         gp0({command(RECTANGLE | TEXTURED, 0x40C0FF), xy(70, y + 2), uv(0, 0, palette), xy(64, 64)});
         gp0({command(RECTANGLE | TEXTURED | RAW, 0x40C0FF), xy(138, y + 2), uv(8, 8, palette), xy(32, 32)});
-        gp0({command(RECTANGLE | TEXTURED | 0x10, GREY), xy(138, y + 36), uv(16, 16, palette)}); // 8 x 8
-        gp0({command(RECTANGLE | TEXTURED | 0x18, GREY), xy(150, y + 36), uv(16, 16, palette)}); // 16 x 16
+        gp0({command(RECTANGLE | TEXTURED | 0x10, GRAY), xy(138, y + 36), uv(16, 16, palette)}); // 8 x 8
+        gp0({command(RECTANGLE | TEXTURED | 0x18, GRAY), xy(150, y + 36), uv(16, 16, palette)}); // 16 x 16
         // Mirrored, stretched, turned, and shaded
-        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2), uv(62, 0, texpage),
+        gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2), uv(62, 0, texpage),
              xy(236, y + 40), uv(0, 63), xy(174, y + 40), uv(62, 63)});
-        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50), uv(63, 0, texpage),
+        gp0({command(POLYGON | QUAD | TEXTURED, GRAY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50), uv(63, 0, texpage),
              xy(180, y + 70), uv(0, 63), xy(216, y + 78), uv(63, 63)});
-        gp0({command(POLYGON | QUAD | TEXTURED | SHADED, WHITE), xy(240, y + 2), uv(0, 0, palette), GREY, xy(318, y + 2),
+        gp0({command(POLYGON | QUAD | TEXTURED | SHADED, WHITE), xy(240, y + 2), uv(0, 0, palette), GRAY, xy(318, y + 2),
              uv(63, 0, texpage), 0x2020F8, xy(240, y + 76), uv(0, 63), 0, xy(318, y + 76), uv(63, 63)});
     }
 }

@@ -28,7 +28,7 @@ static const Scene SCENES[] = {
 
 class GpuScenes : public testing::TestWithParam<Scene> {};
 
-TEST_P(GpuScenes, LooksAsItDid) {
+TEST_P(GpuScenes, LooksTheSameAsBefore) {
     const std::string folder = env_text("GPU_SCENES"), path = folder + "/" + GetParam().name;
     if (!folder.empty()) recording = std::fopen((path + ".gp0").c_str(), "w");
     start();

@@ -33,7 +33,7 @@ struct Noise {
         return command << 24 | (word() & 0xFFFFFF);
     }
     // Now and then, does what the rest of the machine would.
-    void neighbours() {
+    void neighbors() {
         if (random() % 64 == 0) gpu_write_gp1(control());
         if (random() % 64 == 0) gpu_write_gp1(0x01000000); // or one upload would swallow everything
         if (random() % 16 == 0) gpu_read_gpuread();
@@ -72,7 +72,7 @@ TEST(GpuStream, LeavesTheSamePictureWithAndWithoutTheThread) {
     EXPECT_EQ(pictures[0], pictures[1]);
 }
 
-TEST(GpuStream, TakesWordsInRunsLikeSingleOnes) {
+TEST(GpuStream, HandlesRunsOfWordsLikeSingleWords) {
     constexpr u32 RUN = 64, ABORT = 0x01000000;
     std::vector<u32> runs[WORDS / 4 / RUN];
     start();
@@ -123,7 +123,7 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
         }
         const u32 word = noise.word();
         if (!refused(word)) gpu_write_gp0(word);
-        noise.neighbours();
+        noise.neighbors();
     }
     gr_wide_configure(0, 0);
     gr_set_scale(1);

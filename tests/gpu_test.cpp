@@ -26,7 +26,7 @@ protected:
     }
 };
 
-constexpr u32 WHITE = 0xF8F8F8, GREY = 0x808080;
+constexpr u32 WHITE = 0xF8F8F8, GRAY = 0x808080;
 
 int drawn_pixels(u16 color, int w = 64, int h = 64) {
     int count = 0;
@@ -45,7 +45,7 @@ TEST_F(Gpu, StatusAfterReset) {
     EXPECT_EQ(gpu_read_gpustat(), 0x14800000u | 0x41F | 0x1800 | 0x42000000);
 }
 
-TEST_F(Gpu, ResetLeavesThePictureButNothingToDrawOn) {
+TEST_F(Gpu, ResetKeepsThePictureButNotTheDrawingArea) {
     fill(0, 0, 16, 16, WHITE);
     gpu_write_gp1(0);
     EXPECT_EQ(pixel(15, 15), 0x7FFF);
@@ -53,7 +53,7 @@ TEST_F(Gpu, ResetLeavesThePictureButNothingToDrawOn) {
     EXPECT_EQ(drawn_pixels(0x001F), 1); // the area from (0, 0) to (0, 0)
 }
 
-TEST_F(Gpu, TakesTheSameSettingsAgainAfterAReset) {
+TEST_F(Gpu, AppliesTheSameSettingsAgainAfterAReset) {
     for (int i = 0; i < 2; i++) {
         gpu_write_gp1(0);
         mask_bits(true, false);
@@ -82,7 +82,7 @@ TEST_F(Gpu, AnswersQueries) {
     }
 }
 
-TEST_F(Gpu, RefusesWhatIsNoCommand) {
+TEST_F(Gpu, RefusesUnknownCommands) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1), "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
     EXPECT_EXIT(gpu_write_gp1(0x0A000000), testing::ExitedWithCode(1), "GPU GP1 unknown command 0x0A \\(word 0x0A000000\\)");
@@ -91,7 +91,7 @@ TEST_F(Gpu, RefusesWhatIsNoCommand) {
     gpu_write_gp1(0x1F000000);
 }
 
-TEST_F(Gpu, ListsAskForAnInterruptUntilItIsAcknowledged) {
+TEST_F(Gpu, ListsCanRequestAnInterrupt) {
     constexpr u32 REQUESTED = 1 << 24, LINE = 1 << IRQ_GPU;
     i_stat = 0;
     gpu_write_gp0(0x1F000000);
@@ -122,7 +122,7 @@ TEST_F(Gpu, OddTransfersEndWithTheirLastPixel) {
     EXPECT_EQ(gpu_read_gpuread(), 0x3333u);
 }
 
-TEST_F(Gpu, UploadsWrapAndMindTheMask) {
+TEST_F(Gpu, UploadsWrapAndRespectTheMask) {
     upload(1022, 511, 4, 2, {1, 2, 3, 4, 5, 6, 7, 8});
     EXPECT_EQ(pixel(1023, 511), 2);
     EXPECT_EQ(pixel(0, 511), 3);
@@ -161,7 +161,7 @@ TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     EXPECT_EQ(pixel(16, 0), 0x7FFF);
 }
 
-TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
+TEST_F(Gpu, AnUploadContinuesAfterLoadingAState) {
     upload(1022, 0, 4, 2, {0x8001, 2, 3, 0x8004, 5, 6, 7, 8});
     mask_bits(false, true);
     gp0({0xA0000000, xy(1022, 0), xy(4, 2), 0x00120011, 0x00140013, 0x00160015});
@@ -185,7 +185,7 @@ TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
 
 // --- Drawing ---
 
-TEST_F(Gpu, FlipsSpritesInBothDirectionsAfterAStateToo) {
+TEST_F(Gpu, FlipsSpritesAlsoAfterLoadingAState) {
     upload(640, 0, 2, 2, {1, 2, 3, 4});
     draw_mode(page(640, 0, 2) | 3 << 12);
     std::vector<u8> chip(gpu_snapshot_bytes());
@@ -225,7 +225,7 @@ TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
     }
 }
 
-TEST_F(Gpu, APolylineHasTheShadesOfALineAfterAStateToo) {
+TEST_F(Gpu, ShadesPolylinesLikeLinesAlsoAfterLoadingAState) {
     constexpr u32 FROM = 0x0F0F0F, TO = 0x35F1C6;
     draw_mode(1 << 9);
     gp0({command(LINE | SHADED, FROM), xy(0, 0), TO, xy(63, 0)});
@@ -262,7 +262,7 @@ TEST_F(Gpu, BlendsQuadsOnce) {
         }
 }
 
-TEST_F(Gpu, AStateMayHoldAVertexFarBesideAWidePicture) {
+TEST_F(Gpu, StatesMayContainVerticesFarOutsideThePicture) {
     g_ws_full_x = true;
     gp0({command(POLYLINE, WHITE), xy(-32768, 0)});
     g_ws_full_x = false;
@@ -272,7 +272,7 @@ TEST_F(Gpu, AStateMayHoldAVertexFarBesideAWidePicture) {
     gpu_write_gp1(0x01000000);
 }
 
-TEST_F(Gpu, PolylinesEndFromTheThirdVertexOn) {
+TEST_F(Gpu, PolylinesHaveAtLeastTwoVertices) {
     gp0({command(POLYLINE, WHITE), xy(0, 0), 0x50005000}); // the second vertex: (0, 0) again
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_FLAT_POLYLINE));
     gp0({xy(7, 0), 0x5FFF5FFF});
@@ -315,11 +315,11 @@ TEST_F(Gpu, DisplayGeometry) {
         gpu_get_display_info(&info);
         EXPECT_EQ(std::memcmp(&info, &row.expected, sizeof info), 0)
             << row.name << ": " << info.width << " x " << info.height << " in " << info.frame_height << ", offset "
-            << info.content_offset << ", cut " << info.pad_top << ", centre " << info.center_offset;
+            << info.content_offset << ", cut " << info.pad_top << ", center " << info.center_offset;
     }
 }
 
-TEST_F(Gpu, PicturesStandWhereATelevisionHasThem) {
+TEST_F(Gpu, PicturesArePlacedAsOnATelevision) {
     const u32 usual_h = range(0x260, 0xC60, 12), usual_v = range(16, 256, 10);
     const struct {
         const char* name;
@@ -354,7 +354,7 @@ u32 shown_pixel(const GpuDisplayInfo& info, u32 x, u32 y) {
     return 0xFF000000 | r << 16 | g << 8 | b;
 }
 
-TEST_F(Gpu, MoviePixelsLieAcrossWords) {
+TEST_F(Gpu, ReadsMoviePixelsAcrossWords) {
     upload(0, 0, 4, 1, {0x2211, 0x4433, 0x6655, 0x8877});
     GpuDisplayInfo info{};
     info.is_24bit = 1;
@@ -379,7 +379,7 @@ TEST_F(Gpu, MoviePixelsLieAcrossWords) {
     EXPECT_EQ(line[0], 0xFF000000u);
 }
 
-TEST_F(Gpu, ANewMovieHeightIsHeldBackForThreeFrames) {
+TEST_F(Gpu, ANewMovieHeightIsDelayedForThreeFrames) {
     gpu_write_gp1(0x08000010);
     gpu_write_gp1(0x07000000 | range(16, 256, 10));
     gpu_write_gp1(0x07000000 | range(16, 200, 10));
@@ -394,7 +394,7 @@ TEST_F(Gpu, ANewMovieHeightIsHeldBackForThreeFrames) {
     }
 }
 
-TEST_F(Gpu, VerticalBlankTurnsTheField) {
+TEST_F(Gpu, TheVerticalBlankSwitchesFields) {
     static int s_frames;
     s_frames = 0;
     gpu_set_vblank_callback([] { s_frames++; });
@@ -408,23 +408,23 @@ TEST_F(Gpu, VerticalBlankTurnsTheField) {
 }
 
 // Otherwise the player's window would hang while a guest draws without pause.
-TEST_F(Gpu, AFrameHasRoomForSoMuchAndNoMore) {
+TEST_F(Gpu, DrawingPerFrameIsLimited) {
     const auto draw = [](u32 color) { gp0({command(RECTANGLE, color), xy(0, 0), xy(1023, 511)}); };
     for (int i = 0; i < 100; i++) draw(WHITE);
-    draw(GREY);
+    draw(GRAY);
     EXPECT_EQ(pixel(9, 9), 0x4210) << "many times what a console manages";
     for (int i = 0; i < 100; i++) draw(WHITE);
     gpu_write_gp1(0);
     draw_area(0, 0, 1023, 511);
-    draw(GREY);
+    draw(GRAY);
     copy(1023, 0, 9, 9, 1, 1);
     EXPECT_EQ(pixel(9, 9), 0x7FFF);
     gpu_vblank_tick();
-    draw(GREY);
+    draw(GRAY);
     EXPECT_EQ(pixel(9, 9), 0x4210);
 }
 
-TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
+TEST_F(Gpu, WhiteIsFullWhiteOnlyInTheWindow) {
     upload(0, 0, 2, 1, {0x7FFF, 0x8010});
     const GpuDisplayInfo info{};
     u32 row[2];
@@ -447,14 +447,14 @@ TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
 
 // --- The renderer's larger pictures ---
 
-TEST_F(Gpu, TheShadowShowsTheSameLarger) {
+TEST_F(Gpu, HigherResolutionsShowTheSamePicture) {
     gr_set_scale(3);
     upload(100, 0, 2, 2, {1, 2, 3, 4});
     copy(100, 0, 110, 0, 2, 2);
     gp0({command(RECTANGLE, WHITE), xy(2, 3), xy(4, 5)});
     gp0({command(LINE, WHITE), xy(10, 3), xy(14, 9)});
     draw_mode(page(64, 0, 2));
-    gp0({command(RECTANGLE | TEXTURED, GREY), xy(20, 0), uv(36, 0), xy(2, 2)});
+    gp0({command(RECTANGLE | TEXTURED, GRAY), xy(20, 0), uv(36, 0), xy(2, 2)});
     std::vector<u32> native(128 * 16), larger(128 * 16 * 9);
     gr_render_display(native.data(), 128 * 4, 0, 0, 128, 16);
     EXPECT_EQ(gr_render_display_hires(larger.data(), 128 * 3 * 4, 0, 0, 128, 16), larger.size());
@@ -462,7 +462,7 @@ TEST_F(Gpu, TheShadowShowsTheSameLarger) {
         for (size_t x = 0; x < 384; x++) ASSERT_EQ(larger[y * 384 + x], native[y / 3 * 128 + x / 3]) << x << ", " << y;
 }
 
-TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
+TEST_F(Gpu, PrecisePositionsAffectOnlyHigherResolutions) {
     gr_set_scale(2);
     GpuShape triangle = {.exact = true, .corner = {plain_corner(0, 0, 0x7FFF), plain_corner(4, 0), plain_corner(0, 4)}};
     for (GpuCorner& c : triangle.corner) c.exact_x = c.x * 65536 + 0x8000, c.exact_y = c.y * 65536; // half a pixel to the right
@@ -475,7 +475,7 @@ TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
     EXPECT_EQ(pixel(4, 0), 0);
 }
 
-TEST_F(Gpu, WideSurfacesKeepWhatLiesBesideThePicture) {
+TEST_F(Gpu, WideSurfacesKeepWhatIsOutsideThePicture) {
     gr_wide_configure(428, 54);
     ASSERT_TRUE(gr_wide_set_target(0));
     gr_draw_flat_rect(-10, 0, 5, 1, 0x7FFF);
@@ -494,7 +494,7 @@ TEST_F(Gpu, WideSurfacesKeepWhatLiesBesideThePicture) {
     EXPECT_EQ(gr_render_wide_display(row.data(), 428 * 4, 5, 0, 1), 0u);
 }
 
-TEST_F(Gpu, FilteringMixesNeighbours) {
+TEST_F(Gpu, FilteringBlendsNeighboringTexels) {
     upload(640, 0, 4, 1, {0x001F, 0x001F, 0x03E0, 0x03E0});
     EXPECT_EQ(gr_set_texture_filter(1), 1);
     gr_set_scale(4);
@@ -511,7 +511,7 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
 }
 
 // The red texture that is drawn has green ones on both sides.
-TEST_F(Gpu, FinerPixelsShowNoNeighbourOfAStretchedTexture) {
+TEST_F(Gpu, HigherResolutionsShowNoTexelsBesideAStretchedTexture) {
     gr_set_scale(4);
     fill(640, 0, 48, 1, 0x00F800);
     fill(656, 0, 16, 1, 0x0000F8);
@@ -639,14 +639,14 @@ TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
     }
 }
 
-TEST(GpuList, ACircleEndsAtTheCap) {
+TEST(GpuList, AnEndlessListStopsAtTheLimit) {
     List list({0x00000000});
     EXPECT_EQ(list.run(1, 50), 51u);
     EXPECT_EQ(list.done, 1);
     EXPECT_EQ(list.walk.nodes, 50u);
 }
 
-TEST(GpuList, ACallbackMayStartAnother) {
+TEST(GpuList, ACallbackMayStartAnotherList) {
     static List s_list({0x02FFFFFF, 1, 2, 0x01FFFFFF, 3});
     DmaGpuLlOps ops = List::OPS;
     ops.on_word = [](void* ctx, u32 addr, u32 word) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(GteRegisters, ReadBackAsTheChipShowsThem) {
+TEST(GteRegisters, ReadBackAsOnTheConsole) {
     struct Case {
         u32 written, value, read, expected;
     };
@@ -45,7 +45,7 @@ TEST(GteRegisters, ReadBackAsTheChipShowsThem) {
     }
 }
 
-TEST(GteRegisters, LastScreenPositionIsPushed) {
+TEST(GteRegisters, ScreenPositionsFormAQueue) {
     CPUState cpu{};
     for (u32 value : {1u, 2u, 3u}) gte_write_data(&cpu, 15, value);
     for (u32 i = 0; i < 4; i++) EXPECT_EQ(gte_read_data(&cpu, 12 + i), std::min(i + 1, 3u));
@@ -66,7 +66,7 @@ TEST(GteRegisters, RestoredStateBecomesCanonical) {
     }
 }
 
-TEST(GteCommands, UnknownOnesChangeNothingButTheFlags) {
+TEST(GteCommands, UnknownOnesOnlyClearTheFlags) {
     CPUState cpu{};
     for (u32 i = 0; i < 15; i++) gte_write_data(&cpu, i, 0x01010101 * i);
     gte_write_ctrl(&cpu, 31, 0x7FFFF000);
@@ -102,7 +102,7 @@ TEST(GteFieldOfView, ScalesTheDistanceToTheScreen) {
 }
 
 // If one corner of a triangle is unknown, the triangle is left behind in generated pictures.
-TEST(GteSources, AreKnownWhereSeveralThingsMeet) {
+TEST(GteSources, UpToFourAreFoundAtOnePosition) {
     gte_fg_source_set(1);
     CPUState cpu{};
     gte_write_ctrl(&cpu, 26, 200);

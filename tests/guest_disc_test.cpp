@@ -84,7 +84,7 @@ TEST(Drive, LoadsAndPlays) {
 }
 
 // A state is taken while the file is loaded, while the track plays, and while the stream does.
-TEST(Drive, GoesOnFromAState) {
+TEST(Drive, ContinuesFromAState) {
     TempFolder folder;
     const std::string image = folder.path / "disc.chd", wav = folder.path / "sound.wav", state = folder.path / "state.pst";
     write_chd(sounding_disc(noise(1 << 20, 5)), image);

@@ -42,7 +42,7 @@ const std::vector<std::string> DEVICES = {"--disc", "guest/test_disc.iso", "--pa
 
 class GuestTest : public testing::TestWithParam<GuestProgram> {};
 
-TEST_P(GuestTest, PrintsWhatItShould) {
+TEST_P(GuestTest, PrintsTheExpectedOutput) {
     take_fresh_card();
     ProcessResult guest = run_guest(GetParam().name, GetParam().devices ? DEVICES : std::vector<std::string>());
     std::string wanted, error;
@@ -59,7 +59,7 @@ const GuestProgram PROGRAMS[] = {{"hello", 42},     {"library", 3},       {"heap
 INSTANTIATE_TEST_SUITE_P(Programs, GuestTest, testing::ValuesIn(PROGRAMS),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(Processor, ComputesWhatOtherMachinesDo) {
+TEST(Processor, GivesTheSameResultsAsOtherMachines) {
     ProcessResult native = run({"guest/cpu_native"});
     ProcessResult emulated = run({"qemu-mipsel", "guest/cpu_linux"});
     ProcessResult guest = run_guest("cpu");
@@ -95,7 +95,7 @@ void expect_whole_card(int kill) {
     EXPECT_EQ(at, size_t(2 * SAVE)) << "kill " << kill;
 }
 
-TEST(Save, LeavesAWholeCardWhenTheProgramIsKilled) {
+TEST(Save, KeepsTheCardIntactIfTheProgramIsKilled) {
     enum { KILLS = 10, LONGEST_LIFE_MS = 60 };
     std::minstd_rand random(std::random_device{}());
     take_fresh_card();

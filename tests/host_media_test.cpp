@@ -60,7 +60,7 @@ TEST(PathCache, KeepsOnePath) {
     EXPECT_EQ(read_all(cache.path), "sub/a.cue\n") << "both can move together";
 }
 
-TEST(FileHash, IsThatOfTheWholeFile) {
+TEST(FileHash, CoversTheWholeFile) {
     const TempFolder folder;
     for (const size_t size : {size_t(0), size_t(1) << 20, (size_t(3) << 20) + 5}) {
         const std::vector<u8> bytes = noise(size, 1);
@@ -135,7 +135,7 @@ TEST(Bios, IsFoundByItsModel) {
 }
 
 // The player's image is used if it fits; otherwise titles that allow it run on our own BIOS.
-TEST(Bios, IsChosen) {
+TEST(Bios, ThePlayersImageIsUsedIfItFits) {
     host_messages_set_unattended(true);
     register_known_bios_images();
     const BiosFolder folder;
@@ -154,7 +154,7 @@ TEST(Bios, IsChosen) {
 
 // --- Discs ---
 
-TEST(Disc, IsTheOneAskedForOrNone) {
+TEST(Disc, IsTheRequestedOneOrNone) {
     host_messages_set_unattended(true);
     const TempFolder folder;
     const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue", missing = folder.path / "missing.cue";

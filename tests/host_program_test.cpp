@@ -177,7 +177,7 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
 }
 
 // The X server ends with the player's session.
-TEST(SavingGuest, OutlivesTheXServer) {
+TEST(SavingGuest, FinishesSavingAfterTheXServerEnds) {
     const std::string game = read_all("guest/test_save.exe");
     Player player;
     write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
@@ -234,7 +234,7 @@ TEST(Program, RefusesABrokenBios) {
 }
 
 // The working folder may belong to another build of the program.
-TEST(Program, TakesTheBiosBesideIt) {
+TEST(Program, UsesTheBiosNextToIt) {
     Player player;
     player.folder.write("bios/openbios.bin", "another build's");
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
@@ -243,7 +243,7 @@ TEST(Program, TakesTheBiosBesideIt) {
 }
 
 // The disc boots a loader, which loads the title's program over itself.
-TEST(Program, KnowsTheTitlesProgramBehindALoader) {
+TEST(Program, FindsTheTitlesProgramBehindALoader) {
     constexpr u32 NAME = PROGRAM + 8 * 4, LOAD_EXEC = 0x51;
     Player player;
     const Code loader = {lui(A0, NAME >> 16),
@@ -281,7 +281,7 @@ TEST(Program, GivesEachGameItsOwnSavestates) {
 }
 
 // The second disc has a program of its own; the player may begin with either.
-TEST(Program, LooksForStatesWhicheverDiscItBeginsWith) {
+TEST(Program, LooksForTheSameStatesWithEitherDisc) {
     Player player;
     std::vector<u8> exe = make_program({jr(RA), NOP, jr(RA), NOP});
     write_program_disc(player.folder.path / "one.iso", exe);
@@ -303,7 +303,7 @@ TEST(Program, LooksForStatesWhicheverDiscItBeginsWith) {
     EXPECT_EQ(looked_for[0], looked_for[1]);
 }
 
-TEST(Program, RecordsItsWayWhenAsked) {
+TEST(Program, WritesAFunctionTraceOnRequest) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
     setenv("PSX_FNTRACE_ALL", "1", 1);
@@ -312,7 +312,7 @@ TEST(Program, RecordsItsWayWhenAsked) {
     EXPECT_NE(read_all(player.folder.path / "psx_cps_exit_trace.json").find("\"target\":\"0x80010000\""), std::string::npos);
 }
 
-TEST(Program, ReportsToWhoeverWaitsOrMeasures) {
+TEST(Program, WritesReadyFileAndBenchmark) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
     const std::string receipt = player.folder.path / "ready.json";
@@ -327,7 +327,7 @@ TEST(Program, ReportsToWhoeverWaitsOrMeasures) {
     EXPECT_NE(result.output.find("[BENCH] window=1:3 frames=2 "), std::string::npos) << result.output;
 }
 
-TEST(Program, WithoutAUsableDiscSaysSo) {
+TEST(Program, ReportsAnUnusableDisc) {
     Player player;
     const fs::path half = player.folder.path / "half.iso";
     write_disc(half, {jr(RA), NOP});
@@ -343,7 +343,7 @@ TEST(Program, WithoutAUsableDiscSaysSo) {
     EXPECT_NE(result.output.find("psxtovel: no disc image selected; exiting.\n"), std::string::npos);
 }
 
-TEST(Program, DoesNotPlayAloneWhenAskedToPlayOverTheNet) {
+TEST(Program, EndsIfNetplayCantStart) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
     const ProcessResult result = player.run({"--disc", "test.iso", "--net-slot", "1"});

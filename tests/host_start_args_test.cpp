@@ -61,7 +61,7 @@ TEST(StartArgs, AreReadAsDocumented) {
         {{"--disc", my.c_str(), "new"}, "bios=new chosen=1 disc=" + my},
         {{"--disc", "not", "there"}, "bios=there chosen=1 disc=not"},
         {{"--disc"}, ""},
-        {{"misspelt.CHD"}, "disc=misspelt.CHD"},
+        {{"misspelled.CHD"}, "disc=misspelled.CHD"},
         {{disc.c_str(), "b.bin"}, "bios=b.bin chosen=1 disc=" + disc}, // no BIOS is that small
         {{"--memcard-dir", "cards", "--window-title", "A title"}, "cards=cards title=A title"},
         {{"--renderer", "opengl", "--renderer", "Vulkan"}, "renderer=1"},
@@ -99,7 +99,7 @@ TEST(StartArgs, ComeFromTheEnvironmentToo) {
     unsetenv("PSX_NET_SLOT");
 }
 
-TEST(GameMode, IsDecidedByTheFirstWhoKnows) {
+TEST(GameMode, FollowsTheMostSpecificSource) {
     const struct {
         GameModeInputs inputs;
         int on;

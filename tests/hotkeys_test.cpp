@@ -41,7 +41,7 @@ struct HostKeys : testing::Test {
     }
 };
 
-TEST_F(HostKeys, AreTheUsualOnesWithoutAFile) {
+TEST_F(HostKeys, HaveDefaultsWithoutAFile) {
     host_keymap_load("/nowhere/config.ini");
     const struct {
         int action;
@@ -69,7 +69,7 @@ TEST_F(HostKeys, AreTheUsualOnesWithoutAFile) {
     EXPECT_EQ(host_keymap_label(HOST_ACTIONS), "");
 }
 
-TEST_F(HostKeys, AreWhatTheFileSays) {
+TEST_F(HostKeys, ComeFromTheFile) {
     load("Rewind = F1\n[keymap]\nturbo=shift+ctrl+enter , Tab, nonsense\n; Scanlines = F2\n"
          "Rewind = (unbound)\nVolumeUp = A, B, C, D, E\nScanlines = Ctrl+=\n[Other]\nTurbo = Q\n");
     EXPECT_TRUE((Key{"Return", SDL_KMOD_CTRL | SDL_KMOD_SHIFT}.matches(HOST_TURBO)));
@@ -84,7 +84,7 @@ TEST_F(HostKeys, AreWhatTheFileSays) {
     EXPECT_TRUE((Key{"F7", 0}.matches(HOST_SAVE_STATE_MENU))) << "not mentioned";
 }
 
-TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
+TEST_F(HostKeys, MayBeCharactersThatTheFileUses) {
     load("[KeyMap]\nTurbo = ,\nRewind = Ctrl+,, F5\nSaveStateMenu = #\nScanlines = F2 # as ever\n"
          "TurboToggle = Ctrl+#\nDisplayPerf = F3, , F4\nCaptureMark = ;\n");
     const struct {
@@ -99,7 +99,7 @@ TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
     EXPECT_FALSE((Key{",", 0}.matches(HOST_DISPLAY_PERF))) << "nothing stands between these";
 }
 
-TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
+TEST_F(HostKeys, ArentPassedOnToTheGame) {
     load("[KeyMap]\nVolumeUp = X\n");
     const auto press = [](const char* name, u32 modifiers, bool repeat = false, const char* typed = nullptr) {
         SDL_Event event = {};
@@ -126,7 +126,7 @@ TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
     host_volume_set(100);
 }
 
-TEST_F(HostKeys, AlwaysLeadToTheMenu) {
+TEST_F(HostKeys, AlwaysIncludeOneForTheMenu) {
     const struct {
         const char* file;
         Key key;

@@ -91,7 +91,7 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     EXPECT_GT(sticks[0], 128);
 }
 
-TEST_F(Input, AGamepadChoosesAmongTheSavestates) {
+TEST_F(Input, AGamepadSelectsSavestates) {
     VirtualGamepad gamepad("Pad");
     start("AUTO", "", PLAYER_ANALOG);
     slots_open(0, false);
@@ -120,7 +120,7 @@ TEST_F(Input, AGamepadChoosesAmongTheSavestates) {
     slots_close();
 }
 
-TEST_F(Input, TheKeyboardIsTheFirstPlayersUntilHeLeavesItForAGamepad) {
+TEST_F(Input, TheKeyboardBelongsToPlayerOneUntilTheyUseAGamepad) {
     psx_keybinds_init(folder);
     bool& key = const_cast<bool*>(SDL_GetKeyboardState(nullptr))[SDL_GetScancodeFromName("X")];
     key = true;
@@ -211,7 +211,7 @@ TEST_F(Input, TheSecondPlayerJoinsWithASecondGamepad) {
     EXPECT_EQ(g_players[1].instance, second.id);
 }
 
-TEST_F(Input, AnyGamepadIsHisWhoPlaysAlone) {
+TEST_F(Input, ASinglePlayerCanUseAnyGamepad) {
     auto first = std::make_unique<VirtualGamepad>("One");
     VirtualGamepad second("Two");
     start("auto", "keyboard", PLAYER_ANALOG);
@@ -242,14 +242,14 @@ TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {
     EXPECT_EQ(g_players[0].instance, 0u);
 }
 
-TEST_F(Input, LooksForDevicesWithoutUndoingTheGamesMode) {
+TEST_F(Input, RefreshingDevicesKeepsTheGamesPadMode) {
     start("auto", "", PLAYER_ANALOG);
     sio_set_pad_type(0, PAD_DIGITAL, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
     refresh_player_devices();
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL));
 }
 
-TEST_F(Input, APadIsPlainUntilTheGameSwitchesItsSticksOn) {
+TEST_F(Input, APadIsDigitalUntilTheGameSwitchesToAnalog) {
     VirtualGamepad gamepad("Pad");
     start("auto", "", PLAYER_BY_GAME);
     gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
@@ -265,7 +265,7 @@ TEST_F(Input, APadIsPlainUntilTheGameSwitchesItsSticksOn) {
 }
 
 // Hardly any game supports a JogCon.
-TEST_F(Input, AWheelIsAJogconForThoseWhoWantItsForce) {
+TEST_F(Input, AWheelIsAJogconIfForceFeedbackIsOn) {
     VirtualGamepad wheel("Some G29 Racing");
     start("auto", "", PLAYER_ANALOG);
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_ANALOG));
@@ -294,7 +294,7 @@ TEST_F(Input, AJogconsMotorPushesOrPullsBack) {
     wheel_force_configure({});
 }
 
-TEST_F(Input, SticksReachTheEdgeOutsideTheirDeadZone) {
+TEST_F(Input, SticksHaveTheirFullRangeOutsideTheDeadzone) {
     const struct {
         int x, y, deadzone, anti_deadzone;
         u8 out_x, out_y;
@@ -395,7 +395,7 @@ TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
     EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(PAD_CROSS));
 }
 
-TEST_F(Input, ASessionHasKeysOfItsOwn) {
+TEST_F(Input, ASessionHasItsOwnKeys) {
     i32 controls[KEYBIND_ROWS] = {};
     controls[psx_keybinds_row("circle")] = SDL_GetScancodeFromName("X");
     EXPECT_FALSE(psx_keybinds_set_session_player(6, controls));
@@ -407,7 +407,7 @@ TEST_F(Input, ASessionHasKeysOfItsOwn) {
     EXPECT_FALSE(psx_keybinds_set_session_player(4, controls));
 }
 
-TEST_F(Input, FilesThatCannotBeReadStay) {
+TEST_F(Input, UnreadableFilesArentReplaced) {
     for (const char* name : {"input.ini", "keybinds.ini"}) std::filesystem::create_directory(folder + "/" + name);
     load_input_config(folder);
     psx_keybinds_save();
@@ -451,7 +451,7 @@ TEST_F(Input, MotorsTurnForAsLongAsTheGameWants) {
     }
 }
 
-TEST_F(Input, AModMayChooseTheKindOfPadByWhatIsUsed) {
+TEST_F(Input, AModMayChooseThePadModeFromTheInputInUse) {
     VirtualGamepad gamepad("Pad");
     const auto by_use = [](const PSXModControllerPolicyQuery* query) {
         return query->directions_are_used ? 2u : query->stick_is_used ? 1u : query->default_mode;
@@ -481,7 +481,7 @@ TEST_F(Input, AModMayChooseTheKindOfPadByWhatIsUsed) {
     EXPECT_EQ(look(), PAD_DIGITAL);
 }
 
-TEST_F(Input, AShortcutsOwnButtonIsNotTheGames) {
+TEST_F(Input, AShortcutsButtonIsntPassedOnToTheGame) {
     VirtualGamepad gamepad("Pad");
     start("auto", "", PLAYER_ANALOG);
     HotkeySettings hotkeys;

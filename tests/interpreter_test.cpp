@@ -204,7 +204,7 @@ TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
     }
 }
 
-TEST_P(Interpreter, ALoadedValueComesOneInstructionLate) {
+TEST_P(Interpreter, ALoadedValueArrivesOneInstructionLater) {
     auto move = [](u32 to, u32 from) { return three(33, to, from, ZERO); };
     const struct {
         const char* name;
@@ -284,7 +284,7 @@ TEST_P(Interpreter, CodeCanBeRewritten) {
     EXPECT_EQ(cpu->gpr[V0], 101u);
 }
 
-TEST_P(Interpreter, DataMayStandRightBehindTheCode) {
+TEST_P(Interpreter, DataMayDirectlyFollowTheCode) {
     cpu->gpr[S0] = CODE;
     cpu->gpr[T1] = 1000;
     place(CODE + 0x40, {0});
@@ -295,7 +295,7 @@ TEST_P(Interpreter, DataMayStandRightBehindTheCode) {
 // --- Time ---
 
 // Touching a loaded register ends its free cycles, so this decides what code costs.
-TEST(Instructions, NameRegisters) {
+TEST(Instructions, TouchTheirRegisters) {
     const struct {
         const char* name;
         u32 word;

@@ -72,7 +72,7 @@ TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
     EXPECT_EQ(cpu->gpr[S0 + 1], 1u);
 }
 
-TEST_F(Interrupts, TheEventsTellWhatOneWaitsFor) {
+TEST_F(Interrupts, EventsShowWhatDelaysAnInterrupt) {
     enum : u32 { ONLY_SOFTWARES = 0x301 }; // status register
     const u32 acknowledge = sw(ZERO, 0x1070, K0);
     const struct {
@@ -123,7 +123,7 @@ TEST_F(Interrupts, AHandlerThatAcknowledgesNothingDoesNotStarveTheGuest) {
     EXPECT_LT(psx_cycle_count, 9 * 8300u);
 }
 
-TEST_F(Interrupts, OneThatComesWhileItsHandlerRunsIsNotHeldBack) {
+TEST_F(Interrupts, AnInterruptDuringItsOwnHandlerIsntDelayed) {
     place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), addiu(K1, ZERO, 100), bne(K1, ZERO, -1), addiu(K1, K1, -1),
                    lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
     place_waiting_main(10);
@@ -194,14 +194,14 @@ TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
     EXPECT_EQ(cpu->cop0[SR], ALLOW);
 }
 
-TEST_F(Interrupts, AHandlerThatCallsNothingCrashes) {
+TEST_F(Interrupts, AHandlerThatJumpsToAddressZeroCrashes) {
     place(VECTOR, {jr(ZERO), NOP});
     place_waiting_main(1);
     allow(1);
     EXPECT_EXIT(run_from(cpu, MAIN), testing::ExitedWithCode(1), "jump to address 0");
 }
 
-TEST_F(Interrupts, TimePassesWhileAHandlerCanOnlyFault) {
+TEST_F(Interrupts, TimePassesEvenIfTheHandlerKeepsFaulting) {
     static bool armed;
     armed = true;
     psx_poll_add([](CPUState*, u32) {
@@ -277,7 +277,7 @@ u32 spread_of_delays(CPUState* cpu) {
     return most - fewest;
 }
 
-TEST_F(Interrupts, WithPreciseSlicesTheyComeRightBehindTheInstruction) {
+TEST_F(Interrupts, PreciseSlicesDeliverThemAtTheExactInstruction) {
     for (bool is_precise : {false, true}) {
         if (is_precise) setenv("PSX_PRECISE_SLICE", "1", 1);
         cpu = power_on();
@@ -296,7 +296,7 @@ TEST_F(Interrupts, WithPreciseSlicesTheyComeRightBehindTheInstruction) {
     power_on();
 }
 
-TEST_F(Interrupts, BlocksFromElsewhereAskWhetherTheyMayRun) {
+TEST_F(Interrupts, BlocksAreInterpretedIfAnInterruptIsNear) {
     place(MAIN, {addiu(V0, ZERO, 1), addiu(V0, V0, 1), jr(ZERO), NOP});
     allow(1 << IRQ_TIMER0);
     start_timer(100);

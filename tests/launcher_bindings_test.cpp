@@ -47,7 +47,7 @@ protected:
 
 constexpr u32 CROSS = 6, X_KEY = 27, MOUSE_1 = 513;
 
-TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
+TEST_F(Bindings, KeysAreSavedInTheGamesFile) {
     start("PLAYSTATION");
     EXPECT_EQ(model.key_labels[0][CROSS], "X");
     launcher_binds_set_button_slot(&model, 2, CROSS, 1, MOUSE_1);
@@ -61,7 +61,7 @@ TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
     EXPECT_EQ(model.key_labels[6][CROSS], "(unbound)");
 }
 
-TEST_F(Bindings, TellWhetherTheyAreKept) {
+TEST_F(Bindings, ReportWhetherTheyWereSaved) {
     start("PLAYSTATION");
     EXPECT_TRUE(launcher_binds_save_psx_keyboard(&model, 1));
     model.settings.source[0] = SOURCE_GAMEPAD;
@@ -164,7 +164,7 @@ TEST_F(Bindings, AFileWrittenByHandStaysAsItIs) {
                                  "l2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end");
 }
 
-TEST_F(Bindings, ANewGamepadBeginsWithTheGeneralLayout) {
+TEST_F(Bindings, ANewGamepadStartsWithTheGeneralLayout) {
     write("input.ini", "[mapping]\ncross = a, rightshoulder\n");
     start("PLAYSTATION");
     const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}};
@@ -175,7 +175,7 @@ TEST_F(Bindings, ANewGamepadBeginsWithTheGeneralLayout) {
     EXPECT_TRUE(holds("input.ini", "\n\n[gamepads]\nab12 = Pad\n")) << read("input.ini");
 }
 
-TEST_F(Bindings, AnyGamepadWillDoUntilThePlayerChoosesOne) {
+TEST_F(Bindings, AnyGamepadIsUsedUntilThePlayerChoosesOne) {
     start("PLAYSTATION");
     const LauncherGamepadInfo one = {7, "One", "ab12", 0, 0}, other = {8, "Other", "cd34", 0, 0};
     launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 0, nullptr, nullptr);
@@ -202,12 +202,12 @@ TEST_F(Bindings, AnyGamepadWillDoUntilThePlayerChoosesOne) {
     launcher_model_set_source(&model, 1, SOURCE_NONE, 0, nullptr, nullptr);
     model.settings.any_pad[1] = true;
     launcher_binds_sync_psx_pad_sources(&model, both, 1);
-    EXPECT_EQ(model.settings.source[1], SOURCE_NONE) << "the first one isn't his";
+    EXPECT_EQ(model.settings.source[1], SOURCE_NONE) << "the first one belongs to player 1";
     launcher_binds_sync_psx_pad_sources(&model, both, 2);
     EXPECT_EQ(model.settings.pad_id[1], 8);
 }
 
-TEST_F(Bindings, GamepadsOfOneModelStayApart) {
+TEST_F(Bindings, IdenticalGamepadsKeepTheirPlayers) {
     start("PLAYSTATION");
     const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}, {8, "Pad", "ab12", 0, 0}};
     const auto sync = [&](int first, int count) {
@@ -226,7 +226,7 @@ TEST_F(Bindings, GamepadsOfOneModelStayApart) {
     EXPECT_EQ(sync(0, 2), std::pair(8, 7));
 }
 
-TEST_F(Bindings, OtherConsolesHaveFilesOfTheirOwn) {
+TEST_F(Bindings, OtherConsolesHaveTheirOwnFiles) {
     start("GAME BOY"); // where a key has only one function
     launcher_binds_set_button_slot(&model, 1, 0, 0, 81);
     EXPECT_EQ(model.key_labels[0][1], "(unbound)");

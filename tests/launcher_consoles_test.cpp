@@ -20,7 +20,7 @@ namespace {
 std::vector<u8> bytes(std::string_view text) { return {text.begin(), text.end()}; }
 using namespace std::string_view_literals;
 
-TEST(RomPatch, WritesIpsRecordsAndRuns) {
+TEST(RomPatch, AppliesIpsPatches) {
     const std::vector<u8> source = bytes("abcdef");
     const struct {
         std::string_view patch, result;
@@ -57,7 +57,7 @@ std::vector<u8> bps(std::string_view source, std::string_view target, std::strin
     return patch;
 }
 
-TEST(RomPatch, CopiesAsBpsSays) {
+TEST(RomPatch, AppliesBpsPatches) {
     // "ab" from the same position, "X" from the patch, "de" from the source, then "X" and what follows from the result.
     constexpr std::string_view source = "abcdef", target = "abXdeXde", actions = "\x84\x81X\x86\x86\x8B\x84";
     std::vector<u8> out, patch = bps(source, target, actions);
@@ -90,7 +90,7 @@ protected:
     LauncherModel model;
 };
 
-TEST_F(Cartridge, IsHeldAgainstKnownOnes) {
+TEST_F(Cartridge, IsComparedWithKnownOnes) {
     const TovelLauncherCKnownDump known[] = {{"Game (Europe)", nullptr, nullptr, "352441C2", "Yours is newer.", 0}};
     info.title = "Game";
     info.expected_crc32 = crc32_compute("abd", 3);
@@ -174,7 +174,7 @@ TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
     tovel_flash_guard_destroy(guard);
 }
 
-TEST(UdpPorts, AreFoundAndWritten) {
+TEST(UdpPorts, AreReadAndChanged) {
     for (const auto& [endpoint, port] : {std::pair("host:7781", 7781), {"host:0", 7777}, {"host:", 7777}, {"host", 7777}})
         EXPECT_EQ(launcher_endpoint_port(endpoint), port);
     char text[32] = ":5000";

@@ -37,7 +37,7 @@ struct Trip {
     void take_back() { launcher_settings_into(shown, edited, languages, settings); }
 };
 
-TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
+TEST(LauncherSettings, UnchangedValuesStayAsTheyWere) {
     Trip trip;
     UserSettings& s = trip.settings;
     s.vsync.value = 2;
@@ -68,7 +68,7 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     EXPECT_EQ(s.device[0].value, "keyboard");
 }
 
-TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
+TEST(LauncherSettings, ChangesAreKept) {
     Trip trip;
     trip.settings.device[0].value = "auto";
     trip.settings.bios_path.value = "bios.bin";
@@ -95,7 +95,7 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     EXPECT_EQ(s.memcard_card1.value, "/other.mcd");
 }
 
-TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
+TEST(LauncherSettings, WindowSizesAndChordsAreMadeValid) {
     const struct { int width, scale; } windows[] = {{200, 1}, {1000, 3}, {2560, 4}};
     for (const auto& [width, scale] : windows) {
         Trip trip;
@@ -118,7 +118,7 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
     }
 }
 
-TEST(LauncherSettings, DevicesAreKnownByTheirText) {
+TEST(LauncherSettings, DevicesAreReadFromTheirNames) {
     const std::pair<const char*, int> devices[] = {
         {"", SOURCE_NONE}, {" None ", SOURCE_NONE}, {"  Keyboard ", SOURCE_KEYBOARD}, {"controller", SOURCE_GAMEPAD}};
     for (const auto& [text, source] : devices) EXPECT_EQ(PSXTovelV4::launcher_source_from_device(text), source) << text;
@@ -137,7 +137,7 @@ struct Adapter : testing::Test {
     std::string path(const char* name) const { return folder.path / name; }
 };
 
-TEST_F(Adapter, TellsWhichDiscWillDo) {
+TEST_F(Adapter, ReportsWhichDiscsArePlayable) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
@@ -190,7 +190,7 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
     EXPECT_EQ(ae_disc_verify("", &disc), 0);
 }
 
-TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
+TEST_F(Adapter, ReportsWhichDiscsArePlayableOnline) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("first.iso"));
@@ -215,7 +215,7 @@ TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
     EXPECT_STREQ(verify("second.iso").message, "Disc TOC fingerprint does not match this build's required dump.");
 }
 
-TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
+TEST_F(Adapter, ChecksTheWholeDiscInTheBackground) {
     Disc game = small_disc();
     game.tracks.resize(1);
     write_iso(game, path("game.iso"));
@@ -247,7 +247,7 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     }
 }
 
-TEST_F(Adapter, TellsWhichBiosWillDo) {
+TEST_F(Adapter, ReportsWhichBiosImagesAreUsable) {
     static PsxBiosImage s_image = {};
     static PsxBiosBackend s_backend = {};
     static const PsxBiosTables s_tables = {};
@@ -279,7 +279,7 @@ TEST_F(Adapter, TellsWhichBiosWillDo) {
     EXPECT_STREQ(verify("zeros.bin").message, "ZEROS (CRC OK, ready).");
 }
 
-TEST_F(Adapter, LooksIntoMemoryCards) {
+TEST_F(Adapter, InspectsMemoryCards) {
     TovelLauncherCMemcard card = {};
     EXPECT_EQ(ae_memcard_inspect("", &card), 0);
     memcard_format_file(path("card.mcd").c_str());

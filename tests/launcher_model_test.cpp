@@ -82,14 +82,14 @@ TEST_F(Launcher, StartsWithValuesThatTheGameOffers) {
     EXPECT_EQ(memcmp(&kept, &model.settings, sizeof kept), 0);
 }
 
-TEST_F(Launcher, BeginsWithWhatKeptTheGameFromStarting) {
+TEST_F(Launcher, OpensTheModsPageAfterAModError) {
     info.mods_error = "A mod needs a file.";
     start();
     EXPECT_EQ(model.view, VIEW_MODS);
     EXPECT_EQ(model.mods.error, info.mods_error);
 }
 
-TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
+TEST_F(Launcher, SettingsCycleAndFixInvalidValues) {
     static const char* const filters[] = {"Sharp", "Smooth"};
     static const i32 filter_values[] = {3, 7};
     info.texture_filters = {filters, filter_values, 2};
@@ -135,7 +135,7 @@ TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
     }
 }
 
-TEST_F(Launcher, ListsWhatASettingCanShowWithoutChangingIt) {
+TEST_F(Launcher, ListsASettingsValuesWithoutChangingIt) {
     start();
     model.settings.audio_freq = 44100;
     std::string labels;
@@ -148,7 +148,7 @@ TEST_F(Launcher, ListsWhatASettingCanShowWithoutChangingIt) {
 
 // --- Discs ---
 
-TEST_F(Launcher, KnowsWhichDiscOfASetAFileIs) {
+TEST_F(Launcher, RecognizesEachDiscOfASet) {
     const std::string first = file("Our Game (Disc 1).cue"), second = file("Our Game (Disc 2).cue");
     const TovelLauncherCDiscSlot roster[] = {{1, nullptr, "discs/Our Game (Disc 1).bin"},
                                              {2, "The other one", "discs/Our Game (Disc 2).bin"},
@@ -190,7 +190,7 @@ TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
     EXPECT_EQ(model.game.path, "");
 }
 
-TEST_F(Launcher, SeesADiscThatComesBack) {
+TEST_F(Launcher, NoticesADiscThatIsBack) {
     start((folder / "good.cue").c_str());
     EXPECT_TRUE(model.game.missing);
     const std::string disc = file("good.cue");
@@ -248,7 +248,7 @@ void wait_for_job(LauncherModel& model) {
     while (model.job.running) launcher_model_poll_prepare_disc(&model);
 }
 
-TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
+TEST_F(Launcher, BuildsInTheBackgroundAndStartsTheNewProgram) {
     info.rebuild = build;
     info.rebuild_relaunches = 1;
     start();
@@ -338,7 +338,7 @@ TEST_F(Launcher, HasTwoPlayersWithoutAMultitap) {
     EXPECT_EQ(model.config_player, 1);
 }
 
-TEST_F(Launcher, KeyboardsPlayBothKindsOfPad) {
+TEST_F(Launcher, KeyboardsSupportBothKindsOfPad) {
     info.pad_modes_offered = 1;
     start();
     launcher_model_set_source(&model, 0, SOURCE_KEYBOARD, 0, nullptr, nullptr);

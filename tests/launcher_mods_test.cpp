@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-TEST(ModOptions, NumbersStayOnTheirGrid) {
+TEST(ModOptions, NumbersKeepToTheirSteps) {
     const struct {
         i64 min, max, step, typed, kept;
     } cases[] = {{0, 100, 10, 57, 50},
@@ -75,7 +75,7 @@ struct ModPages : testing::Test, ModsFolder {
     }
 };
 
-TEST_F(ModPages, InstallSwitchAndRemove) {
+TEST_F(ModPages, InstallEnableAndRemove) {
     play("press:Install .psxmod; wait:1; idle; wait:6");
     EXPECT_EQ(mods.package_count(nullptr), 1);
     EXPECT_EQ(enabled(), "f");
@@ -93,7 +93,7 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
     EXPECT_EQ(mods.package_count(nullptr), 0);
 }
 
-TEST_F(ModPages, ShowWhatTheFocusIsOn) {
+TEST_F(ModPages, ScrollToTheFocus) {
     play("press:Install .psxmod; wait:1; idle; wait:6");
     const std::string down = "gamepad:12; ";
     play(down + down + down + down + down + "press:Select file; wait:1; idle; wait:6"); // of the second feature
@@ -102,7 +102,7 @@ TEST_F(ModPages, ShowWhatTheFocusIsOn) {
     EXPECT_EQ(std::string(song.path), folder.path / "song.bin");
 }
 
-TEST_F(ModPages, TypeANumber) {
+TEST_F(ModPages, AcceptTypedNumbers) {
     play("press:Install .psxmod; wait:1; idle; wait:6; press:20; wait:3; text:87; wait:3; press:Label speed; wait:5");
     TovelLauncherCModOption speed;
     ASSERT_TRUE(mods.feature_option_get(nullptr, "glow", "f", 0, &speed));

@@ -34,7 +34,7 @@ void write_text(const fs::path& path, const std::string& text) {
     ASSERT_TRUE(write_file_atomic(path, text.data(), text.size()));
 }
 
-TEST(Moderation, ReadsWhatPlayersWriteByHand) {
+TEST(Moderation, ReadsFilesEditedByHand) {
     write_text(folder() / "moderation.ini", "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
                                                 std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
                                                 " = Too long\n= None\n[blocked]\nb1\n");
@@ -47,7 +47,7 @@ TEST(Moderation, ReadsWhatPlayersWriteByHand) {
     EXPECT_FALSE(tovel_moderation_is_ignored("x"));
 }
 
-TEST(Moderation, KeepsAccountsAndNotNames) {
+TEST(Moderation, IdentifiesPlayersByAccount) {
     fs::remove(folder() / "moderation.ini");
     EXPECT_FALSE(tovel_moderation_load(folder()));
     tovel_moderation_set("a1", "Ann\n[blocked]\nb2 = x",
@@ -66,7 +66,7 @@ TEST(Moderation, KeepsAccountsAndNotNames) {
 
 // --- Emoji ---
 
-TEST(Emoji, AreFoundWhole) {
+TEST(Emoji, AreFoundAsWholeSequences) {
     const struct {
         const char *text, *found; // "": none
     } cases[] = {
@@ -118,7 +118,7 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     EXPECT_EQ(flag.pixels[3], 255);
 }
 
-TEST(Emoji, OfSeveralLettersAreOnePicture) {
+TEST(Emoji, OfSeveralCharactersAreOnePicture) {
     TovelEmojiImage one, other;
     ASSERT_TRUE(tovel_emoji_render("🏴", 20, one));
     for (const char* sequence : {"👨‍👩‍👧‍👦", "👍🏽", "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
@@ -259,7 +259,7 @@ TEST(OnlinePages, SayWhyTheServerRefuses) {
 }
 
 // The layer reports the room while its match is still pending.
-TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
+TEST(OnlinePages, OfferAPendingMatchOnEveryPage) {
     Window window;
     window.layer.match_state = 2;
     window.layer.table.match_answer = [](void* user, int) {
@@ -281,7 +281,7 @@ TEST(OnlinePages, OpenAfterAMatch) {
     EXPECT_TRUE(window.layer.connected);
 }
 
-TEST(OnlinePages, StayClosedWithoutALayer) {
+TEST(OnlinePages, StayClosedWithoutASessionLayer) {
     Window window;
     window.info.netplay = nullptr;
     EXPECT_EQ(window.play("view:netplay; wait:3; view:lobby; wait:3; view:netplay_mode; wait:3"), LAUNCHER_CLOSED);

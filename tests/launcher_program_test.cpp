@@ -28,7 +28,7 @@ constexpr char PLAY[] = "view:dashboard; wait:5; key:Return; wait:100000";
 
 // --- The launcher ---
 
-TEST(Launcher, PlaysWithWhatWasSetInIt) {
+TEST(Launcher, AppliesItsSettingsToTheGame) {
     const Installed game;
     const std::string choose_window_size = "view:settings; wait:5; key:Down; wait:3; key:Return; wait:3; key:Return; wait:3; ";
     const ProcessResult result = game.run({}, choose_window_size + PLAY);
@@ -39,7 +39,7 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
     EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg")) << "that would say that the player wants no other";
 }
 
-TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
+TEST(Launcher, DoesntRememberDiscsOfOtherTitles) {
     const Installed game;
     fs::create_directory(game.folder.path / "disc"); // the built-in title's folder, which doesn't count for other discs
     fs::rename(game.folder.path / "game.toml", game.folder.path / "disc/game.toml");
@@ -62,7 +62,7 @@ TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
     EXPECT_EQ(game.settings(), settings);
 }
 
-TEST(Launcher, DoesNotPlayAnothersDisc) {
+TEST(Launcher, RefusesAnotherGamesDisc) {
     const Installed game;
     Disc disc = small_disc();
     disc.tracks.resize(1);
@@ -80,7 +80,7 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     EXPECT_TOLD(missing.output, " iso=0 ");
 }
 
-TEST(Launcher, AsksForADiscThatIsGone) {
+TEST(Launcher, OpensIfTheDiscIsGone) {
     const Installed game;
     game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
     fs::remove(game.folder.path / "HELLO.EXE"); // as with most titles, it is only on the disc
@@ -94,7 +94,7 @@ TEST(Launcher, AsksForADiscThatIsGone) {
     }
 }
 
-TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
+TEST(Launcher, IsSkippedOnRequest) {
     const struct {
         std::vector<std::string> arguments;
         const char* settings;
@@ -120,7 +120,7 @@ TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
 
 // --- Over the net, with the tests' session layer ---
 
-TEST(Match, LeadsFromTheLobbyIntoTheGameAndBack) {
+TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     const Installed game("bin/online_program");
     fs::remove(game.folder.path / "game.toml");
     fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title, which runs long enough
@@ -189,7 +189,7 @@ TEST_F(Package, NeedsADescriptionOfEachEdition) {
     EXPECT_TOLD(result.output, "\nMissing regional backend game.toml\n");
 }
 
-TEST_F(Package, HandsOverWhatTheLauncherChose) {
+TEST_F(Package, PassesOnTheDiscFromTheLauncher) {
     declare("SLUS-12345", "other", own());
     game.folder.write("settings.toml", "[disc]\npath = 'other.iso'\n");
     const ProcessResult result = game.run({}, "wait:100000");
@@ -197,7 +197,7 @@ TEST_F(Package, HandsOverWhatTheLauncherChose) {
     EXPECT_EQ(result.exit_code, 0);
 }
 
-TEST_F(Package, RefusesACatalogThatMakesNoSense) {
+TEST_F(Package, RefusesInvalidCatalogs) {
     const struct {
         std::string id, backend, rest, message;
     } cases[] = {

@@ -61,7 +61,7 @@ std::string disc(const char* name) {
     return path;
 }
 
-TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
+TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
     const std::string picture = folder() / "dashboard.png";
     Window window;
     const std::string game = disc("game.cue");
@@ -84,7 +84,7 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     EXPECT_NE(size.find("logical_width=900\nlogical_height=700\n"), std::string::npos) << size;
 }
 
-TEST(LauncherWindow, PlaysWithoutAMouse) {
+TEST(LauncherWindow, WorksWithoutAMouse) {
     Window window;
     for (const char* script :
          {"wait:5; gamepad:0; wait:20; quit",                                                 // A
@@ -99,7 +99,7 @@ TEST(LauncherWindow, ClosesWithAGamepad) { // with the button left of PLAY
               LAUNCHER_CLOSED);
 }
 
-TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
+TEST(LauncherWindow, BindsGamepadButtonsByPressingThem) {
     Window window;
     window.settings.source[0] = SOURCE_GAMEPAD;
     // Goes down to the row of Down, and right to Circle, which gets A and nothing later. Square below gets B; the next B leaves
@@ -116,7 +116,7 @@ TEST(LauncherWindow, BindsAGamepadsButtonsWithThoseButtons) {
     EXPECT_TRUE(std::regex_search(layout, std::regex("\nsquare += b\n"))) << layout;
 }
 
-TEST(LauncherWindow, StopsWaitingForAKeyThatNobodyPresses) {
+TEST(LauncherWindow, WaitingForAKeyCanBeCanceled) {
     Window window;
     for (const char* script : {"view:settings; wait:3; caphk:4; wait:3; gamepad:1; gamepad:1; gamepad:0; wait:20; quit",
                                "view:settings; wait:3; caphk:4; wait:3; press:PLAY; wait:20; quit"})
@@ -131,7 +131,7 @@ TEST(LauncherWindow, EndsWithoutAGame) {
     EXPECT_EQ(window.path, "");
 }
 
-TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
+TEST(LauncherWindow, RefusesAMatchThatItCantStart) {
     const std::string record = folder() / "match";
     setenv("TOVEL_NETPLAY_LAUNCH", record.c_str(), 1);
     Window window;
@@ -169,7 +169,7 @@ TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
     }
 }
 
-TEST(LauncherWindow, WaitsForAGamepadNotForever) {
+TEST(LauncherWindow, StopsWaitingForAGamepadAfterAWhile) {
     const auto model = std::make_unique<LauncherModel>();
     const LauncherCapture& capture = model->capture;
     model->profile = launcher_profile_by_name("PLAYSTATION");
@@ -187,7 +187,7 @@ TEST(LauncherWindow, WaitsForAGamepadNotForever) {
     EXPECT_FALSE(capture.active);
 }
 
-TEST(LauncherWindow, TakesATriggerThatIsPressedAllAtOnce) {
+TEST(LauncherWindow, BindsATriggerThatIsPressedQuickly) {
     SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
     ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
     VirtualGamepad gamepad("Pad");
@@ -252,7 +252,7 @@ TEST(LauncherWindow, PreparesABiosFromItsSettings) {
 
 // --- Files that the player is asked for ---
 
-TEST(FilePicker, KnowsFilesByTheirLastExtension) {
+TEST(FilePicker, FiltersFilesByTheirLastExtension) {
     EXPECT_TRUE(builtin_picker_matches("/discs.d/GAME.CUE", {"*.cue"}));
     EXPECT_FALSE(builtin_picker_matches("/discs.cue/game", {"*.cue"}));
     EXPECT_FALSE(builtin_picker_matches("game.cue.bak", {"*.cue"}));
@@ -266,14 +266,14 @@ void desktop_dialog(const std::string& does) {
     fs::permissions(program, fs::perms::owner_all);
 }
 
-TEST(FilePicker, KeepsThePagesWaitingForTheDesktopsDialog) {
+TEST(FilePicker, BlocksThePagesWhileTheDesktopsDialogIsOpen) {
     desktop_dialog("exec sleep 1000");
     Window window;
     EXPECT_EQ(window.play("press:Browse For Disc; wait:3; press:PLAY; wait:3; quit", disc("game.cue").c_str()),
               LAUNCHER_CLOSED);
 }
 
-TEST(FilePicker, IsUsedWithAGamepadAlone) {
+TEST(FilePicker, WorksWithOnlyAGamepad) {
     const fs::path home = folder() / "home";
     fs::create_directories(home / "discs");
     const std::string game = disc("home/discs/game.cue"), a = "gamepad:0; ", up = "gamepad:11; ", b = "gamepad:1; ";

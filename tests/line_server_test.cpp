@@ -75,7 +75,7 @@ TEST_F(LineServerTest, EachClientGetsItsOwnAnswer) {
     EXPECT_EQ(second.hear().size(), 10u << 20);
 }
 
-TEST_F(LineServerTest, ALateAnswerReachesNobody) {
+TEST_F(LineServerTest, ALateAnswerIsDiscarded) {
     start(200);
     char line[LINE_BYTES];
     std::unique_ptr<Connection> first;
@@ -89,14 +89,14 @@ TEST_F(LineServerTest, ALateAnswerReachesNobody) {
     EXPECT_EQ(second.hear(), "too late\n");
 }
 
-TEST_F(LineServerTest, SilentClientsMakeRoom) {
+TEST_F(LineServerTest, SilentClientsAreDroppedForNewOnes) {
     start(NEVER);
     std::vector<std::unique_ptr<Connection>> silent;
     for (int i = 0; i < 40; i++) silent.push_back(std::make_unique<Connection>(port_, "no end"));
     EXPECT_EQ(Connection(port_, "hello\n").hear(), "hello yourself\n");
 }
 
-TEST_F(LineServerTest, ACrowdWaitsForItsTurn) {
+TEST_F(LineServerTest, ManyClientsAreServedInTurn) {
     start(NEVER);
     std::vector<std::unique_ptr<Connection>> crowd;
     for (int i = 0; i < 100; i++) crowd.push_back(std::make_unique<Connection>(port_, "hello\n"));
@@ -114,7 +114,7 @@ TEST_F(LineServerTest, LongLinesAreCut) {
     EXPECT_EQ(client.hear(), "long");
 }
 
-TEST_F(LineServerTest, TheLastAnswerGoesOutBeforeTheEnd) {
+TEST_F(LineServerTest, TheLastAnswerIsSentBeforeTheServerStops) {
     start(NEVER);
     Connection client(port_, "end\n");
     EXPECT_EQ(take(), "end");

@@ -39,7 +39,7 @@ struct Loading : testing::Test {
     }
 };
 
-TEST_F(Loading, IsHurriedWhenItTakesLong) {
+TEST_F(Loading, IsSpedUpIfItTakesLong) {
     EXPECT_EQ(watch("LLLLLL..."), ".........");
     g_turbo_loads_enabled = true;
     EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
@@ -51,7 +51,7 @@ TEST_F(Loading, IsHurriedWhenItTakesLong) {
     EXPECT_EQ(g_load_transitions.get(0)->hurried, false);
 }
 
-TEST_F(Loading, IsNoTimeToMeasureOrToDrawMore) {
+TEST_F(Loading, CountsAsFastForward) {
     g_headless = g_turbo_loads_enabled = true;
     watch("LLLL");
     sdl_vblank_present();
@@ -62,7 +62,7 @@ TEST_F(Loading, IsNoTimeToMeasureOrToDrawMore) {
     g_headless = false;
 }
 
-TEST_F(Loading, EndsMoviesAsTheTitleWants) {
+TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
     const auto draw = [] { // nothing but the end of a block
         mdec_write(0x1F801820, 0x38000001);
         mdec_write(0x1F801820, 0xFE00FE00);

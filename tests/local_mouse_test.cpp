@@ -78,7 +78,7 @@ struct LocalMouse : testing::Test {
     }
 };
 
-TEST_F(LocalMouse, AClickTakesItAndEscapeGivesItBack) {
+TEST_F(LocalMouse, AClickCapturesItAndEscapeReleasesIt) {
     EXPECT_FALSE(psx_mod_set_local_mouse_policy(&policy)) << "there is one already";
     move();
     EXPECT_EQ(frame(), 0x80);
@@ -103,7 +103,7 @@ TEST_F(LocalMouse, AClickTakesItAndEscapeGivesItBack) {
     expect_told({MOUSE_RESET});
 }
 
-TEST_F(LocalMouse, IsTakenOnlyWhereTheGameCanUseIt) {
+TEST_F(LocalMouse, IsCapturedOnlyIfTheGameCanUseIt) {
     const auto click = [&] {
         button(1, true);
         button(1, false);
@@ -128,7 +128,7 @@ TEST_F(LocalMouse, IsTakenOnlyWhereTheGameCanUseIt) {
     expect_told({MOUSE_RESET});
 }
 
-TEST_F(LocalMouse, MayStayWhileTheGamePauses) {
+TEST_F(LocalMouse, MayStayCapturedWhileTheGamePauses) {
     for (const bool stays : {false, true}) {
         EXPECT_TRUE(psx_mod_set_local_mouse_persistent_capture(stays));
         EXPECT_TRUE(psx_mod_set_local_mouse_capture_across_transitions(stays));

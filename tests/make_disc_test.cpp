@@ -50,7 +50,7 @@ struct Packed {
     }
 };
 
-TEST(MakeDisc, AFolderAsItStands) {
+TEST(MakeDisc, PacksAFolder) {
     const TempFolder folder;
     folder.write("main.exe", "program");
     folder.write("data/level-1.bin", "level");
@@ -66,7 +66,7 @@ TEST(MakeDisc, AFolderAsItStands) {
     EXPECT_EQ(packed.disc.ListFiles().size(), 3u);
 }
 
-TEST(MakeDisc, WhatTheLayoutAdds) {
+TEST(MakeDisc, FollowsTheLayoutFile) {
     const TempFolder folder;
     folder.write("a.bin", "a");
     folder.write("b.bin", "b");

@@ -14,7 +14,7 @@ using namespace mdec_rig;
 
 namespace {
 
-TEST(MdecPaths, VectorCodeGivesThePlainCodesPixels) { EXPECT_TRUE(mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)); }
+TEST(MdecPaths, VectorCodeGivesTheSamePixelsAsPlainCode) { EXPECT_TRUE(mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)); }
 
 TEST(MdecPaths, DisagreementIsNoticed) {
     MdecPaths broken = MDEC_PLAIN;
@@ -69,7 +69,7 @@ TEST(MdecStatus, OutputBlocksInput) {
     EXPECT_EQ(mdec_read(DATA), 0u); // nothing there
 }
 
-TEST(MdecCommands, WordsCountAlikeHoweverTheyArrive) {
+TEST(MdecCommands, WorkTheSameHoweverTheirWordsArrive) {
     // Two commands and the start of a third in one run, then the rest: the same as word by word.
     std::vector<u32> words = {0x40000001};
     for (u32 i = 0; i < 32; i++) words.push_back(0x01010101 * (i % 7 + 1));
@@ -125,7 +125,7 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
     EXPECT_EQ(mdec_report().result, 7u);
 }
 
-TEST(MdecCodes, GrayTakesABytePerPixelOrHalf) {
+TEST(MdecCodes, GrayPixelsHaveEightOrFourBits) {
     const struct {
         u32 command;
         int level; // eight times the sample
@@ -179,7 +179,7 @@ TEST(MdecColor, ChannelsClampAndWrapLikeTheChip) {
     }
 }
 
-TEST(MdecPictures, ComeBackAlmostAsTheyWere) {
+TEST(MdecPictures, AreDecodedAlmostExactly) {
     struct Case {
         u32 command;
         double least_db;
@@ -219,7 +219,7 @@ TEST(MdecPictures, ReachTheProcessorInBlocksOfEightByEight) {
     }
 }
 
-TEST(MdecActivity, TellsAPlayingMovie) {
+TEST(MdecActivity, DetectsAPlayingMovie) {
     psx_cycle_count = 1000000;
     set_up();
     EXPECT_FALSE(mdec_recently_active(1000));

@@ -65,7 +65,7 @@ struct CardFiles : testing::Test {
     }
 };
 
-TEST_F(CardFiles, AreMadeFormattedWhenTheyAreMissing) {
+TEST_F(CardFiles, AreCreatedIfMissing) {
     insert();
     EXPECT_TRUE(memcard_is_present(0));
     EXPECT_FALSE(memcard_is_present(1));
@@ -86,7 +86,7 @@ TEST_F(CardFiles, AreMadeFormattedWhenTheyAreMissing) {
     EXPECT_TRUE(summary.valid && summary.problem);
 }
 
-TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {
+TEST_F(CardFiles, ThatArentCardsAreNeverChanged) {
     const struct {
         const char* what;
         void (*make)(const std::string& path);
@@ -123,7 +123,7 @@ TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {
     }
 }
 
-TEST_F(CardFiles, KeepWhatLiesBehindTheCard) {
+TEST_F(CardFiles, KeepDataAfterTheCard) {
     std::vector<u8> before(CARD_BYTES + 10, 7);
     put(before);
     insert();
@@ -141,7 +141,7 @@ TEST_F(CardFiles, KeepWhatLiesBehindTheCard) {
     EXPECT_TRUE(summary.exists);
 }
 
-TEST_F(CardFiles, AreWrittenLaterWhenItFails) {
+TEST_F(CardFiles, AreWrittenLaterIfWritingFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
@@ -166,7 +166,7 @@ TEST_F(CardFiles, SurviveAPowerCut) {
     EXPECT_TRUE(is_on_disk(file)); // while the game goes on
 }
 
-TEST_F(CardFiles, LeaveTheirEndToACodec) {
+TEST_F(CardFiles, ExtensionCodecHandlesDataAfterTheCard) {
     insert();
     const MemcardExtensionCodec codec = {
         [](int, const u8*, const u8* bytes, u32 length) { return length == 0 || bytes[0] == 'x' ? 0 : -1; },
@@ -181,7 +181,7 @@ TEST_F(CardFiles, LeaveTheirEndToACodec) {
     EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
 }
 
-TEST_F(CardFiles, MoveOnlyWhereNothingIs) {
+TEST_F(CardFiles, MoveOnlyToFoldersWithoutCards) {
     insert();
     save(100, 1);
     const std::string other = folder + "/other";
@@ -207,7 +207,7 @@ void change(const std::string& file, u32 frame, bool in_place) {
         ASSERT_TRUE(write_file_fast(file, bytes.data(), bytes.size()));
 }
 
-TEST_F(CardFiles, AreNeverWrittenOver) {
+TEST_F(CardFiles, KeepChangesByOtherPrograms) {
     enum { KNOWN = 1, UNKNOWN = 900, OWN = 100 };
     for (const bool in_place : {true, false}) {
         fs::remove(file);
@@ -249,7 +249,7 @@ TEST_F(CardFiles, KeepTheCardAfterAWriteThatOnlySeemedToFail) {
 }
 
 // On some file systems, timestamps don't change for seconds.
-TEST_F(CardFiles, AreComparedWithoutTheirTimes) {
+TEST_F(CardFiles, AreComparedByContentRatherThanTime) {
     insert();
     SharedFile old = {file, {}}, now = {file, {}};
     read_shared_file(old, 1 << 20);
@@ -261,7 +261,7 @@ TEST_F(CardFiles, AreComparedWithoutTheirTimes) {
     EXPECT_EQ(content(), changed);
 }
 
-TEST_F(CardFiles, ThatSomebodyHoldsAreNotWaitedFor) {
+TEST_F(CardFiles, ThatAreLockedDontBlock) {
     insert();
     const int other = open(file.c_str(), O_RDONLY);
     ASSERT_EQ(flock(other, LOCK_EX), 0);
@@ -283,7 +283,7 @@ TEST_F(CardFiles, MayBeInBothSlots) {
     EXPECT_EQ(frame[0], 1);
 }
 
-TEST_F(CardFiles, AreTheOnesThatAStateKnows) {
+TEST_F(CardFiles, AreComparedWithLoadedStates) {
     insert();
     save(100, 1);
     std::vector<u8> state(memcard_snapshot_bytes());

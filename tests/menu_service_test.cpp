@@ -17,7 +17,7 @@ namespace {
 
 const PsxMenuHost* s_host;
 
-TEST(MenuHost, TellsAndDoesWhatTheProviderAsks) {
+TEST(MenuHost, AnswersTheProvidersRequests) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     const TempFolder folder;

@@ -96,7 +96,7 @@ TEST(MenuModel, DerivesSectionsAndFoldersFromPaths) {
     EXPECT_EQ(menu.openings, (std::vector<int>{1, 0}));
 }
 
-TEST(MenuModel, ClosedItTakesOnlyTheKeyThatOpensIt) {
+TEST(MenuModel, TakesOnlyTheOpeningKeyWhileClosed) {
     Menu menu;
     menu.add("item", "Display");
     menu.create();
@@ -150,7 +150,7 @@ TEST(MenuModel, ChangesValuesStepByStep) {
     EXPECT_EQ(tovel_runtime_ui_value_text(menu.ui, &choice), "?");
 }
 
-TEST(MenuModel, PassesOverWhatIsDisabled) {
+TEST(MenuModel, SkipsDisabledRows) {
     Menu menu;
     for (const char* id : {"a", "b", "c", "d"}) menu.add(id, "Display");
     menu.disabled = {"a", "c"};
@@ -204,7 +204,7 @@ TEST(MenuPages, ForgetTheirQuestionWhenTheMenuCloses) {
     EXPECT_EQ(menu.ui->status, "");
 }
 
-TEST(MenuPages, OfferWhatIsAskedFor) {
+TEST(MenuPages, ContainTheRequestedItems) {
     Menu menu;
     TovelRuntimeUiStandardDesc desc = {};
     menu.describe(desc);
@@ -256,7 +256,7 @@ TEST(MenuPicture, FitsItsFrame) {
     EXPECT_EQ(untouched, 7u);
 }
 
-TEST(Theme, IsRecognisedByItsFirstLetters) {
+TEST(Theme, IsRecognizedByItsFirstLetters) {
     const struct {
         const char *name, *like;
     } cases[] = {{"PSX", "ps"}, {"PC", nullptr}, {"GBx", "gb"}, {"G", ""}, {"n6", "?"}, {"nes2", "NES"}};
@@ -269,7 +269,7 @@ TEST(Theme, IsRecognisedByItsFirstLetters) {
 
 // --- Host ---
 
-TEST(MenuHost, KnowsWhatActsAtOnce) {
+TEST(MenuHost, KnowsWhichSettingsNeedARestart) {
     const PsxHostVideoSettings running = {0, 0, 1, 1080, 5, 0, 0, 1000};
     const struct {
         PsxHostVideoSettings wanted;
@@ -304,7 +304,7 @@ TEST(MenuHost, KeepsTheReasonsForAPause) {
     psx_host_pause_pop();
 }
 
-TEST(MenuHost, AllowsADrawingToReplaceItself) {
+TEST(MenuHost, ADrawCallbackMayRemoveItself) {
     static int s_drawn;
     psx_host_overlay_set_draw_cb(
         [](int, int, void*) {
@@ -334,7 +334,7 @@ TEST(DiscTray, SaysWhyADiscCantBeChanged) {
     EXPECT_STREQ(psx_disc_tray_result_name(9), "unknown");
 }
 
-TEST(DiscTray, TheNextStartBeginsWithTheDiscThatIsIn) {
+TEST(DiscTray, RemembersTheInsertedDisc) {
     const TempFolder folder;
     const std::string first = folder.path / "first.cue", second = folder.path / "second.cue";
     write_cue(small_disc(), first);

@@ -33,7 +33,7 @@ static std::vector<ZipFile> good_files() {
             {"empty", ""}};
 }
 
-TEST_F(ModArchiveTest, GoodOnesAreInstalledOnce) {
+TEST_F(ModArchiveTest, ValidOnesAreInstalledOnce) {
     ASSERT_TRUE(install(zip(good_files()))) << error;
     EXPECT_EQ(id + version, "pack1.0.0");
     const auto target = manager.installed_root() / "pack/1.0.0";
@@ -47,7 +47,7 @@ TEST_F(ModArchiveTest, GoodOnesAreInstalledOnce) {
     EXPECT_EQ(left(), before);
 }
 
-TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
+TEST_F(ModArchiveTest, InvalidOnesLeaveNothingBehind) {
     const std::string good = zip({{"manifest.toml", MANIFEST}, {"data/big", std::string(100000, 'x')}});
     const size_t end = good.size() - 22, directory = load_le32(&good[end + 16]);
     const size_t second = directory + 46 + 13; // after the manifest's entry
@@ -99,7 +99,7 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
 }
 
 // Installing again repairs it.
-TEST_F(ModArchiveTest, NothingThatIsDamagedIsInTheWay) {
+TEST_F(ModArchiveTest, DamagedInstallationsCanBeRepaired) {
     const std::string archive = zip(good_files());
     const auto leftover =
         manager.root / ".staging" / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
@@ -128,7 +128,7 @@ TEST_F(ModArchiveTest, NothingThatIsDamagedIsInTheWay) {
     EXPECT_TRUE(manager.warnings.empty());
 }
 
-TEST(ModInflate, EndsWhereTheArchiveSays) {
+TEST(ModInflate, RequiresTheDeclaredSize) {
     const std::string text(259, 'a'), packed = deflated(text);
     std::vector<u8> out;
     const u8* data = reinterpret_cast<const u8*>(packed.data());

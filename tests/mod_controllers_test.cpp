@@ -36,7 +36,7 @@ struct ModControllersTest : testing::Test {
     }
 };
 
-TEST_F(ModControllersTest, SourceIsAskedOnceAFrameAndLetGoAtTheEnd) {
+TEST_F(ModControllersTest, SourcesAreReadOncePerFrameAndReleased) {
     EXPECT_FALSE(look());
     ASSERT_TRUE(psx_mod_set_controller_source(0, give_state));
     s_state.buttons = u16(~PAD_CROSS);
@@ -71,7 +71,7 @@ int turn_into_negcon(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXMo
     return 1;
 }
 
-TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
+TEST_F(ModControllersTest, TransformsMayOnlyGiveTheirAllowedTypes) {
     PSXModPadTransform transform = {
         .allowed_types = 1 << PAD_NEGCON, .initial_type = PAD_ANALOG, .transform = turn_into_negcon};
     EXPECT_FALSE(psx_mod_set_pad_transform(0, &transform)) << "it may not begin as that";
@@ -96,7 +96,7 @@ TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
 
 // --- Mouse look ---
 
-TEST(MouseLook, KeepsFractionsButNotWhatIsTooMuch) {
+TEST(MouseLook, KeepsFractionsAndClampsLargeMoves) {
     HlvMouseLook look;
     hlv_look_init(&look, 500, false, 2);
     EXPECT_EQ(look.sensitivity, 200);

@@ -80,7 +80,7 @@ TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     EXPECT_FALSE(psx_mod_disc_file_extent("DATA", &at, &size)) << "a folder";
 }
 
-TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
+TEST_F(ModDiscTest, TheTitlesOtherDiscsAreUnchanged) {
     static int s_in_drive;
     start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11"));
     s_in_drive = 1;
@@ -97,7 +97,7 @@ TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
     iso_close(disc);
 }
 
-TEST_F(ModDiscTest, WhatIsForAnotherDiscOfTheTitleStaysOut) {
+TEST_F(ModDiscTest, ModsForAnotherDiscOfTheTitleAreLeftOut) {
     const std::string second = folder.path / "second.cue";
     write_cue(small_disc(9000), second);
     GameConfig title;
@@ -126,7 +126,7 @@ TEST_F(ModDiscTest, WhatIsForAnotherDiscOfTheTitleStaysOut) {
     EXPECT_EQ(commit(second), 1) << error;
 }
 
-TEST_F(ModDiscTest, ModsForAnotherRevisionAreToldAtOnce) {
+TEST_F(ModDiscTest, ModsForAnotherRevisionAreReportedAtOnce) {
     add("p",
         manifest_head("p") + feature("f", true) + patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[6], 1}), "22"));
     ASSERT_NE(stock[5], stock[6]);
@@ -269,7 +269,7 @@ int derive(PSXResidentSink* sink, void*) {
     return psx_resident_emit(sink, file, size, 7, 8, key) && psx_resident_emit(sink, file, size, 9, 10, key);
 }
 
-TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
+TEST_F(ModDiscTest, PacksAreBuiltOnceAndReused) {
     setenv("PSX_RESIDENT_CACHE", (folder.path / "packs").c_str(), 1);
     for (int i = 0; i < 5; i++) folder.write("packs/photos" + std::to_string(i) + ".pack", "mine");
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 1}), "aa"));

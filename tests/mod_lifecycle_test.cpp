@@ -108,7 +108,7 @@ netplay = "host_only"
     EXPECT_FALSE(enhanced == usual);
 }
 
-TEST(ModLifecycle, InstallsRunsAndLeavesNothing) {
+TEST(ModLifecycle, InstallsRunsAndUninstalls) {
     using namespace PSXTovelV4;
     const TempFolder folder;
     const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();

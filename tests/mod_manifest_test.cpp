@@ -46,20 +46,20 @@ TEST_F(ManifestTest, EverythingIsRead) {
     EXPECT_EQ(package.remarks, std::vector<std::string>{"feature.default_enabled should be true or false"});
 }
 
-TEST_F(ManifestTest, WhatNobodyUnderstandsIsTold) {
+TEST_F(ManifestTest, UnknownKeysAreReported) {
     ASSERT_TRUE(read("desription = 'd'\n" + manuals_example() + "default_enable = true\n[[plugins]]\nid = 'x'\n")) << error;
     EXPECT_EQ(package.remarks, (std::vector<std::string>{"unknown key desription; is it misspelled?",
                                                          "unknown key plugin.default_enable; is it misspelled?",
                                                          "unknown key plugins; is it misspelled?"}));
 }
 
-TEST_F(ManifestTest, TheManualsExampleIsOne) {
+TEST_F(ManifestTest, TheManualsExampleIsValid) {
     ASSERT_TRUE(read(manuals_example())) << error;
     EXPECT_EQ(package.features.size(), 2u);
 }
 
 // Each row changes the manifest above in one place.
-TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
+TEST_F(ManifestTest, EveryMistakeIsReported) {
     const std::string good = full_manifest();
     const std::string digest = sha256_text("x");
     const struct {
@@ -151,7 +151,7 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
     }
 }
 
-TEST_F(ManifestTest, TextsAreLookedThroughBeforeTheyAreParsed) {
+TEST_F(ManifestTest, DangerousTextsAreRefusedBeforeParsing) {
     const auto repeated = [](const std::string& text, int times) {
         std::string all;
         while (times--) all += text;
@@ -184,7 +184,7 @@ TEST_F(ManifestTest, TextsAreLookedThroughBeforeTheyAreParsed) {
     EXPECT_EQ(package.conflicts.size(), 2001u);
 }
 
-TEST_F(ManifestTest, OlderFormatsLackWhatCameLater) {
+TEST_F(ManifestTest, OlderFormatsRefuseNewerFeatures) {
     const std::string head = manifest_head("a") + feature("f") + integer_option("f", "n", 0, 9, 0);
     const std::string patch = "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 0\nexpected = \"00\"\n";
     const struct {
@@ -247,7 +247,7 @@ TEST(ModTexts, VersionsAreOrderedAndMatched) {
         EXPECT_EQ(version_satisfies(row.version, row.constraint), row.fits) << row.version << row.constraint;
 }
 
-TEST(ModTexts, NamesStayInTheirFolder) {
+TEST(ModTexts, InvalidNamesAndNumbersAreRefused) {
     for (const char* name : {"a", "a/b", "a/./b", "a/../b", "a\\b", "a..b/c"}) EXPECT_TRUE(safe_archive_name(name)) << name;
     for (const std::string name : {"", "/a", "\\a", "c:a", "..", "../a", "a/../../b", "..\\a", ".", "a/..", "a/", "a//"})
         EXPECT_FALSE(safe_archive_name(name)) << name;

@@ -24,13 +24,13 @@ struct ModPlanTest : testing::Test, ModsFolder {
     }
 };
 
-TEST_F(ModPlanTest, NothingChosenIsAPlanToo) {
+TEST_F(ModPlanTest, AnEmptySelectionIsValid) {
     const ModResolution empty = manager.resolve("GAME", "", "", false);
     EXPECT_TRUE(empty.ok);
     EXPECT_EQ(empty.fingerprint, sha256_text("source_disc=\n"));
 }
 
-TEST_F(ModPlanTest, TextIsExact) {
+TEST_F(ModPlanTest, CanonicalTextIsExact) {
     const auto folder_b = add("b", "");
     folder.write("mods/installed/b/1.0.0/data", "data");
     add("b", disc_head("b") + "[[dependency]]\nid = \"z\"\n" + feature("f", true) + feature("off") +
@@ -61,7 +61,7 @@ TEST_F(ModPlanTest, TextIsExact) {
 }
 
 // A mod's isolated savestates keep their place, whatever other mods the player has.
-TEST_F(ModPlanTest, IsolatedStatesDependOnTheirModAlone) {
+TEST_F(ModPlanTest, IsolatedStatesDependOnlyOnTheirMod) {
     add("m", manifest_head("m", "1.0.0", "save_compatibility = \"isolated\"\n") + feature("f", true) + feature("g") +
                  integer_option("f", "n", 0, 9, 1) + integer_option("g", "n", 0, 9, 1));
     const std::string alone = plan().isolated;
@@ -124,7 +124,7 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
                                     "e requires enabled package d", "dependency cycle includes a"}));
 }
 
-TEST_F(ModPlanTest, ADiscThatNobodyKnowsRunsWithoutOtherGamesMods) {
+TEST_F(ModPlanTest, AnUnknownDiscRunsWithoutOtherGamesMods) {
     add("a", manifest_head("a") + feature("f", true));
     add("b", disc_head("b") + feature("f", true));
     scan();
@@ -135,7 +135,7 @@ TEST_F(ModPlanTest, ADiscThatNobodyKnowsRunsWithoutOtherGamesMods) {
     EXPECT_EQ(unknown.packages[0]->id, "a");
 }
 
-TEST_F(ModPlanTest, APlayerOfSeveralGamesMayHaveModsForEach) {
+TEST_F(ModPlanTest, ModsForOtherGamesCanBeLeftOut) {
     std::string manifest = manifest_head("a") + feature("f", true);
     manifest.replace(manifest.find('*'), 1, "GAME");
     add("a", manifest);

@@ -55,7 +55,7 @@ struct ModPluginsTest : testing::Test, ModsFolder {
     }
 };
 
-TEST_F(ModPluginsTest, SeeFunctionsAndMayLeaveThemOut) {
+TEST_F(ModPluginsTest, ObserveAndSkipFunctions) {
     cpu->gpr[A0] = 5;
     mod_register_activation_plugin("a", [] {
         char value[8];
@@ -121,7 +121,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_TRUE(mod_runtime_catalog().feature_enabled("changes", "f"));
 }
 
-TEST_F(ModPluginsTest, MeetInstructionsOnlyWhereTheyExpectThem) {
+TEST_F(ModPluginsTest, HookOnlyTheExpectedInstructions) {
     cpu->gpr[A0] = 5;
     mod_register_instruction_plugin("a", FUNCTION, addiu(V0, A0, 1), [](CPUState* ctx, u32) { ctx->gpr[A0] = 100; });
     mod_register_memory_address_plugin("a", FUNCTION + 8, lw(V0, 0, A0),
@@ -138,7 +138,7 @@ TEST_F(ModPluginsTest, MeetInstructionsOnlyWhereTheyExpectThem) {
     EXPECT_EQ(cpu->gpr[V0], 2u);
 }
 
-TEST_F(ModPluginsTest, BringFunctionsThatTheGuestCalls) {
+TEST_F(ModPluginsTest, ProvideFunctionsForTheGuest) {
     mod_register_guest_function_plugin("a", PLUGIN_CODE, [](CPUState* ctx, u32) { ctx->gpr[V0] = 1234; });
     activate({"a"});
     place(MAIN, {lui(T0, i32(PLUGIN_CODE >> 16)), ori(T0, T0, i32(PLUGIN_CODE & 0xFFFF)), T0 << 21 | RA << 11 | 9, NOP,
@@ -146,7 +146,7 @@ TEST_F(ModPluginsTest, BringFunctionsThatTheGuestCalls) {
     EXPECT_EQ(run(), 1234u);
 }
 
-TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfSomebodyTakesThem) {
+TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfAPluginHandlesThem) {
     static int s_takes;
     mod_register_activation_plugin("a", [] {});
     activate({"a"});
@@ -170,7 +170,7 @@ TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfSomebodyTakesThem) {
     EXPECT_NE(read_all(folder.path / "mods/state.toml").find("\"n\" = \"6\""), std::string::npos) << "the next run's as well";
 }
 
-TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
+TEST_F(ModPluginsTest, SelectTheTitlesAlternativeNumbers) {
     const ModImmediateSite sites[] = {{FUNCTION, addiu(V0, A0, 1), 3, {10, 20}}, {FUNCTION, NOP, 64, {1}}};
     EXPECT_EQ(psx_mod_immediate_set_sites(sites, 2), 1);
     EXPECT_FALSE(psx_mod_set_immediate_selector(3, 2)) << "too late, or too early";
@@ -192,7 +192,7 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
 const std::string PATCHES = patch("f", std::to_string(DATA), "03", "replace = \"09\"") +
                             patch("f", std::to_string(DATA + 4), "1111", "replace = \"2222\"");
 
-TEST_F(ModPluginsTest, ProgramsAreChangedThoughSomeOfItStandsThereAlready) {
+TEST_F(ModPluginsTest, PatchesApplyEvenIfPartlyPresent) {
     place(DATA, {9, 0x1111});
     activate({}, PATCHES);
     mod_runtime_set_apply_address(MAIN);
@@ -200,7 +200,7 @@ TEST_F(ModPluginsTest, ProgramsAreChangedThoughSomeOfItStandsThereAlready) {
     EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
 }
 
-TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
+TEST_F(ModPluginsTest, LoadedStatesKeepTheGamesOwnChanges) {
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
     activate({"a"}, PATCHES);
@@ -223,7 +223,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
 }
 
 // Whichever mods were active when the state was saved, and in the run before.
-TEST_F(ModPluginsTest, LoadedStatesHaveThePresentMods) {
+TEST_F(ModPluginsTest, LoadedStatesUseTheCurrentMods) {
     const auto adds = [](const std::string& number) {
         return patch("f", std::to_string(FUNCTION), "01008224", "replace = \"" + number + "008224\"");
     };
@@ -325,7 +325,7 @@ TEST_F(ModPluginsTest, WriteMemorySoundAndPicture) {
     EXPECT_EQ(gpu_vram_peek(6, 4), 0);
 }
 
-TEST_F(ModPluginsTest, BanksStayAsTheyWereDefined) {
+TEST_F(ModPluginsTest, TextureBanksCantBeRedefined) {
     u16 pixels[] = {1, 2, 3, 4};
     int w, h;
     psx_mod_set_texture_bank_resolver([](u32 bank) {

@@ -23,7 +23,7 @@ struct ModProviderTest : testing::Test, ModsFolder {
     }
 };
 
-TEST_F(ModProviderTest, TellsPackagesFeaturesAndOptions) {
+TEST_F(ModProviderTest, ListsPackagesFeaturesAndOptions) {
     std::string links;
     for (int i = 0; i < 11; i++)
         links += "[[author_link]]\nname = \"" + std::to_string(i) + "\"\nurl = \"https://example.org\"\n";
@@ -85,7 +85,7 @@ static GameConfig described_game(const std::string& id) {
     return title;
 }
 
-TEST_F(ModProviderTest, EachGameHasAChoiceOfItsOwn) {
+TEST_F(ModProviderTest, EachGameHasItsOwnSelection) {
     add("a", manifest_head("a") + feature("f"));
     const std::string common = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
     folder.write("mods/state.toml", common); // of the built-in game
@@ -105,7 +105,7 @@ TEST_F(ModProviderTest, EachGameHasAChoiceOfItsOwn) {
     EXPECT_EQ(read_all(folder.path / "mods/state.toml"), common);
 }
 
-TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
+TEST_F(ModProviderTest, TexturePacksHaveADefaultFolder) {
     add("t", manifest_head("t") + feature("psx.hd-textures") +
                  "[[resource]]\nfeature = \"psx.hd-textures\"\nid = \"pack\"\nlabel = \"Pack\"\nformat = \"folder\"\n");
     start();
@@ -137,7 +137,7 @@ TEST_F(ModProviderTest, RefusedEditsSayWhy) {
     EXPECT_FALSE(table.feature_enable(nullptr, nullptr, "f", 1));
 }
 
-TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
+TEST_F(ModProviderTest, ShowsConflicts) {
     const std::string patch = "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 0x80010000\nexpected = \"00\"\n";
     add("a", manifest_head("a") + feature("f") + patch + "replace = \"01\"\n");
     add("b", manifest_head("b") + feature("f") + patch + "replace = \"02\"\n");
@@ -153,7 +153,7 @@ TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
     EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
 }
 
-TEST_F(ModProviderTest, WhatWasCommittedHoldsUntilSomethingChanges) {
+TEST_F(ModProviderTest, ACommittedPlanIsValidUntilSomethingChanges) {
     add("a", manifest_head("a") + feature("f"));
     start();
     const auto disc = folder.write("disc.iso", "disc");
@@ -168,7 +168,7 @@ TEST_F(ModProviderTest, WhatWasCommittedHoldsUntilSomethingChanges) {
     EXPECT_FALSE(mod_runtime_is_committed(disc));
 }
 
-TEST_F(ModProviderTest, WithoutADescriptionTheDiscTellsTheGame) {
+TEST_F(ModProviderTest, WithoutAGameTomlTheDiscIdentifiesTheGame) {
     const auto for_game = [](const std::string& id, const std::string& game) {
         std::string manifest = manifest_head(id) + feature("f", true);
         return manifest.replace(manifest.find('*'), 1, game);
@@ -188,7 +188,7 @@ TEST_F(ModProviderTest, WithoutADescriptionTheDiscTellsTheGame) {
     EXPECT_STREQ(feature_at(0).diagnostic, "For another game: SLUS-12345");
 }
 
-TEST_F(ModProviderTest, AWidePictureIsForGamesThatSayHow) {
+TEST_F(ModProviderTest, WidescreenNeedsAGameThatSupportsIt) {
     add("wide", manifest_head("wide") + feature("f") + "[[plugin]]\nfeature = \"f\"\nid = \"psx.widescreen\"\n");
     start();
     for (const bool says_how : {false, true, false}) {
@@ -203,7 +203,7 @@ TEST_F(ModProviderTest, AWidePictureIsForGamesThatSayHow) {
 
 // --- Nothing locks a player out ---
 
-TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
+TEST_F(ModProviderTest, RemovingAVersionKeepsTheOthers) {
     add("a", manifest_head("a") + feature("f"), "1.0.0", "bundled");
     start();
     const auto disc = folder.write("disc.iso", "disc");
@@ -226,7 +226,7 @@ TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
     EXPECT_EQ(read_all(folder.path / "mods/state.toml").find("0.9.0"), std::string::npos);
 }
 
-TEST_F(ModProviderTest, ValuesThatANewVersionDoesNotOfferGiveWay) {
+TEST_F(ModProviderTest, ValuesThatANewVersionLacksAreReset) {
     const auto manifest = [](const char* version, int most) {
         return manifest_head("a", version) + feature("f", true) + integer_option("f", "n", 0, most, 1) +
                integer_option("f", "m", 0, 9, 1);
@@ -244,7 +244,7 @@ TEST_F(ModProviderTest, ValuesThatANewVersionDoesNotOfferGiveWay) {
     EXPECT_TRUE(mod_runtime_commit(folder.write("disc.iso", "disc"), &error, true)) << error;
 }
 
-TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
+TEST_F(ModProviderTest, ADamagedSelectionIsSetAside) {
     add("a", manifest_head("a") + feature("f"));
     for (const std::string text : {"enabled=1", "format_version = 3"}) {
         folder.write("mods/state.toml", text);
@@ -262,7 +262,7 @@ TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
 }
 
 // As on a full disk.
-TEST_F(ModProviderTest, GamesStartWhereNothingCanBeWritten) {
+TEST_F(ModProviderTest, GamesStartEvenIfNothingCanBeSaved) {
     add("a", manifest_head("a") + feature("f"));
     start();
     const auto disc = folder.write("disc.iso", "disc");
@@ -281,7 +281,7 @@ TEST_F(ModProviderTest, GamesStartWhereNothingCanBeWritten) {
     EXPECT_TRUE(mods().plan.selections["a"].features["f"].enabled);
 }
 
-TEST_F(ModProviderTest, LongNamesCanBeChangedToo) {
+TEST_F(ModProviderTest, ModsWithLongNamesCanBeChanged) {
     const std::string id(96, 'i'), version = "1.0.0-nightly.20261231.0123456789abcdef";
     add(id, manifest_head(id) + feature(id) + integer_option(id, id, 0, 9, 4));
     add(id, manifest_head(id, version) + feature(id), version);
@@ -300,7 +300,7 @@ TEST_F(ModProviderTest, LongNamesCanBeChangedToo) {
 
 // --- The program's own mods ---
 
-TEST(BundledMods, NameThePluginsThatThereAre) {
+TEST(BundledMods, NameOnlyExistingPlugins) {
     register_builtin_plugins();
     const std::filesystem::path bundled = std::filesystem::path(__FILE__).parent_path() / "../mods/bundled";
     const ModPluginAudit audit = mod_audit_registered_plugins({bundled});
@@ -313,7 +313,7 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
 
 // --- Over the net ---
 
-TEST_F(ModProviderTest, PlayersWithoutLobbyAgreeByFingerprint) {
+TEST_F(ModProviderTest, PlansAreComparedByFingerprintWithoutALobby) {
     add("a", manifest_head("a") + feature("f", true));
     start();
     const auto disc = folder.write("disc.iso", "disc");

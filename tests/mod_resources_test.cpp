@@ -17,7 +17,7 @@ struct ModResourcesTest : testing::Test, ModsFolder {};
 
 // --- Paths ---
 
-TEST_F(ModResourcesTest, ChoiceThenPackageThenGenerated) {
+TEST_F(ModResourcesTest, AChosenPathOverridesTheDefault) {
     const auto package = add("p", manifest_head("p") + feature("f", true) + resource("own", "default = \"file\"") +
                                       resource("link", "default = \"out\"") + resource("pack", "format = \"folder\""));
     folder.write("mods/installed/p/1.0.0/file", "");
@@ -39,7 +39,7 @@ TEST_F(ModResourcesTest, ChoiceThenPackageThenGenerated) {
 
 // --- Preparers ---
 
-TEST_F(ModResourcesTest, PreparersMakeWhatIsDeclared) {
+TEST_F(ModResourcesTest, PreparersCreateOnlyDeclaredFiles) {
     static std::filesystem::path s_made;
     static std::string s_output;
     media_preparers().clear();
@@ -120,7 +120,7 @@ TEST_F(ModMediaTest, DiscsOfEveryKindGiveTheSameBytes) {
               "donor disc is not a 2048-byte ISO9660 volume");
 }
 
-TEST_F(ModMediaTest, CartridgesComeInThreeOrders) {
+TEST_F(ModMediaTest, CartridgesMayHaveAnyByteOrder) {
     std::string rom = "\x80\x37\x12\x40" + std::string(60, 0);
     for (int i = 4; i < 64; i++) rom[i] = char(i);
     std::string halves = rom, words = rom;

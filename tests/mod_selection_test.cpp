@@ -21,7 +21,7 @@ struct ModSelectionTest : testing::Test, ModsFolder {
 
 // --- The catalog ---
 
-TEST_F(ModSelectionTest, ScanFindsWhatIsSoundAndNamesTheRest) {
+TEST_F(ModSelectionTest, ScanFindsValidPackagesAndReportsOthers) {
     add("a", manifest_head("a", "1.9.0"), "1.9.0", "bundled");
     add("a", manifest_head("a", "1.10.0"), "1.10.0");
     add("broken", "format_version = ", "1.0.0");
@@ -57,7 +57,7 @@ TEST_F(ModSelectionTest, OldCatalogMovesToItsNewPlace) {
     EXPECT_FALSE(std::filesystem::exists(folder.path / "mods/installed/b"));
 }
 
-TEST_F(ModSelectionTest, WhatElseLiesInTheOldCatalogStays) {
+TEST_F(ModSelectionTest, OtherFilesInTheOldCatalogStay) {
     const std::filesystem::path old = folder.path / "mods/packages";
     add("a", manifest_head("a"), "1.0.0", "packages");
     add("b", manifest_head("b") + "# mine", "1.0.0", "packages");
@@ -75,7 +75,7 @@ TEST_F(ModSelectionTest, WhatElseLiesInTheOldCatalogStays) {
 
 // --- Edits ---
 
-TEST_F(ModSelectionTest, FeaturesPullAlongWhatTheyNeed) {
+TEST_F(ModSelectionTest, FeaturesEnableWhatTheyNeed) {
     add("p", manifest_head("p") + feature("a") + feature("b") + feature("c") + integer_option("b", "o", 0, 9, 1) +
                  constraint("a", "b", "requires_option = \"o\"\nrequires_value = \"2\"\n") + constraint("b", "a") +
                  constraint("c", "a"));
@@ -89,7 +89,7 @@ TEST_F(ModSelectionTest, FeaturesPullAlongWhatTheyNeed) {
 }
 
 // There are more than 2^41 paths from the first feature to the last.
-TEST_F(ModSelectionTest, TangledRequirementsEnd) {
+TEST_F(ModSelectionTest, TangledRequirementsAreResolved) {
     std::string text = manifest_head("p");
     for (int i = 0; i <= 60; i++) text += feature("f" + std::to_string(i));
     for (int i = 0; i < 60; i++)
@@ -129,7 +129,7 @@ TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
 
 // --- Between packages ---
 
-TEST_F(ModSelectionTest, PackagesSwitchOnWhatTheyNeed) {
+TEST_F(ModSelectionTest, PackagesEnableWhatTheyNeed) {
     add("a", manifest_head("a") + feature("f", true) + integer_option("f", "n", 0, 9, 1) + requirement("f", "b", "g") +
                  requirement("f", "c", "h", "when = {n = \"2\"}\n"));
     add("b", manifest_head("b") + feature("g") + requirement("g", "c", "i", "version = \"^2.0.0\"\n"));
@@ -163,7 +163,7 @@ TEST_F(ModSelectionTest, PackagesSwitchOnWhatTheyNeed) {
 }
 
 // A range of versions takes two rows.
-TEST_F(ModSelectionTest, EachRowOfRequirementsCounts) {
+TEST_F(ModSelectionTest, EveryRequirementMustBeMet) {
     add("a", manifest_head("a") + feature("f", true) + requirement("f", "b", "g", "version = \">=1.0.0\"\n") +
                  requirement("f", "b", "g", "version = \"<2.0.0\"\n"));
     add("b", manifest_head("b", "2.5.0") + feature("g"), "2.5.0");
@@ -173,7 +173,7 @@ TEST_F(ModSelectionTest, EachRowOfRequirementsCounts) {
     EXPECT_EQ(errors, (Errors{"a/f requires b/g, but b 2.5.0 does not satisfy <2.0.0"}));
 }
 
-TEST_F(ModSelectionTest, WhatOthersUseOrTheGameBringsStays) {
+TEST_F(ModSelectionTest, UsedAndBundledPackagesCantBeRemoved) {
     add("base", manifest_head("base"));
     add("user", manifest_head("user", "1.0.0") + "[[dependency]]\nid = \"base\"\n" + feature("f", true));
     add("own", manifest_head("own"), "1.0.0", "bundled");
@@ -256,7 +256,7 @@ enabled = false
     EXPECT_EQ(again.dormant_selections(), (Errors{"gone"}));
 }
 
-TEST_F(ModSelectionTest, StateIsWrittenOnlyWhenItSaysSomethingElse) {
+TEST_F(ModSelectionTest, StateIsWrittenOnlyIfItChanges) {
     const std::string by_hand = "format_version = 2 # mine\n[[package]]\nid = 'a'\nversion = '1.0.0'\n";
     folder.write("mods/state.toml", by_hand);
     ASSERT_TRUE(manager.load_state(&error)) << error;
@@ -267,7 +267,7 @@ TEST_F(ModSelectionTest, StateIsWrittenOnlyWhenItSaysSomethingElse) {
     EXPECT_NE(state(), by_hand);
 }
 
-TEST_F(ModSelectionTest, StateKeepsWhatOthersHaveChosenMeanwhile) {
+TEST_F(ModSelectionTest, StateKeepsChangesByOtherPrograms) {
     folder.write("mods/state.toml",
                  "format_version = 2\n[[package]]\nid = 'a'\n[[package]]\nid = 'b'\n[[package]]\nid = 'c'\n");
     ModPackageManager other(folder.path / "mods");
@@ -283,7 +283,7 @@ TEST_F(ModSelectionTest, StateKeepsWhatOthersHaveChosenMeanwhile) {
     EXPECT_FALSE(other.chosen.packages.contains("c"));
 }
 
-TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
+TEST_F(ModSelectionTest, UnreadableStateIsNeverOverwritten) {
     const struct {
         const char *text, *message; // null: it can be read
     } rows[] = {

@@ -53,7 +53,7 @@ struct MotionTest : testing::Test {
     }
 };
 
-TEST_F(MotionTest, PutsThePoseInBetweenIntoMemory) {
+TEST_F(MotionTest, WritesThePoseBetweenTwoFrames) {
     const struct {
         u32 type;
         Values older, newer, between;
@@ -76,7 +76,7 @@ TEST_F(MotionTest, PutsThePoseInBetweenIntoMemory) {
     }
 }
 
-TEST_F(MotionTest, LeavesJumpsAlone) {
+TEST_F(MotionTest, DoesntSmoothJumps) {
     const Values here = AHEAD + Values{0, 0, 0}, there = LEFT + Values{300, 400, 0};
     const struct {
         u32 type;
@@ -103,7 +103,7 @@ TEST_F(MotionTest, LeavesJumpsAlone) {
     }
 }
 
-TEST_F(MotionTest, AnswersForOneObject) {
+TEST_F(MotionTest, BlendsOneObject) {
     i32 value = 0;
     two_frames(MOTION_WORD, {10}, {20});
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE, 0.5, &value), 1);
@@ -166,7 +166,7 @@ struct ProjectionTest : testing::Test {
     }
 };
 
-TEST_F(ProjectionTest, GivesTheViewInBetween) {
+TEST_F(ProjectionTest, GivesTheViewBetweenTwoFrames) {
     capture(0);
     EXPECT_EQ(stats.unmatched, 2u);
     EXPECT_EQ(replay(0, 32768), 0);
@@ -183,7 +183,7 @@ TEST_F(ProjectionTest, GivesTheViewInBetween) {
     EXPECT_EQ(draw(cpu, 80), 80);
 }
 
-TEST_F(ProjectionTest, KnowsWhenFramesDontFollow) {
+TEST_F(ProjectionTest, RefusesFramesThatDontFollowEachOther) {
     capture(0);
     capture(101);
     EXPECT_EQ(stats.rejected, 2u);

@@ -86,7 +86,7 @@ TEST_F(NetplayProfile, TakesItsOptionsFromTheHost) {
     EXPECT_EQ(config.mode, NETPLAY_DELAY);
 }
 
-TEST_F(NetplayProfile, MeetsTheGuestInSessionsOnly) {
+TEST_F(NetplayProfile, HooksTheGuestOnlyInSessions) {
     enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011100 };
     CPUState* cpu = power_on();
     place(FUNCTION, {addiu(V0, ZERO, 1), jr(RA), NOP});

@@ -35,9 +35,9 @@ struct Machine {
         return after == others.begin() ? PsxNetPad() : std::prev(after)->second; // buttons stay as they were
     }
     void put_pads() {
-        const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(), his = used[tick] = others_pad(tick);
+        const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(), theirs = used[tick] = others_pad(tick);
         psx_pad_apply_to_sio(slot, &mine);
-        psx_pad_apply_to_sio(!slot, &his);
+        psx_pad_apply_to_sio(!slot, &theirs);
     }
 };
 Machine s_machines[2];
@@ -131,7 +131,7 @@ protected:
     }
 };
 
-TEST_F(Session, BothMachinesEndAlike) {
+TEST_F(Session, BothMachinesEndInTheSameState) {
     s_machines[1].slot = 1;
     for (Machine& m : s_machines) m.state = busy::first_state();
     while (s_machines[1].tick < LAST_TICK)

@@ -71,7 +71,7 @@ TEST(NetplayConfig, ComesFromTheEnvironment) {
     EXPECT_EQ(config.session_id, 4000000000u);
 }
 
-TEST(NetplayPads, AreMadeAlike) {
+TEST(NetplayPads, AreNormalized) {
     const struct {
         u8 type, axis[4], new_type, new_axis[4];
     } cases[] = {
@@ -90,7 +90,7 @@ TEST(NetplayPads, AreMadeAlike) {
     }
 }
 
-TEST(NetplaySession, NeverKeepsAnyoneWaiting) {
+TEST(NetplaySession, DoesntBlockIfItCantStart) {
     const PsxNetplayConfig config;
     EXPECT_NE(psx_netplay_start(&config), 0);
     EXPECT_FALSE(psx_netplay_active());
@@ -102,7 +102,7 @@ TEST(NetplaySession, NeverKeepsAnyoneWaiting) {
     EXPECT_EQ(sim, 0u);
 }
 
-TEST(NetplaySession, LeadsBackToTheLauncherWhenItCannotStart) {
+TEST(NetplaySession, ReturnsToTheLauncherIfItCantStart) {
     PsxNetplayConfig config;
     for (const int via_lobby : {1, 0}) {
         config.via_lobby = via_lobby;
@@ -113,7 +113,7 @@ TEST(NetplaySession, LeadsBackToTheLauncherWhenItCannotStart) {
     }
 }
 
-TEST(NetplayLobby, SettlesOnTheBiosThatEveryoneHas) {
+TEST(NetplayLobby, AgreesOnTheBundledBios) {
     char name[9] = "before", text[4] = "abc";
     i32 crc = 5;
     EXPECT_EQ(psx_lobby_settle_session_bios(name, 8, &crc, text, sizeof text), -1);
@@ -125,7 +125,7 @@ TEST(NetplayLobby, SettlesOnTheBiosThatEveryoneHas) {
     EXPECT_EQ(crc, 0);
 }
 
-TEST(NetplayLobby, IsWhereTheEnvironmentSays) {
+TEST(NetplayLobby, UrlComesFromTheEnvironment) {
     const std::string usual = psx_lobby_default_url();
     EXPECT_TRUE(usual.starts_with("ws://") && usual.ends_with(":8765")) << usual;
     for (const char* url : {"", "wss://lobby.example"}) {
@@ -153,7 +153,7 @@ TEST(StartTraceDeathTest, IsOffUnlessTheVariableIsOne) {
                 "start=0 edge=- buttons=ffff");
 }
 
-TEST(StartTraceDeathTest, TellsWhatChanged) {
+TEST(StartTraceDeathTest, LogsOnlyChanges) {
     constexpr u16 HELD = u16(~PAD_START), FREE = PAD_NO_BUTTONS;
     const auto trace = [] {
         const Variable consumer("PSX_START_CONSUMER", "1");

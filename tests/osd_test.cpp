@@ -44,7 +44,7 @@ TEST(OsdText, HoldsThreeLinesOf64Letters) {
     }
 }
 
-TEST(OsdText, ShowsAQuestionMarkForOtherLetters) {
+TEST(OsdText, ShowsAQuestionMarkForUnknownCharacters) {
     osd_draw_text("\xC3", s_text);
     const std::string odd = picture(s_text, 0, 0, 24, 24);
     osd_draw_text("?", s_text);
@@ -142,7 +142,7 @@ TEST(Osd, ShowsWarningsOneAfterTheOther) {
     EXPECT_FALSE(host_osd_image(s_text, 640));
 }
 
-TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {
+TEST(Osd, RequestsAFrameToClearTheLastMessage) {
     host_osd_set_status("");
     host_osd_set_diagnostics("", "");
     while (host_osd_image(s_text, 640)) {

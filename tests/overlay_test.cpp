@@ -53,7 +53,7 @@ std::vector<fs::path> files_below(const fs::path& folder, const char* extension)
     return found;
 }
 
-TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
+TEST(Overlays, AreTranslatedWhileTheTitleRunsAndReusedLater) {
     TempFolder cache;
     const std::string expected = play({"--interpret"}).shown;
     ASSERT_NE(expected.find("\nriver\n"), std::string::npos) << expected;
@@ -90,7 +90,7 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
 }
 
 // A program that was translated ahead of time, and yet runs code that wasn't.
-TEST(Overlays, AreAlsoMadeOfCodeInTheProgramsText) {
+TEST(Overlays, IncludeCodeInTheProgramsText) {
     const std::string program = "guest/test_late_code.exe";
     TempFolder cache;
     const std::string expected = run({program}, {"--interpret"}).shown;
@@ -102,7 +102,7 @@ TEST(Overlays, AreAlsoMadeOfCodeInTheProgramsText) {
 }
 
 // An update may replace the translator while the old program runs.
-TEST(Overlays, AreMadeForNoOtherBuildThanTheProgramThatRuns) {
+TEST(Overlays, AreBuiltOnlyForTheRunningProgram) {
     const TempFolder cache;
     ProcessStart start;
     start.arguments = {"bin/translate", "--captures", cache.path / "none.json", "--libraries", cache.path};
@@ -115,7 +115,7 @@ TEST(Overlays, AreMadeForNoOtherBuildThanTheProgramThatRuns) {
     }
 }
 
-TEST(Overlays, AreTheSameFromTheQuickCompiler) {
+TEST(Overlays, WorkTheSameWithTheFastCompiler) {
     if (find_program("tcc").empty()) GTEST_SKIP() << "it isn't installed";
     TempFolder cache;
     const Played played = play({"--overlays", cache.path}, {"PSX_OVERLAY_BACKEND=tcc"});
@@ -125,7 +125,7 @@ TEST(Overlays, AreTheSameFromTheQuickCompiler) {
     EXPECT_NE(libraries[0].string().find("/tcc/"), std::string::npos) << libraries[0];
 }
 
-TEST(Overlays, AreMadeByTheCompilerThatWasAskedFor) {
+TEST(Overlays, AreBuiltWithTheRequestedCompiler) {
     const struct {
         const char *requested, *override;
         bool has_gcc;
@@ -151,7 +151,7 @@ std::string ranges(u32 count) {
     return text;
 }
 
-TEST(Manifest, IsReadWholeOrNotAtAll) {
+TEST(Manifest, IsReadCompletelyOrNotAtAll) {
     const struct {
         std::string text;
         bool is_valid;
@@ -180,7 +180,7 @@ TEST(Manifest, IsReadWholeOrNotAtAll) {
     }
 }
 
-TEST(Manifest, BelongsToAFileWithAProperName) {
+TEST(Manifest, BelongsToAFileWithAValidName) {
     u32 region = 0, tag = 0;
     EXPECT_TRUE(psx_overlay_cache_name_parse("0003a000_12ab34cd.so", &region, &tag));
     EXPECT_EQ(region, 0x3A000u);
@@ -246,7 +246,7 @@ u32 call_code(CPUState* cpu) {
     return cpu->gpr[V0];
 }
 
-TEST(Library, IsRefusedUnlessItFitsItsManifestAndUs) {
+TEST(Library, MustMatchItsManifestAndTheProgram) {
     TempFolder cache, elsewhere;
     overlay_loader_init(cache.path.c_str(), "TEST", 0);
     const struct {
@@ -272,7 +272,7 @@ TEST(Library, IsRefusedUnlessItFitsItsManifestAndUs) {
     EXPECT_EQ(overlay_loader_prepare_published((cache.path / "00040000_00000011.so").c_str()), nullptr);
 }
 
-TEST(Library, RunsWhileMemoryHoldsItsCode) {
+TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
     TempFolder cache;
     CPUState* cpu = power_on();
     place(CODE, {GUEST_CODE[0], GUEST_CODE[1], GUEST_CODE[2]});
@@ -313,7 +313,7 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
     EXPECT_EQ(report.interpreted.gpr[mips::V0], (u32)BY_GUEST);
 }
 
-TEST(Library, ChecksForInterruptsAsOftenAsItIsTold) {
+TEST(Library, InterruptChecksCanBeLimited) {
     CPUState* cpu = power_on();
     const auto block_end = (void (*)(CPUState*, u32))overlay_loader_callbacks()->slots[SLOT_overlay_ci_at_wrapper];
     const auto count_checks = [&] {
@@ -334,7 +334,7 @@ TEST(Library, ChecksForInterruptsAsOftenAsItIsTold) {
     EXPECT_EQ(count_checks(), 6u);
 }
 
-TEST(Library, IsSteeredByTheEnvironment) {
+TEST(Library, IsConfiguredByTheEnvironment) {
     TempFolder cache;
     const struct {
         const char *name, *value, *message;
@@ -355,7 +355,7 @@ TEST(Library, IsSteeredByTheEnvironment) {
     overlay_loader_set_diff_address(0);
 }
 
-TEST(Library, IsReadInAdvance) {
+TEST(Library, IsPreloaded) {
     TempFolder folder;
     image_warm_start({folder.write("a.so", "x"), (folder.path / "none.so").string()}, 0);
     while (overlay_images_pending()) std::this_thread::yield();

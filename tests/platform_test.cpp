@@ -44,7 +44,7 @@ protected:
 using Files = Folder;
 using Dialogs = Folder;
 
-TEST_F(Files, AreReplacedWhole) {
+TEST_F(Files, AreReplacedAtomically) {
     const std::string file = path / "settings.toml";
     std::string error;
     ASSERT_TRUE(write_file_atomic(file, "first", 5, &error)) << error;
@@ -87,7 +87,7 @@ TEST_F(Files, AFullDiskLeavesTheOldContent) {
     EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(Files, LeftByKilledProgramsAreRemoved) {
+TEST_F(Files, TemporaryFilesOfKilledProgramsAreRemoved) {
     const pid_t child = fork();
     if (!child) _exit(0);
     const std::string gone = path / (".psxtovel-" + std::to_string(child) + "-3.tmp"),
@@ -108,7 +108,7 @@ TEST_F(Files, OnlyRegularFilesAreWritten) {
     EXPECT_TRUE(fs::is_character_file("/dev/null"));
 }
 
-TEST_F(Files, ReadingTellsMissingFromUnreadable) {
+TEST_F(Files, ReadingDistinguishesMissingFromUnreadable) {
     ASSERT_TRUE(write_file_atomic(path / "f", "12345", 5));
     ASSERT_EQ(mkfifo((path / "pipe").c_str(), 0600), 0);
     const struct {
@@ -146,7 +146,7 @@ TEST(Program, HasItsStandardStreams) {
     EXPECT_EQ(process_run(start, 10000).exit_code, 0);
 }
 
-TEST(Program, LiesWhereItsImageLies) {
+TEST(Program, IsLocatedByItsAppImage) {
     const std::string own = fs::read_symlink("/proc/self/exe");
     const struct {
         const char *image, *mount;
@@ -166,7 +166,7 @@ TEST(Program, LiesWhereItsImageLies) {
     unsetenv("APPDIR");
 }
 
-TEST(Process, ArgumentsFolderAndEnvironmentArrive) {
+TEST(Process, ReceivesItsArgumentsFolderAndEnvironment) {
     setenv("PLATFORM_TEST_OLD", "old", 1);
     setenv("PLATFORM_TEST_KEPT", "kept", 1);
     ProcessStart start = shell("printf '%s|' \"$@\" \"$PLATFORM_TEST_OLD\" \"$PLATFORM_TEST_KEPT\" \"$PWD\"; cat; "
@@ -181,7 +181,7 @@ TEST(Process, ArgumentsFolderAndEnvironmentArrive) {
     EXPECT_FALSE(result.timed_out);
 }
 
-TEST(Process, EndsAreToldApart) {
+TEST(Process, ReportsHowItEnded) {
     EXPECT_EQ(process_run(shell("kill -TERM $$"), 10000).exit_code, 128 + SIGTERM);
 
     // What a program leaves running may keep the output open, but we don't wait for that.
@@ -199,7 +199,7 @@ TEST(Process, EndsAreToldApart) {
     EXPECT_EQ(flood.exit_code, 0);
 }
 
-TEST(Process, WhatCantStartSaysWhy) {
+TEST(Process, SaysWhyItCantStart) {
     ProcessStart missing, nowhere = shell("true"), nothing;
     missing.arguments = {"no-such-program"};
     nowhere.folder = "/nowhere";
@@ -235,7 +235,7 @@ TEST(Process, EverythingItStartedEndsWithIt) {
     EXPECT_TRUE(goes_away(std::to_string(atoi(text))));
 }
 
-TEST(Process, EndsWhenWeDie) {
+TEST(Process, EndsWithItsParent) {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
     const pid_t middle = fork();
@@ -255,7 +255,7 @@ TEST(Process, EndsWhenWeDie) {
     EXPECT_TRUE(goes_away(std::to_string(atoi(text))));
 }
 
-TEST(TiedForks, EndWithUsAndAtSignals) {
+TEST(TiedForks, EndWithTheirParentAndOnSignals) {
     signal(SIGTERM, [](int) {});
     int ends[2], status = 0;
     ASSERT_EQ(pipe(ends), 0);
@@ -272,9 +272,9 @@ TEST(TiedForks, EndWithUsAndAtSignals) {
         for (;;) pause();
     };
     fork_box();
-    const pid_t signalled = read_id();
-    kill(signalled, SIGTERM);
-    waitpid(signalled, &status, 0);
+    const pid_t signaled = read_id();
+    kill(signaled, SIGTERM);
+    waitpid(signaled, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status));
 
     const pid_t middle = fork();
@@ -291,7 +291,7 @@ TEST(TiedForks, EndWithUsAndAtSignals) {
     close(ends[1]);
 }
 
-TEST(Clock, StampsDates) {
+TEST(Clock, FormatsDates) {
     const struct {
         i64 seconds;
         const char* stamp;
@@ -307,7 +307,7 @@ TEST(Clock, StampsDates) {
     }
 }
 
-TEST(Clock, WaitsToTheMomentMostlyAsleep) {
+TEST(Clock, WaitsPreciselyWithLittleCpuTime) {
     constexpr u64 WAIT = 5000000;
     const clock_t worked = clock();
     for (int i = 0; i < 10; i++) {
@@ -319,7 +319,7 @@ TEST(Clock, WaitsToTheMomentMostlyAsleep) {
     wait_until_ns(0);
 }
 
-TEST(Drives, AnswerInTheirTime) {
+TEST(Drives, MayAnswerLater) {
     std::promise<void> wakes_up;
     std::atomic<bool> has_answered = false;
     const auto read = [&, sleeps = wakes_up.get_future().share()] {
@@ -338,7 +338,7 @@ TEST(Drives, AnswerInTheirTime) {
 }
 
 // For example a cue sheet whose tracks are on such a drive. The wait ends, and other files in its folder aren't affected.
-TEST(Drives, AreGivenUpWhereAFileLeadsToASilentOne) {
+TEST(Drives, SilentOnesAffectOnlyTheirFiles) {
     std::promise<void> wakes_up;
     drives_must_answer();
     EXPECT_FALSE(run_on_drive("/a.cue", [sleeps = wakes_up.get_future().share()] { sleeps.wait(); }));
@@ -396,7 +396,7 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
     unsetenv(name);
 }
 
-TEST_F(Dialogs, AskTheDesktopsProgram) {
+TEST_F(Dialogs, UseTheDesktopsProgram) {
     const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\ncase \"$*\" in *Cancel*) exit 1;; "
                                "*Broken*) exit 255;; esac\necho '/discs/a b.cue'\n";
     const std::string old_path = env_text("PATH");

@@ -169,14 +169,14 @@ TEST_F(PlayerSettings, ReachTheGame) {
     try_rows(lost, [&](const UserSettings& settings, auto) { return start_with(settings) != usual; });
 }
 
-TEST_F(PlayerSettings, GiveWayToTheWindowBeforeARestart) {
+TEST_F(PlayerSettings, KeepTheWindowModeAcrossARestart) {
     const std::string usual = start_with({});
     setenv("PSX_FULLSCREEN", "1", 1);
     EXPECT_NE(start_with({}), usual);
     EXPECT_EQ(start_with({}), usual) << "only once";
 }
 
-TEST_F(PlayerSettings, ComeBackFromTheFile) {
+TEST_F(PlayerSettings, AreReadBackFromTheFile) {
     const auto comes_back = [&](const UserSettings& settings, auto is_there) {
         EXPECT_TRUE(save_user_settings(file, settings));
         UserSettings loaded = PSXTovelV4::load_user_settings(file);
@@ -185,7 +185,7 @@ TEST_F(PlayerSettings, ComeBackFromTheFile) {
     try_rows({}, comes_back);
 }
 
-TEST_F(PlayerSettings, ComeBackFromTheLauncher) {
+TEST_F(PlayerSettings, AreReadBackFromTheLauncher) {
     const GameLanguages& languages = title.runtime.languages;
     TovelLauncherCSettings shown = {};
     launcher_settings_from({}, languages, shown);

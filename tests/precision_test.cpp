@@ -63,7 +63,7 @@ TEST_F(Precision, FollowsAVertexIntoADrawingList) {
 }
 
 // A few seconds of a busy scene use up all notes, and old ones are overwritten.
-TEST_F(Precision, KeepsWhatIsDrawnAgainAndAgain) {
+TEST_F(Precision, KeepsPositionsThatAreUsedEveryFrame) {
     const u32 word = vertex_in_register();
     psx_pgxp_store(&cpu, SW_T0, AT, word);
     psx_pgxp_store(&cpu, SW_T0, AT + 4, word);
@@ -91,7 +91,7 @@ TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
 }
 
 // Something else may be there in the next frame, but a list may be drawn some frames after it was made.
-TEST_F(Precision, PlacesOnTheScreenAnswerForAFewFrames) {
+TEST_F(Precision, PositionsAreRememberedForAFewFrames) {
     gte_geometry_correction_set(1);
     pgxp_set_position_fallback(1);
     const auto project = [&](u32 x) {
@@ -115,7 +115,7 @@ TEST_F(Precision, PlacesOnTheScreenAnswerForAFewFrames) {
     gte_geometry_correction_set(0);
 }
 
-TEST_F(Precision, SurvivesWhatProgramsDoToVertices) {
+TEST_F(Precision, FollowsVerticesThroughInstructions) {
     const u32 word = vertex_in_register();
     struct Case {
         const char* what;
@@ -153,7 +153,7 @@ TEST_F(Precision, FollowsSumsInCpuMode) {
     EXPECT_EQ(vertex(AT, 50u << 16 | 53, 53), "2 53.875 50.25 0");
 }
 
-TEST_F(Precision, ComesBackAfterACheckpoint) {
+TEST_F(Precision, IsRestoredByACheckpoint) {
     const u32 word = vertex_in_register();
     psx_pgxp_store(&cpu, SW_T0, AT, word);
     pgxp_checkpoint_begin();
@@ -165,7 +165,7 @@ TEST_F(Precision, ComesBackAfterACheckpoint) {
     EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
 }
 
-TEST_F(Precision, ProjectionNotesFractionsAndLeavesTheResultAlone) {
+TEST_F(Precision, ProjectionRecordsFractionsWithoutChangingTheResult) {
     constexpr u32 RTPS = 0x0180001;
     const auto run = [](bool precise) {
         CPUState c{};
@@ -185,7 +185,7 @@ TEST_F(Precision, ProjectionNotesFractionsAndLeavesTheResultAlone) {
     EXPECT_NEAR(y / 65536.0, 120 + 300 * 33 / 1021.0, 0.01);
 }
 
-TEST_F(Precision, WiderScreensSqueezeTowardsTheMiddle) {
+TEST_F(Precision, WiderScreensSqueezeTowardTheMiddle) {
     CPUState c{};
     for (u32 reg : {0u, 2u, 4u}) gte_write_ctrl(&c, reg, 4096);
     gte_write_ctrl(&c, 7, 1000);
@@ -205,7 +205,7 @@ TEST_F(Precision, WiderScreensSqueezeTowardsTheMiddle) {
     EXPECT_EQ(x(), 100);
 }
 
-TEST(PrecisionSession, EnvironmentThenModsThenSettings) {
+TEST(PrecisionSession, CombinesEnvironmentModsAndSettings) {
     PGXPSessionConfig config = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     PGXPSessionResult r;
     psx_pgxp_session_arm(&r, &config, nullptr);

@@ -36,7 +36,7 @@ TEST(DisplayFit, LeavesBarsOnTwoSides) {
     EXPECT_EQ(high.h, 448);
 }
 
-TEST(DisplayFit, NarrowsWhatTheRendererCantHold) {
+TEST(DisplayFit, NarrowsPicturesThatAreTooWideForTheRenderer) {
     const struct { int widest, num, den; } cases[] = {{2048, 16, 9}, {682, 227, 160}, {512, 4, 3}};
     for (const auto& c : cases) {
         int num = 16, den = 9;
@@ -150,7 +150,7 @@ TEST(RenderCostControl, FindsTheLevelThatFits) {
     expect_fitting_level(host);
 }
 
-TEST(ResolutionControl, TakesBackWhatDidNotHelp) {
+TEST(ResolutionControl, RevertsStepsThatDidntHelp) {
     Host<DynresController> host;
     dynres_init(host.c, {}, 1, 4, 4);
     host.run(10, 1.2, 0); // the guest itself is slow
@@ -161,7 +161,7 @@ TEST(ResolutionControl, TakesBackWhatDidNotHelp) {
     EXPECT_EQ(host.c.levels.downs, downs); // and it isn't tried again at once
 }
 
-TEST(ResolutionControl, HelpsWhereEveryFrameIsFarTooSlow) {
+TEST(ResolutionControl, StepsDownEvenIfEveryFrameIsVerySlow) {
     Host<DynresController> host;
     dynres_init(host.c, {}, 1, 4, 4);
     host.run(20, 0.2, 0.3); // a single frame of five periods would be a gap
@@ -172,7 +172,7 @@ TEST(ResolutionControl, HelpsWhereEveryFrameIsFarTooSlow) {
     EXPECT_LT(host.c.levels.level, 4) << "after three seconds at 4 frames each";
 }
 
-TEST(RenderCostControl, LeavesAGuestAloneThatIsSlowItself) {
+TEST(RenderCostControl, DoesntStepDownIfTheGuestItselfIsSlow) {
     DynrtController c;
     dynrt_init(c, {}, 1, 4, 4);
     for (int i = 0; i < 600; i++) dynrt_sample(c, 100 + i * 0.02, {1 / 60.0, 0.02, 1, 0.015, 0, false, 0});
@@ -181,7 +181,7 @@ TEST(RenderCostControl, LeavesAGuestAloneThatIsSlowItself) {
     EXPECT_EQ(dynrt_descent_target(c, 2.0, 4), 2);
 }
 
-TEST(ResolutionControl, IsHeldForcedAndInterrupted) {
+TEST(ResolutionControl, CanBeForcedAndPaused) {
     Host<DynresController> host;
     dynres_init(host.c, {}, 2, 4, 9);
     EXPECT_EQ(host.c.levels.level, 4);

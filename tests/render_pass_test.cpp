@@ -39,7 +39,7 @@ std::vector<u32> plan(RenderPassPlanInput in, u32* candidates = nullptr) {
     return {phases, phases + count};
 }
 
-TEST(Phases, AreWhereTheDisplayShowsItsPictures) {
+TEST(Phases, MatchTheDisplaysRefreshes) {
     using List = std::vector<u32>;
     u32 candidates;
     EXPECT_EQ(plan({100, 400, 0, 1000, 0, -1, 16}, &candidates), (List{6554, 32768, 58982}));
@@ -53,7 +53,7 @@ TEST(Phases, AreWhereTheDisplayShowsItsPictures) {
     EXPECT_EQ(plan({50, 100, 60, 1000, 0, -1, 0}), List{});
 }
 
-TEST(Phases, AreChosenByTheMoment) {
+TEST(Phases, AreSelectedByTime) {
     const u32 phases[] = {16384, 49152};
     const struct {
         double position;
@@ -74,7 +74,7 @@ TEST(Phases, AreChosenByTheMoment) {
     EXPECT_FALSE(render_pass_gen_select_mode(phases, 2, NAN, false, &n, &n, &part));
 }
 
-TEST(Phases, CostWhatTheyUsuallyTake) {
+TEST(Phases, CostIsEstimatedFromRecentPasses) {
     RenderPassCost cost = {};
     for (double ticks : {5.0, 1.0, 3.0}) {
         EXPECT_EQ(render_pass_cost_estimate(&cost), 0);
@@ -93,7 +93,7 @@ TEST(Phases, CostWhatTheyUsuallyTake) {
     EXPECT_EQ(plans, 60); // nothing new: it is checked more rarely
 }
 
-TEST(Phases, SetsTakeTurns) {
+TEST(Phases, SetsAreReusedInTurn) {
     const u64 serials[] = {7, 5, 6};
     EXPECT_EQ(render_pass_generation_write(1, 0b101, serials, 3), 2);
     EXPECT_EQ(render_pass_generation_write(1, 0b010, serials, 3), 0);
@@ -103,7 +103,7 @@ TEST(Phases, SetsTakeTurns) {
 
 // --- What a pass may touch ---
 
-TEST(PassAccesses, ReachWhatDraws) {
+TEST(PassAccesses, ReachOnlyTheDrawingHardware) {
     const struct {
         u32 address, value, size;
         int result;
@@ -116,7 +116,7 @@ TEST(PassAccesses, ReachWhatDraws) {
     for (auto& c : cases) EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
 }
 
-TEST(PassAccesses, ToVramAreKeptFirst) {
+TEST(PassAccesses, ToVramSaveItsContentFirst) {
     const PassRect kept[] = {{0, 0, 320, 240}, {640, 0, 64, 64}};
     PassRect inside = {10, 10, 100, 100}, beside = {300, 0, 100, 10}, beyond = {1000, 500, 100, 100};
     EXPECT_EQ(render_pass_vram_policy(kept, 2, 9, &inside), VRAM_WRITE_ALLOWED);
@@ -220,7 +220,7 @@ TEST_F(Passes, LeaveNothingBehind) {
 }
 
 // Pictures wider than the console's are drawn beside VRAM.
-TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
+TEST_F(Passes, DontChangeWidePictures) {
     static constexpr int MARGIN = 53, WIDE = WIDTH + 2 * MARGIN;
     static const auto wide_picture = [] {
         std::vector<u32> pixels(size_t(WIDE) * VRAM_H * 4);
@@ -242,7 +242,7 @@ TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
     EXPECT_TRUE(wide_picture() == s_before);
 }
 
-TEST_F(Passes, ThatGoWrongAreEnded) {
+TEST_F(Passes, AreAbortedIfTheyFail) {
     place(BUSY, {j(BUSY), NOP});
     const struct {
         const char* name;
@@ -269,7 +269,7 @@ TEST_F(Passes, ThatGoWrongAreEnded) {
     EXPECT_EQ(psx_mod_render_pass_status(), PASS_READY);
 }
 
-TEST_F(Passes, AreRefusedForNonsense) {
+TEST_F(Passes, WithInvalidArgumentsAreRefused) {
     request.phase = 65536;
     EXPECT_EQ(pass(draw), 0);
     EXPECT_STREQ(stats().last_failure.reason, "arguments");
@@ -281,7 +281,7 @@ TEST_F(Passes, AreRefusedForNonsense) {
 }
 
 // The camera applies only within the pass, and must be valid.
-TEST_F(Passes, SeeFromElsewhere) {
+TEST_F(Passes, MayMoveTheCamera) {
     GteRenderPose pose = {};
     pose.size = sizeof pose;
     for (int i : {0, 4, 8}) pose.rotation[i] = 4096;
@@ -308,7 +308,7 @@ TEST_F(Passes, SeeFromElsewhere) {
 }
 
 // Part of a function, with the function that it calls.
-TEST_F(Passes, RunPiecesOfFunctions) {
+TEST_F(Passes, CanRunPartsOfFunctions) {
     place(MAIN,
           {addiu(A0, ZERO, 1), 3u << 26 | (BUSY >> 2 & 0x3FFFFFF), addiu(A0, A0, 1), addiu(A0, A0, 1), addiu(A0, A0, 64)});
     place(BUSY, {jr(RA), addiu(A0, A0, 8)});
@@ -323,7 +323,7 @@ TEST_F(Passes, RunPiecesOfFunctions) {
 }
 
 // A game runs to its end, with a pass for each frame that it draws or without any.
-TEST_F(Passes, AreNotNoticedByAGame) {
+TEST_F(Passes, DontAffectTheGame) {
     enum : u32 { FRAMES = S0 + 2 };
     place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000), bne(A0, ZERO, -1),
                  addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP, jr(ZERO), NOP});
@@ -394,7 +394,7 @@ TEST_F(Passes, CanBeTraced) {
 }
 
 // A pass's picture is shown once the guest shows the frame during which it was drawn.
-TEST_F(Passes, BecomePicturesBetweenTwoFrames) {
+TEST_F(Passes, AreShownBetweenTwoFrames) {
     const std::filesystem::path folder = "render_pass_test_out";
     std::filesystem::create_directory(folder);
     gl_renderer_pass_dump_arm(folder.c_str(), 1);
@@ -416,7 +416,7 @@ TEST_F(Passes, BecomePicturesBetweenTwoFrames) {
     EXPECT_EQ(counts.frames, 3u);
 }
 
-TEST_F(Passes, ArePlannedByTheTimeThereIs) {
+TEST_F(Passes, ArePlannedForTheAvailableTime) {
     const RenderPassFrameRequest frame = {sizeof frame, 1, 0, 0, 0, WIDTH, HEIGHT};
     u32 drawn = 0;
     for (u32 i = 0; i < 10 || (!drawn && i < 200); i++) { // a busy machine shows the first pictures late

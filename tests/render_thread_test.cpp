@@ -52,7 +52,7 @@ void write(u32 value, u32 bytes) {
     rt_cmd_commit();
 }
 
-TEST(RenderThread, CarriesOutEverythingInOrderThroughARingManyTimesAsLong) {
+TEST(RenderThread, ExecutesEverythingInOrder) {
     Renderer renderer;
     renderer.holders = 1;
     ASSERT_TRUE(rt_start(renderer.config(MIB, 2)));
@@ -98,7 +98,7 @@ TEST(RenderThread, WakesEmulationAfterEachOfManyWaits) {
     EXPECT_EQ(stats.frames_consumed, ROUNDS);
 }
 
-TEST(RenderThread, KnowsHowLargeARecordCanBe) {
+TEST(RenderThread, RefusesRecordsThatAreTooLarge) {
     Renderer renderer;
     EXPECT_FALSE(rt_start(renderer.config(MIB - 16)));
     EXPECT_FALSE(rt_start(renderer.config(MIB + 16)));
@@ -146,7 +146,7 @@ TEST(RenderThread, LendsTheContextAfterFinishingItsWork) {
     EXPECT_FALSE(renderer.shared);
 }
 
-TEST(RenderThread, TicksWhenAskedFromItsOwnThread) {
+TEST(RenderThread, TicksOnlyIfItsOwnThreadRequestsIt) {
     struct Ticking : Renderer {
         static void ask(void* self, const RtRecordHeader*, const void*) {
             static_cast<Ticking*>(self)->seen.push_back(0);

@@ -41,7 +41,7 @@ TEST(Port, InterruptsAfterEachByteButTheLast) {
     EXPECT_EQ(cycles_to_interrupt(5000), 5000u);
 }
 
-TEST(Port, HoldsOneByteBehindTheOneOnItsWay) {
+TEST(Port, QueuesOneByte) {
     plug_in(PAD_DIGITAL);
     psx_write_half(CTRL, SELECTED);
     psx_write_byte(DATA, 0x01);
@@ -150,7 +150,7 @@ struct Cards : testing::Test {
     void TearDown() override { std::filesystem::remove_all(folder); }
 };
 
-TEST_F(Cards, GiveAFrameWithItsChecksum) {
+TEST_F(Cards, ReturnFramesWithTheirChecksum) {
     const Bytes header = long_bytes(140, {0xFF, 8, 0x5A, 0x5D, 0, 0, 0x5C, 0x5D, 0, 0, 'M', 'C'}, 0, {0x0E, 0, 'G'});
     expect_packet(read_command(0), header, "the header");
 
@@ -163,7 +163,7 @@ TEST_F(Cards, GiveAFrameWithItsChecksum) {
     EXPECT_EQ(exchange({0x81, 'X'}).acknowledged, 1u) << "no such command";
 }
 
-TEST_F(Cards, TakeAFrameIntoTheirFile) {
+TEST_F(Cards, WriteFramesToTheirFile) {
     auto byte_in_file = [&](u32 frame) {
         std::vector<u8> content(CARD_BYTES);
         FILE* opened = fopen(file.c_str(), "rb");
@@ -186,7 +186,7 @@ TEST_F(Cards, TakeAFrameIntoTheirFile) {
     EXPECT_EQ(byte_in_file(500), 0x42) << "what the game takes for unsaved came later";
 }
 
-TEST_F(Cards, TakeTheirTimeToComeInWhileTheGuestSaves) {
+TEST_F(Cards, AreExchangedWithADelayWhileTheGuestSaves) {
     exchange(write_command(500, 0x42));
     memcard_format_file(file.c_str());
     EXPECT_EQ(exchange({0x81}).acknowledged, 0u) << "else the new card would get the rest of the save";
@@ -194,7 +194,7 @@ TEST_F(Cards, TakeTheirTimeToComeInWhileTheGuestSaves) {
     expect_packet({0x81, 'S', 0, 0, 0, 0, 0, 0}, {0xFF, 0x08, 0x5A, 0x5D, 4, 0, 0, 0x80}, "a new card");
 }
 
-TEST_F(Cards, AreWaitedForUntilTheGuestHasSaved) {
+TEST_F(Cards, ShowWhetherTheGuestIsSaving) {
     const auto save = [](int frames, u32 pause) {
         for (int i = 0; i < frames; i++) {
             psx_advance_cycles(pause);
@@ -217,7 +217,7 @@ TEST_F(Cards, AreWaitedForUntilTheGuestHasSaved) {
     EXPECT_FALSE(sio_guest_is_saving()) << "it never ends";
 }
 
-TEST_F(Cards, StartAnewAfterBeingDeselected) {
+TEST_F(Cards, StartOverAfterBeingDeselected) {
     Bytes half = read_command(0);
     half.resize(50);
     EXPECT_EQ(exchange(half).acknowledged, 50u);
@@ -225,7 +225,7 @@ TEST_F(Cards, StartAnewAfterBeingDeselected) {
     EXPECT_EQ(exchange(read_command(0)).answers.back(), 'G');
 }
 
-TEST_F(Cards, LeaveARecordOfWhatWasSaid) {
+TEST_F(Cards, CanBeTraced) {
     ASSERT_TRUE(sio_debug_arm(true));
     exchange(read_command(3));
     const CardTransaction* record = sio_debug_rings().transactions.get(0);

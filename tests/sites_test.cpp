@@ -95,7 +95,7 @@ constexpr Case CASES[] = {
     {"a product left out", at(MULTIPLY), leave_out, 0x22, 9, 0},
 };
 
-TEST_F(Sites, ChangeTheInstructionAndNotItsTime) {
+TEST_F(Sites, ChangeAnInstructionButNotItsTime) {
     Result usual = run();
     EXPECT_EQ(usual.v0, 0x22u);
     EXPECT_EQ(usual.stored, 15u);
@@ -114,7 +114,7 @@ TEST_F(Sites, ChangeTheInstructionAndNotItsTime) {
     EXPECT_EQ(after.cycles, usual.cycles);
 }
 
-TEST_F(Sites, ABranchTurnsIntoAnother) {
+TEST_F(Sites, CanReplaceABranch) {
     for (SiteHook hook : {never_branch, leave_out}) {
         site_add(at(BRANCH), hook, nullptr);
         EXPECT_EQ(run().v0, 0x11u); // its delay slot runs all the same
@@ -129,7 +129,7 @@ void note(CPUState*, SiteStep& step, void* user) {
 }
 void note_z(CPUState*, SiteStep&, void* user) { *(std::string*)user += 'z'; }
 
-TEST_F(Sites, SeveralHooksAreAskedInOrderUntilOneHasDoneTheWork) {
+TEST_F(Sites, HooksRunInOrderUntilOneHandlesTheInstruction) {
     std::string notes;
     place(CODE, {addiu(V0, ZERO, 1), jr(RA), NOP});
     site_add(CODE, note, &notes);
@@ -161,7 +161,7 @@ PsxFlow translated(CPUState* ctx, i32 left, u64 next) {
     return {left - 3, ctx->gpr[RA]};
 }
 
-TEST_F(Sites, TranslatedFunctionsAreInterpretedMeanwhile) {
+TEST_F(Sites, TranslatedFunctionsWithHooksAreInterpreted) {
     const u32 code[] = {addiu(V0, ZERO, 5), jr(RA), NOP};
     const std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
     const PsxGameDispatchEntry rows[] = {{CODE, 0, 0, 1, translated}};

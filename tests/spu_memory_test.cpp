@@ -11,7 +11,7 @@ using namespace spu_rig;
 
 static constexpr u16 IRQ_ON = 1 << 6;
 
-TEST(SpuMemory, words_and_halfwords_land_where_the_transfer_address_says) {
+TEST(SpuMemory, TransfersStartAtTheTransferAddress) {
     power_on();
     spu_write(TRANSFER_ADDRESS, 0x1000 / 8);
     for (u32 i = 0; i < 0x400; ++i) spu_dma_write(i * 0x10003);
@@ -27,7 +27,7 @@ TEST(SpuMemory, words_and_halfwords_land_where_the_transfer_address_says) {
     EXPECT_EQ(spu_ram_peek(SPU_RAM_BYTES, bytes, 2), 0u);
 }
 
-TEST(SpuMemory, transfers_wrap_at_the_end) {
+TEST(SpuMemory, TransfersWrapAtTheEnd) {
     power_on();
     spu_write(TRANSFER_ADDRESS, 0xFFFF);
     for (int i = 0; i < 3; ++i) spu_write(FIFO, 0x1111); // up to the last halfword
@@ -43,7 +43,7 @@ TEST(SpuMemory, transfers_wrap_at_the_end) {
     EXPECT_EQ(start[2], 0x3333);
 }
 
-TEST(SpuMemory, registers_read_back) {
+TEST(SpuMemory, RegistersReadBack) {
     power_on();
     struct Case {
         u32 address;
@@ -84,7 +84,7 @@ static bool line_raised() {
     return raised;
 }
 
-TEST(SpuMemory, touching_the_watched_address_interrupts) {
+TEST(SpuMemory, AccessingTheWatchedAddressInterrupts) {
     struct Case {
         const char* name;
         u32 watched;
@@ -136,7 +136,7 @@ TEST(SpuMemory, touching_the_watched_address_interrupts) {
     }
 }
 
-TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
+TEST(SpuMemory, PredictsTheNextInterrupt) {
     std::mt19937 random(2);
     const auto any = [&](u32 limit) { return static_cast<u16>(random() % limit); };
     int raised = 0;

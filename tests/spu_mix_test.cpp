@@ -15,7 +15,7 @@ static SpuDebugInfo info() {
     return out;
 }
 
-TEST(SpuMix, a_guest_second_has_44100_frames) {
+TEST(SpuMix, AGuestSecondHas44100Frames) {
     power_on();
     psx_cycle_count += SPU_CYCLES_PER_FRAME - 1;
     EXPECT_EQ(info().rendered_frames, 0u);
@@ -35,7 +35,7 @@ TEST(SpuMix, a_guest_second_has_44100_frames) {
     EXPECT_EQ(info().rendered_frames, 44102u);
 }
 
-TEST(SpuMix, cd_audio_comes_back_as_it_went_in) {
+TEST(SpuMix, PlaysCdAudioUnchanged) {
     power_on(ENABLED | 1);
     spu_write(CD_LEFT, 0x7FFF);
     spu_write(CD_RIGHT, 0x7FFF);
@@ -52,7 +52,7 @@ TEST(SpuMix, cd_audio_comes_back_as_it_went_in) {
     EXPECT_EQ(info().cd_underflowed, 10u);
 }
 
-TEST(SpuMix, cd_audio_is_heard_up_to_where_the_drive_stops) {
+TEST(SpuMix, PlaysCdAudioUntilTheDriveStops) {
     power_on(ENABLED | 1);
     spu_write(CD_LEFT, 0x7FFF);
     const std::vector<i16> track(2 * 1000, 10000);
@@ -67,7 +67,7 @@ TEST(SpuMix, cd_audio_is_heard_up_to_where_the_drive_stops) {
     EXPECT_EQ(heard[2 * 300], 0);
 }
 
-TEST(SpuMix, unheard_cd_audio_still_passes_and_can_be_read_back) {
+TEST(SpuMix, MutedCdAudioIsConsumedAndCaptured) {
     power_on();
     const i16 frames[4] = {100, -200, 300, -400};
     spu_cd_audio_push(frames, 2);
@@ -87,7 +87,7 @@ TEST(SpuMix, unheard_cd_audio_still_passes_and_can_be_read_back) {
     EXPECT_EQ(info().cd_frames_waiting, 2u);
 }
 
-TEST(SpuMix, full_rings_lose_their_oldest_frames) {
+TEST(SpuMix, FullBuffersDropTheirOldestFrames) {
     power_on(ENABLED | 1);
     std::vector<i16> track(2 * 400000);
     for (int i = 0; i < 400000; ++i) track[2 * i] = track[2 * i + 1] = static_cast<i16>(i / 16);
@@ -108,7 +108,7 @@ TEST(SpuMix, full_rings_lose_their_oldest_frames) {
     EXPECT_EQ(spu_output_pop(track.data(), 1000), 383);
 }
 
-TEST(SpuMix, the_host_can_change_the_sound_or_keep_it_out) {
+TEST(SpuMix, TheHostCanReplaceOrBlockTheSound) {
     power_on();
     spu_set_pcm_overlay([](i16* frames, int count) { std::fill_n(frames, 2 * count, i16{77}); });
     EXPECT_EQ(hear(3000), std::vector<i16>(6000, 77));
@@ -154,7 +154,7 @@ static void set_up_echo(u32 frames_later) {
     spu_write(REVERB_RIGHT, 0x7FFF);
 }
 
-TEST(SpuMix, the_reverb_answers_after_its_delay) {
+TEST(SpuMix, TheReverbIsHeardAfterItsDelay) {
     power_on(ENABLED | 1 | 4 | 0x80);
     spu_write(CD_LEFT, 0x7FFF);
     spu_write(CD_RIGHT, 0x7FFF);
@@ -173,7 +173,7 @@ TEST(SpuMix, the_reverb_answers_after_its_delay) {
     EXPECT_LE(right, 1);
 }
 
-TEST(SpuMix, a_reverb_that_is_off_leaves_its_memory_alone_but_is_heard) {
+TEST(SpuMix, AReverbThatIsOffIsHeardButWritesNothing) {
     power_on(ENABLED | 1 | 4);
     set_up_echo(8000);
     std::vector<u8> area(0x8000);
@@ -247,7 +247,7 @@ static Play play_everything(u32 seed, int pace) {
     return play;
 }
 
-TEST(SpuMix, sounds_the_same_however_often_it_is_asked) {
+TEST(SpuMix, SoundsTheSameHoweverOftenItIsUpdated) {
     for (u32 seed = 1; seed <= 12; ++seed) {
         const Play one_by_one = play_everything(seed, 1);
         EXPECT_GT(*std::max_element(one_by_one.heard.begin(), one_by_one.heard.end()), 100);

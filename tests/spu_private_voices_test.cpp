@@ -22,7 +22,7 @@ static double heard_at(double hertz, int side = 0) {
     return amplitude_at(signal, hertz);
 }
 
-TEST(SpuPrivateVoices, banks_are_given_once) {
+TEST(SpuPrivateVoices, BanksCantBeReplaced) {
     power_on();
     const std::vector<u8> data = tone(280, 4, 10000), other(data.size(), 0);
     const u32 size = static_cast<u32>(data.size());
@@ -44,7 +44,7 @@ TEST(SpuPrivateVoices, banks_are_given_once) {
     EXPECT_EQ(spu_private_voice_active(), 0u);
 }
 
-TEST(SpuPrivateVoices, play_beside_the_game) {
+TEST(SpuPrivateVoices, PlayAlongsideTheGame) {
     power_on();
     upload(0x1000, tone(280, 4, 6000));
     set_up_voice(0, 0x1000);
@@ -72,7 +72,7 @@ TEST(SpuPrivateVoices, play_beside_the_game) {
     EXPECT_NEAR(heard_at(630), 6000, 150);
 }
 
-TEST(SpuPrivateVoices, a_sound_ends_with_its_bank) {
+TEST(SpuPrivateVoices, ASoundEndsWithItsBank) {
     power_on();
     const std::vector<u8> data = tone(280, 10, 6000, PLAYS_ON);
     spu_register_sample_bank(1, data.data(), static_cast<u32>(data.size()));
@@ -83,7 +83,7 @@ TEST(SpuPrivateVoices, a_sound_ends_with_its_bank) {
     EXPECT_EQ(spu_private_voice_active(), 0u);
 }
 
-TEST(SpuPrivateVoices, a_bank_lends_itself_to_one_note_of_the_game) {
+TEST(SpuPrivateVoices, ABankReplacesOneNoteOfTheGame) {
     power_on();
     upload(0x1000, tone(280, 4, 6000));
     std::vector<u8> data(0x1000, 0);
@@ -99,7 +99,7 @@ TEST(SpuPrivateVoices, a_bank_lends_itself_to_one_note_of_the_game) {
     EXPECT_GT(heard_at(630), 5000);
 }
 
-TEST(SpuPrivateVoices, events_tell_what_was_played) {
+TEST(SpuPrivateVoices, EventsRecordWhatWasPlayed) {
     spu_event_arm(true);
     power_on();
     upload(0x1000, tone(28, 1, 6000, ENDS));

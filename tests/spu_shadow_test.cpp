@@ -40,7 +40,7 @@ protected:
     }
 };
 
-TEST_F(SpuShadow, proves_itself_on_music_and_then_replaces_it) {
+TEST_F(SpuShadow, ReplacesTheSoundOnceItIsVerified) {
     const std::vector<i16> shadow = play_melody(30);
     EXPECT_TRUE(info().proven);
     EXPECT_GT(info().correlation, 0.95f);
@@ -59,7 +59,7 @@ TEST_F(SpuShadow, proves_itself_on_music_and_then_replaces_it) {
     EXPECT_LT(difference, power / 1000) << "it sounds the same";
 }
 
-TEST_F(SpuShadow, leaves_cd_audio_alone) {
+TEST_F(SpuShadow, DoesntChangeCdAudio) {
     play_melody(10);
     ASSERT_TRUE(info().proven);
     spu_write(CD_LEFT, 0x4000);
@@ -78,7 +78,7 @@ TEST_F(SpuShadow, leaves_cd_audio_alone) {
     EXPECT_EQ(play_melody(2), with);
 }
 
-TEST_F(SpuShadow, the_environment_overrules_the_setting) {
+TEST_F(SpuShadow, TheEnvironmentOverridesTheSetting) {
     struct Case {
         const char* value;
         bool setting, enabled;
@@ -113,7 +113,7 @@ static void judge(ShadowVerifier& v, int windows, float ratio, bool alike = true
     }
 }
 
-TEST(ShadowVerifier, asks_for_more_after_each_mismatch) {
+TEST(ShadowVerifier, RequiresMoreProofAfterEachMismatch) {
     static ShadowVerifier v;
     shadow_verifier_init(&v);
     judge(v, 1, 1.0f);
@@ -134,7 +134,7 @@ TEST(ShadowVerifier, asks_for_more_after_each_mismatch) {
     EXPECT_TRUE(v.proven) << "silence says nothing";
 }
 
-TEST(ShadowVerifier, learns_how_loud_the_shadow_should_be) {
+TEST(ShadowVerifier, CalibratesTheShadowsLevel) {
     static ShadowVerifier v;
     shadow_verifier_init(&v);
     judge(v, 3, 2.0f);

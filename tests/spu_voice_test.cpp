@@ -19,7 +19,7 @@ template <typename Condition> static int frames_until(Condition holds) {
     return -1;
 }
 
-TEST(SpuVoice, interpolates_along_the_chips_curve) {
+TEST(SpuVoice, InterpolatesLikeTheChip) {
     double raw[512];
     for (int n = 0; n < 512; ++n) {
         const double k = n + 0.5, turn = std::numbers::pi * k;
@@ -36,7 +36,7 @@ TEST(SpuVoice, interpolates_along_the_chips_curve) {
             EXPECT_EQ(SPU_GAUSS_TABLE[j], std::floor(gain * raw[j] + (32640 - gain * sum(i)) / 4 + 0.5)) << j;
 }
 
-TEST(SpuVoice, a_looped_sample_sounds_at_its_pitch) {
+TEST(SpuVoice, ALoopedSampleHasTheRightPitch) {
     for (const u16 pitch : {0x0400, 0x0800, 0x1000, 0x1800, 0x2345, 0x3FFF}) {
         power_on();
         upload(SAMPLE, tone(280, 4, 12000));
@@ -55,7 +55,7 @@ TEST(SpuVoice, a_looped_sample_sounds_at_its_pitch) {
     }
 }
 
-TEST(SpuVoice, envelopes_take_the_time_that_their_rates_say) {
+TEST(SpuVoice, EnvelopesFollowTheirRates) {
     struct Case {
         const char* name;
         u16 low, high;
@@ -88,7 +88,7 @@ TEST(SpuVoice, envelopes_take_the_time_that_their_rates_say) {
     }
 }
 
-TEST(SpuVoice, a_note_decays_to_its_sustain_level_and_fades_when_released) {
+TEST(SpuVoice, ANoteDecaysToItsSustainLevelAndFadesWhenReleased) {
     power_on();
     upload(SAMPLE, tone(28, 1, 12000));
     set_up_voice(23, SAMPLE);
@@ -105,7 +105,7 @@ TEST(SpuVoice, a_note_decays_to_its_sustain_level_and_fades_when_released) {
     EXPECT_EQ(hear(100), std::vector<i16>(200, 0));
 }
 
-TEST(SpuVoice, block_flags_end_or_repeat_a_sample) {
+TEST(SpuVoice, BlockFlagsEndOrRepeatASample) {
     const auto end_flag = [] { return spu_read(END_FLAGS) & 1; };
     SpuVoiceState state;
 
@@ -137,7 +137,7 @@ TEST(SpuVoice, block_flags_end_or_repeat_a_sample) {
     EXPECT_GT(amplitude_at(left_of(hear(4410)), 44100.0 / 28), 10000);
 }
 
-TEST(SpuVoice, volumes_sweep_by_themselves) {
+TEST(SpuVoice, VolumesCanSweep) {
     power_on();
     const u32 left = voice(2, VOLUME_LEFT), now = 0x1F801E00 + 4 * 2;
     spu_write(left, 0x2000);
@@ -158,7 +158,7 @@ TEST(SpuVoice, volumes_sweep_by_themselves) {
     EXPECT_EQ(static_cast<i16>(spu_read(left)), -0x7FFF);
 }
 
-TEST(SpuVoice, noise_replaces_the_sample_and_gets_finer_with_its_shift) {
+TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
     // Sign changes a second of the noise for each shift: it halves with every step down.
     int changes[3] = {};
     for (int i = 0; i < 3; ++i) {

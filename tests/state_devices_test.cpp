@@ -63,7 +63,7 @@ TEST_F(StateDevices, KnowTheirOlderLayouts) {
     }
 }
 
-TEST_F(StateDevices, PadsGetTheUsualMotorsFromOldStates) {
+TEST_F(StateDevices, OldStatesGivePadsTheDefaultMotors) {
     StateBytes old = SERIAL.save();
     old.resize(541);
     ASSERT_TRUE(SERIAL.load(old));
@@ -74,7 +74,7 @@ TEST_F(StateDevices, PadsGetTheUsualMotorsFromOldStates) {
     EXPECT_EQ(load_le32(&SERIAL.save()[13]), 0u); // no packet is under way
 }
 
-TEST_F(StateDevices, PadsAreThoseThatArePluggedInNow) {
+TEST_F(StateDevices, LoadingAStateKeepsTheConnectedPads) {
     const auto plug_in = [](u32 type, bool second) {
         sio_set_pad_type(0, type, 0x80, 0x80, 0x80, 0x80);
         sio_set_pad_connected(1, second);
@@ -101,7 +101,7 @@ TEST_F(StateDevices, PrivateVoicesMakeTheSoundSectionLonger) {
     EXPECT_EQ(spu_private_voice_active(), 1u << 5);
 }
 
-TEST_F(StateDevices, AMovieCommandThatIsOverMayLeaveItsCodes) {
+TEST_F(StateDevices, LeftoverMovieCodesAreIgnored) {
     constexpr size_t CODE_COUNT = 324, HEADER = 340;
     const StateBytes at_rest = MOVIE.save();
     ASSERT_EQ(load_le32(&at_rest[CODE_COUNT]), 0u);

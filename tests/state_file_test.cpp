@@ -70,7 +70,7 @@ protected:
     }
 };
 
-TEST_F(StateFile, HoldsTheMachineInItsOrder) {
+TEST_F(StateFile, ContainsTheSectionsInOrder) {
     const File file(boot_state_save_buffer(cpu, bios, ENTRY_PC));
     struct {
         u32 tag, size;
@@ -114,7 +114,7 @@ TEST_F(StateFile, SaysWhyItDoesntFit) {
     EXPECT_EQ(reasons(StateBytes(35)), "missing_or_truncated");
 }
 
-TEST_F(StateFile, KnowsOlderVersions) {
+TEST_F(StateFile, LoadsOlderVersions) {
     File file(boot_state_save_buffer(cpu, bios, ENTRY_PC));
     file.remove(18);
     EXPECT_FALSE(load(file.bytes()));
@@ -131,7 +131,7 @@ TEST_F(StateFile, KnowsOlderVersions) {
     EXPECT_TRUE(load(file.bytes()));
 }
 
-TEST_F(StateFile, BringsWhatIsNotWorthSavingNow) {
+TEST_F(StateFile, RestoresUnusualMemoryControlSettings) {
     const MemoryControl usual = g_memory_control;
     g_memory_control.cache ^= 1;
     const StateBytes state = boot_state_save_buffer(cpu, bios, ENTRY_PC);
@@ -141,7 +141,7 @@ TEST_F(StateFile, BringsWhatIsNotWorthSavingNow) {
     g_memory_control = usual;
 }
 
-TEST_F(StateFile, SavedAtTheUsualSpeedGoesOnAlikeAtAnother) {
+TEST_F(StateFile, ContinuesDeterministicallyAtAnotherSpeed) {
     const StateBytes state = boot_state_save_buffer(cpu, bios, ENTRY_PC);
     psx_guest_cycle_scale_set(3);
     const auto run = [&] {
@@ -182,7 +182,7 @@ TEST_F(StateFile, ThatIsRefusedChangesNothing) {
     EXPECT_TRUE(load(good));
 }
 
-TEST_F(StateFile, StaysWhenTheNextCantBeWritten) {
+TEST_F(StateFile, IsKeptIfTheNextCantBeWritten) {
     TempFolder folder;
     const std::string path = folder.path / "state.pst";
     ASSERT_TRUE(boot_state_save(cpu, bios, ENTRY_PC, path.c_str()));

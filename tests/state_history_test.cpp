@@ -26,7 +26,7 @@ Bytes look_back(StateHistory& history, size_t steps) {
     return Bytes(state.begin(), state.end());
 }
 
-TEST(StateHistory, GivesEveryStateBack) {
+TEST(StateHistory, RestoresEveryState) {
     std::minstd_rand random(1);
     StateHistory history;
     history.set_limit(12);
@@ -99,7 +99,7 @@ TEST_F(Rewind, ContinuesFromTheChosenState) {
     EXPECT_EQ(psx_rewind_snap_count(), 10);
 }
 
-TEST_F(Rewind, CanBeLeftAndClosed) {
+TEST_F(Rewind, CanBeCanceledAndDisabled) {
     psx_rewind_toggle();
     const u32* pixels;
     int width, height;
@@ -129,7 +129,7 @@ TEST_F(Rewind, CanBeLeftAndClosed) {
 
 // --- The self-check ---
 
-TEST(SelfCheck, FindsNothingInAnExactMachine) {
+TEST(SelfCheck, FindsNothingInADeterministicMachine) {
     CPUState* cpu = busy::power_on();
     ASSERT_TRUE(busy::load(cpu, busy::first_state()));
     psx_selfcheck_start(20);
@@ -138,7 +138,7 @@ TEST(SelfCheck, FindsNothingInAnExactMachine) {
     EXPECT_EQ(psx_selfcheck_result().differing, 0u);
 }
 
-TEST(SelfCheck, FindsWhatLeaksIntoTheGuest) {
+TEST(SelfCheck, FindsHostValuesThatReachTheGuest) {
     static int s_host_value;
     static u64 s_leak_at;
     struct {

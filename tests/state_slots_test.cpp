@@ -35,7 +35,7 @@ protected:
     }
 };
 
-TEST_F(StateSlots, AreNamedAfterWhatTheyBelongTo) {
+TEST_F(StateSlots, AreNamedAfterTheirGameDiscAndMods) {
     const std::string mods(64, 'a');
     configure("ABCD-12345");
     EXPECT_EQ(savestate_slot_path(3), (folder.path / "openbios/ABCD-12345/state_80010000_slot03.pst").string());
@@ -99,7 +99,7 @@ TEST_F(StateSlots, CanBeSavedAfterTheirFolderWasDeleted) {
     EXPECT_TRUE(savestate_slot_exists(4));
 }
 
-TEST_F(StateSlots, AreEveryonesBusinessOverTheNet) {
+TEST_F(StateSlots, AreHandledByTheSessionLayerInNetplay) {
     static int s_is_host, s_saves, s_loads;
     g_netplay_layer.is_host = [] { return s_is_host; };
     g_netplay_layer.request_save = [] { return ++s_saves; };
@@ -115,7 +115,7 @@ TEST_F(StateSlots, AreEveryonesBusinessOverTheNet) {
     g_netplay_layer = {};
 }
 
-TEST_F(StateSlots, RememberWhereAPacksTexturesLie) {
+TEST_F(StateSlots, RememberWhereTexturesAreInVram) {
     const std::vector<u8> pixels(4 * 4 * 4, 200);
     fs::create_directory(folder.path / "pack");
     ASSERT_TRUE(png_write((folder.path / "pack/0123ABCD-index.png").c_str(), 4, 4, 4, pixels.data()));
@@ -139,7 +139,7 @@ TEST_F(StateSlots, RememberWhereAPacksTexturesLie) {
     EXPECT_FALSE(fs::exists(kept));
 }
 
-TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
+TEST_F(StateSlots, ThatAreDamagedDontStopTheGame) {
     const u64 before = psx_cycle_count;
     ASSERT_TRUE(savestate_request_load(1)); // empty
     play();
@@ -164,7 +164,7 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
     EXPECT_GT(psx_cycle_count, before);
 }
 
-TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
+TEST_F(StateSlots, SayWhyAStateCantBeLoaded) {
     static std::string s_said;
     static constexpr auto SAY = [](bool, int, const char* message) { s_said = message ? message : ""; };
     static const StateHooks HOOKS = {SAY, SAY, [] {}, [] {}};
@@ -236,7 +236,7 @@ TEST_F(StateSlots, OfTheFirstDiscAreFoundWithAndWithoutTheOthers) {
     savestate_set_program(0);
 }
 
-TEST_F(StateSlots, SaveBeforeTheyLoad) {
+TEST_F(StateSlots, HandleSavesBeforeLoads) {
     ASSERT_TRUE(savestate_request_save(2));
     ASSERT_TRUE(savestate_request_save(3));
     ASSERT_TRUE(savestate_request_load(3));
@@ -245,7 +245,7 @@ TEST_F(StateSlots, SaveBeforeTheyLoad) {
     EXPECT_TRUE(savestate_take_load_completed());
 }
 
-TEST_F(StateSlots, CanBeClosedByTheTitle) {
+TEST_F(StateSlots, CanBeDisabledByTheTitle) {
     ASSERT_TRUE(savestate_request_save(5));
     savestate_set_title_blocked(true);
     play();
@@ -253,7 +253,7 @@ TEST_F(StateSlots, CanBeClosedByTheTitle) {
     EXPECT_FALSE(savestate_request_load(5));
 }
 
-TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
+TEST_F(StateSlots, HaveThumbnails) {
     gpu_write_gp1(0x03000000);                                                               // display on
     gpu_write_gp1(0x05000000);                                                               // from the corner...
     for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
@@ -278,7 +278,7 @@ TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
     psx_savestate_menu_set_state(false, 7);
 }
 
-TEST_F(StateSlots, TakeOverOldStates) {
+TEST_F(StateSlots, MigrateOldStates) {
     fs::remove(folder.path / ".pst_bios_isolated");
     const StateBytes ours = busy::save(cpu);
     StateBytes others = ours;

@@ -28,7 +28,7 @@ using gpu_rig::fill;
 
 // --- When there is time ---
 
-TEST(Shedding, TriesAPairNowAndThen) {
+TEST(Shedding, RetriesAPairNowAndThen) {
     StereoShedPolicy p;
     p.max_streak = 3;
     stereo_shed_policy_set_budget(&p, 20);
@@ -44,7 +44,7 @@ TEST(Shedding, TriesAPairNowAndThen) {
     EXPECT_EQ(stereo_shed_policy_pair_age_ms(&p, 1180), 100u);
 }
 
-TEST(Shedding, IsSetByTheEnvironmentWithinBounds) {
+TEST(Shedding, EnvironmentValuesAreClamped) {
     const struct {
         const char *probe, *streak, *hysteresis;
         StereoShedPolicy expected;
@@ -124,7 +124,7 @@ struct Stereo : testing::Test {
     }
 };
 
-TEST_F(Stereo, IsShownSideBySideAndLeavesNothingBehind) {
+TEST_F(Stereo, IsShownSideBySideWithoutChangingTheGuest) {
     const u64 before = state_hash(cpu), cycle = psx_cycle_count;
     const Seen guest = {0x0000F8, 0x0000F8, 0x0000F8};
     EXPECT_EQ(look(), guest);
@@ -169,7 +169,7 @@ TEST_F(Stereo, KeepsTheLastPairWhenOneFails) {
     EXPECT_EQ(stats().refused, 1u);
 }
 
-TEST_F(Stereo, CanGoToMemory) {
+TEST_F(Stereo, CanBeDrawnIntoMemory) {
     const RenderPassRequest area = {sizeof area, 0, 0, 0, 64, 32};
     std::vector<u8> pixels(64 * 32 * 8);
     static int s_runs;
@@ -186,7 +186,7 @@ TEST_F(Stereo, CanGoToMemory) {
 
 // --- Headsets ---
 
-TEST(OpenXr, IsNotThere) {
+TEST(OpenXr, IsReportedAsMissing) {
     OpenXrStats stats;
     EXPECT_EQ(psx_mod_openxr_enable(1), 0);
     psx_openxr_stats(&stats);

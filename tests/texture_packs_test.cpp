@@ -85,7 +85,7 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
 }
 
 // A loaded state replaces all of VRAM at once, and the game won't upload again what it believes is there.
-TEST_F(Packs, PicturesOutliveALoadedState) {
+TEST_F(Packs, PicturesSurviveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
     DuckTextureKey key = {.source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
     key.source_hash = duck_texture_hash_words_le(pixels.data(), pixels.size());
@@ -192,7 +192,7 @@ TEST_F(Packs, NamesSayWhatIsReplaced) {
     EXPECT_FALSE(duck_texture_parse_name(std::string(good[0]) + ".tga"));
 }
 
-TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
+TEST_F(Packs, DumpedTexturesCanBeReplaced) {
     std::ofstream(folder / "config.yaml")
         << "DumpTextureWidthThreshold: 1 # all\nReducePaletteRange: perhaps\nNoSuchOption: 1\n";
     {
@@ -252,7 +252,7 @@ TEST_F(Packs, MisnamedPicturesAreReported) {
 }
 
 // If a texture scrolls, it takes several draws until all of it has been shown.
-TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
+TEST_F(Packs, TexturesAreDumpedOnceTheyAreComplete) {
     const DuckTextureOptions options;
     std::string written;
     UploadTracker tracker(options, [&](const UploadTracker::Source&, const UploadTracker::PaletteRecord& record) {
@@ -269,7 +269,7 @@ TEST_F(Packs, TexturesAreWrittenOutOnceTheyAreWhole) {
     EXPECT_EQ(written, "16 32 at last ");
 }
 
-TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
+TEST_F(Packs, IdenticalFilesAreOnePicture) {
     for (const char* kind : {"keyed/replacements", "hashed"}) fs::create_directories(folder / kind);
     for (int i = 0; i < 3; i++) // files of the same size that differ only in their first byte
         for (const char* name : {"keyed/replacements/texupload-P4-0123456789ABCDEF-{:016X}-16x64-0-0-64x64-P0-15.png",
@@ -291,7 +291,7 @@ TEST_F(Packs, CopiesForEachPaletteAreOnePicture) {
 }
 
 // Most existing packs name a part of a palette by the hash of that many colors, counted from the first one.
-TEST_F(Packs, RecolouredTexturesAreToldApart) {
+TEST_F(Packs, RecoloredTexturesAreDistinguished) {
     u16* const palette = &vram[480 * VRAM_W];
     for (int y = 0; y < UPLOAD.height(); y++) std::fill_n(&vram[y * VRAM_W + UPLOAD.x0], UPLOAD.width(), 0x5432);
     const auto count = [&] { return std::distance(fs::directory_iterator(folder / "dumps"), fs::directory_iterator()); };
@@ -317,14 +317,14 @@ TEST_F(Packs, RecolouredTexturesAreToldApart) {
     ASSERT_TRUE(pack && pack->track_upload(640, 0, 16, 32, vram.data())) << error;
     std::vector<DuckTexturePack::Part> parts;
     ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
-    EXPECT_EQ(parts[0].from->key.palette_hash, old.palette_hash) << "colour 5 isn't among the first four";
+    EXPECT_EQ(parts[0].from->key.palette_hash, old.palette_hash) << "color 5 isn't among the first four";
     palette[5] ^= 1, palette[0] ^= 1; // color 0 isn't used
     ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash);
     palette[0] ^= 1;
     ASSERT_EQ(pack->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
     ASSERT_EQ(parts.size(), 1u);
-    EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash) << "both fit; the colours in use say more";
+    EXPECT_NE(parts[0].from->key.palette_hash, old.palette_hash) << "both fit; the colors in use say more";
 }
 
 // Players unpack a pack as it is, and choose some folder around it.
@@ -345,7 +345,7 @@ TEST_F(Packs, AreFoundBelowTheChosenFolder) {
 }
 
 // Decoding thousands of pictures takes too long to wait for. Problems are reported once they are found.
-TEST_F(Packs, LargePacksAreLookedAtInTheBackground) {
+TEST_F(Packs, LargePacksAreCheckedInTheBackground) {
     const fs::path root = folder / "SLZZ-09017", replacements = root / "replacements";
     constexpr u32 SIDE = 1536;
     std::vector<u8> noise(SIDE * SIDE * 4);

@@ -21,7 +21,7 @@ struct PluggedProgram : InstalledProgram {
     std::string run(std::vector<std::string> arguments) const { return InstalledProgram::run(std::move(arguments)).output; }
 };
 
-TEST(TitlePlugins, AreThereWithoutBeingAskedFor) {
+TEST(TitlePlugins, RegisterThemselves) {
     const PluggedProgram program;
     const std::string audit = program.run({"--audit-mod-plugins", (program.folder.path / "mods").string()});
     EXPECT_NE(audit.find("1 manifest(s), 2 declared id(s)"), std::string::npos) << audit;
@@ -31,7 +31,7 @@ TEST(TitlePlugins, AreThereWithoutBeingAskedFor) {
               std::string::npos);
 }
 
-TEST(TitlePlugins, CallAllThatTheInterfaceHas) {
+TEST(TitlePlugins, CanCallEveryFunction) {
     const std::string output = PluggedProgram().run({"--headless"});
     EXPECT_NE(output.find("hello, you\n"), std::string::npos) << output;
     EXPECT_NE(output.find("every function was called\n"), std::string::npos) << output;

@@ -22,7 +22,7 @@ std::string play(const std::string& image, const char* pad, const char* seconds,
     return process_run(start, RUN_TIMEOUT_MS).output;
 }
 
-TEST(Title, SailsTheSameFromEveryKindOfImage) {
+TEST(Title, RunsTheSameFromEveryKindOfImage) {
     TempFolder out;
     const std::string iso = out.path / "title.iso", chd = out.path / "title.chd";
     std::vector<std::string> warnings;
@@ -42,7 +42,7 @@ double loudness(const std::vector<i16>& samples, size_t count) {
     return std::sqrt(power / double(count));
 }
 
-TEST(Title, PlaysByItselfWithoutALatePictureAndWithAllInstruments) {
+TEST(Title, DemoHasNoLatePicturesAndAllInstruments) {
     TempFolder out;
     const std::string wav = out.path / "title.wav";
     const std::string shown = play("title/title.cue", "0:", "70", {"--wav", wav});
@@ -67,7 +67,7 @@ TEST(Title, RiverIsDrawnPrecisely) {
     EXPECT_EQ(play("title/title.cue", SAIL, "20", {"--precise", "--interpret"}), shown);
 }
 
-TEST(Title, RunsTheSameAgainInAWidePicture) {
+TEST(Title, IsDeterministicInWidescreen) {
     for (const char* mode : {"ratio", "native"}) {
         const std::string shown = play("title/title.cue", SAIL, "9", {"--wide", mode, "--self-check"});
         EXPECT_NE(shown.find(", 0 different"), std::string::npos) << mode << '\n' << shown;
@@ -89,7 +89,7 @@ struct Logbook {
 };
 
 // As after loading a state, or with another card in the slot: the game that ends doesn't know the card's records.
-TEST(Title, KeepsTheRecordsOfACardThatItDoesntKnow) {
+TEST(Title, KeepsTheRecordsOfAnotherCard) {
     const TempFolder folder;
     const std::string state = folder.path / "state.pst", path = folder.path / "card.mcd";
     play("title/title.cue", SAIL, "62", {"--card1", path, "--save", state}); // nobody steers, so the last flame soon goes out
@@ -120,7 +120,7 @@ std::string console_text() {
     return text;
 }
 
-TEST(Title, WritesTheLogbookToACardThatIsPutInMeanwhile) {
+TEST(Title, WritesTheLogbookToANewlyInsertedCard) {
     const TempFolder folder;
     const std::string state = folder.path / "state.pst", first = folder.path / "first.mcd";
     play("title/title.cue", SAIL, "62", {"--save", state});
@@ -166,7 +166,7 @@ std::string console_text_of(const std::string& image, std::vector<u64> taken_out
     return console_text();
 }
 
-TEST(Title, WaitsForADiscThatIsTakenOut) {
+TEST(Title, WaitsForADiscThatIsRemoved) {
     for (const u64 frame : {20, 40, 55}) // while the kernel loads the program, or the program its files
         EXPECT_EQ(console_text_of("title/title.cue", {frame}, frame + 300), "film\n") << frame;
     // The film reports the missing disc after a while, and still plays in full.
@@ -174,7 +174,7 @@ TEST(Title, WaitsForADiscThatIsTakenOut) {
               "film\ncannot read INTRO.STR\nfilm: 196 pictures\ntitle\n");
 }
 
-TEST(Title, SaysWhatIsWrongWithItsFirstFile) {
+TEST(Title, ReportsProblemsWithItsFirstFile) {
     enum { ROOM = 0xC0000, LETTERS_TOP = 112, LETTERS_BOTTOM = 126 };
     const TempFolder folder;
     const std::string files = folder.path / "files", image = folder.path / "disc.cue";

@@ -106,7 +106,7 @@ TEST_F(TranslationTest, EuropeanLettersLoseOnlyTheirAccents) {
     EXPECT_EQ(call_with(HELLO + std::string(2, 0)), with);
 }
 
-TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
+TEST_F(TranslationTest, TextsWithAnAddressAreReplacedInPlace) {
     use("[[glyph_label]]\naddr = 0x80021000\nwidth = 7\nsrc_hex = \"836e838d\"\nen = \"A\"\n"
         "[[msg_sep]]\naddr = 0x80021010\n[[msg_sep]]\naddr = 0x80021012\n"
         "[[entry]]\nsrc_hex = \"6e838d835b81\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
@@ -125,7 +125,7 @@ TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
     EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF") << "the scene was loaded again";
 }
 
-TEST_F(TranslationTest, LettersLieAsTheOriginalHasThem) {
+TEST_F(TranslationTest, LettersKeepTheOriginalsByteOrder) {
     const struct {
         std::string src_hex, original, en, translated;
     } cases[] = {{"83818382", "\x83\x81\x83\x82", "Me", "\x82\x6C\x82\x85"}, // either byte could be the first
@@ -150,7 +150,7 @@ TEST_F(TranslationTest, LettersLieAsTheOriginalHasThem) {
     EXPECT_NE(call_with("Left" + std::string(2, 0)), u32(TEXT)) << "the rest isn't translated yet";
 }
 
-TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {
+TEST_F(TranslationTest, PicturesOfTextAreReplacedOnUpload) {
     use("[[vram_patch]]\nx = 10\ny = 20\nw = 2\nh = 1\nsrc_hex = \"11112222\"\nen_hex = \"33334444\"\n"
         "[[vram_patch]]\nx = 10\ny = 20\nw = 2\nh = 1\nsrc_hex = \"11112222\"\nen_hex = \"3333\"\n");
     const auto upload = [](u32 x, u32 pixels) {
@@ -162,7 +162,7 @@ TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {
     EXPECT_EQ(gpu_vram_peek(10, 20), 0x1112);
 }
 
-TEST_F(TranslationTest, LookingTakesTheGameNoTime) {
+TEST_F(TranslationTest, SearchingTakesNoGuestTime) {
     const auto time_of_a_run = [&] {
         const u64 start = psx_cycle_count;
         run_from(cpu, MAIN);
@@ -176,7 +176,7 @@ TEST_F(TranslationTest, LookingTakesTheGameNoTime) {
 
 // --- Options ---
 
-TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
+TEST_F(TranslationTest, OptionsAreRestoredWhenTheGameFirstStoresThem) {
     const std::string file = folder.write("game.options", "# mine\nformat_version=1\nmusic=0x7\nsound=200\nother=1\n");
     PSXTovelV4::GameOption music = {"music", TEXT, 1, FUNCTION + 4, true, 0, 9}, sound = music;
     sound.name = "sound", sound.addr = TEXT + 2, sound.size = 2, sound.init_store_pc = 0, sound.max = 100;

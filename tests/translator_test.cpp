@@ -42,7 +42,7 @@ TEST(Translated, EveryGuestProgramRunsAsInterpreted) {
     }
 }
 
-TEST(Translated, SoDoesAFasterProcessor) {
+TEST(Translated, AFasterProcessorRunsAsInterpreted) {
     std::vector<std::string> command = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "4", "--report"};
     for (const char* scale : {"3", "64"}) {
         setenv("PSX_GUEST_CYCLE_SCALE", scale, 1);
@@ -55,7 +55,7 @@ TEST(Translated, SoDoesAFasterProcessor) {
     unsetenv("PSX_GUEST_CYCLE_SCALE");
 }
 
-TEST(Translated, AnybodysProgramRunsAsInterpreted) {
+TEST(Translated, TranslateAndRunScriptRunsAsInterpreted) {
     setenv("BUILD", ".", 1);
     const ProcessResult translated = run({TRANSLATE_AND_RUN, "guest/test_jumps.exe", "--report"});
     std::filesystem::remove_all("translated"); // the script keeps a program for each build
@@ -91,7 +91,7 @@ PsxFlow function_that_steps_aside(CPUState* ctx, i32 left, u64 next) {
     return psx_step_aside(ctx, left, 0, places, 0);
 }
 
-TEST(Translated, TheGuestEndsAtAddressZeroThoughADeviceIsDue) {
+TEST(Translated, TheGuestEndsAtAddressZeroEvenIfADeviceIsDue) {
     using namespace mips;
     const OneFunction guest({jr(ZERO), NOP, NOP, NOP}, function_that_steps_aside);
     place(0x80000000, {addiu(S0, S0, 1), jr(ZERO), NOP});
@@ -107,7 +107,7 @@ PsxFlow function_that_returns_5(CPUState* ctx, i32 left, u64 next) {
     return {left - 3, ctx->gpr[mips::RA]};
 }
 
-TEST(Translated, AFunctionCalledByAnotherSegmentIsInterpretedAndReported) {
+TEST(Translated, AFunctionCalledThroughAnotherSegmentIsInterpretedAndReported) {
     using namespace mips;
     const OneFunction guest({addiu(V0, ZERO, 6), jr(RA), NOP, NOP}, function_that_returns_5);
     const auto call = [&](u32 address) {
@@ -130,7 +130,7 @@ TEST(Translated, AFunctionCalledByAnotherSegmentIsInterpretedAndReported) {
 }
 
 // With and without a watch.
-TEST(Guards, LeaveAProgramsNullStoresAlone) {
+TEST(Guards, AllowStoresToAddressZero) {
     using namespace mips;
     const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
     for (u32 slow_access : {0u, u32(SLOW_WATCH)}) {
@@ -196,7 +196,7 @@ TEST(Lockstep, NamesTheWrongInstruction) {
 
 const char OUT[] = "translator_test_out";
 
-TEST(Translate, RefusesWhatItCannotRead) {
+TEST(Translate, RefusesInvalidInput) {
     std::filesystem::remove_all(OUT);
     const std::vector<std::string> wrong[] = {{"guest/test_hello.txt"},
                                               {"no such file"},
@@ -255,7 +255,7 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
 }
 
 // Otherwise, anything watched in start-up code would keep main from running natively.
-TEST(Translate, TellsMainFromTheStartUpCodeThatJumpsThere) {
+TEST(Translate, SeparatesMainFromStartUpCode) {
     using namespace mips;
     const u32 jump = 2u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF);
     std::filesystem::create_directories(OUT);

@@ -101,7 +101,7 @@ void compare(int scale, int more_wrong) {
     }
 }
 
-TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
+TEST(VulkanWindow, MatchesTheSoftwareRenderer) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
 
 // The scenes have no slanting edges.
@@ -122,7 +122,7 @@ TEST(VulkanWindow, LinesEndInTheirColors) {
     });
 }
 
-TEST(VulkanWindow, KeepsWhatIsPendingWhileItsSettingsChange) {
+TEST(VulkanWindow, KeepsPendingCommandsWhenSettingsChange) {
     expect_same_display([] {
         const auto row = [](int y) {
             for (int x = 0; x < 10; x++) gp0({command(RECTANGLE, RED), xy(30 * x, y), xy(20, 10)});

@@ -87,7 +87,7 @@ TEST(Hud, TablesStayWhole) {
     small.box(90, 100, 150, 50, MIDDLE).picture(100, 104, 20, 40, MIDDLE).text(3, 220, 110, MIDDLE).expect_places();
 }
 
-TEST(Hud, RestGoesToTheEdges) {
+TEST(Hud, OtherPiecesGoToTheEdges) {
     Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
 }
 
@@ -99,7 +99,7 @@ TEST(Hud, GaugesFillTheirFrames) {
 }
 
 // Pieces on a strip move to the edges together, whichever layer they are in.
-TEST(Hud, StripAcrossTheScreenTakesItsPiecesAlong) {
+TEST(Hud, PiecesOnAStripGoToTheEdges) {
     Screen()
         .box(0, 190, 320, 50, STAYS)
         .picture(8, 198, 32, 32, LEFT)
@@ -155,9 +155,11 @@ TEST(Hud, PaintedPanelKeepsItsPieces) {
 }
 
 // A wall of the scene may be upright and of one color, too.
-TEST(Hud, PanelsLieOverTheScene) { Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places(); }
+TEST(Hud, PanelsMustBeInFrontOfTheScene) {
+    Screen().box(10, 10, 200, 200, STAYS).scene().text(5, 29, 20, LEFT).expect_places();
+}
 
-TEST(Hud, TilesBehindTheSceneStay) {
+TEST(Hud, TilesBehindTheSceneDontMove) {
     Screen screen;
     for (int y = 0; y < 64; y += 16) screen.picture_in(SKY, 0, y, STAYS).picture_in(SKY, 16, y, STAYS);
     screen.picture_in(LETTERS, 10, 20, LEFT).expect_places();

@@ -72,7 +72,7 @@ TEST_F(CullSites, SeeFartherOnlyOnAWiderScreen) {
     EXPECT_FALSE(sees(320));
 }
 
-TEST_F(CullSites, AreFoundByThemselves) {
+TEST_F(CullSites, AreFoundAutomatically) {
     const u32 height = 240;
     gpu_ws_set_cull_imms(nullptr, 0, &height, 1);
     gpu_ws_set_auto_hooks(1, 0);

@@ -59,7 +59,7 @@ protected:
     }
 };
 
-TEST_F(Widescreen, MarginFollowsFromAspectAndMode) {
+TEST_F(Widescreen, MarginDependsOnAspectAndMode) {
     const struct {
         int num, den, mode, margin;
     } cases[] = {{16, 9, WS_RATIO, 53}, {21, 9, WS_RATIO, 120},      {16, 10, WS_RATIO, 32},       {5, 4, WS_RATIO, -9},
@@ -80,7 +80,7 @@ TEST_F(Widescreen, MarginFollowsFromAspectAndMode) {
     EXPECT_EQ(psx_ws_x_margin(), 0);
 }
 
-TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
+TEST_F(Widescreen, ScenesWithout3DStayNarrow) {
     gpu_ws_set_full_2d(0);
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     EXPECT_TRUE(gpu_ws_present_native_43());
@@ -98,7 +98,7 @@ TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
 
 // A painted room was made for the console's screen, and its figures have to fit in. With a ground in front, the painting is a
 // sky, even if the camera looks up.
-TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
+TEST_F(Widescreen, PaintedRoomsStayNarrow) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
     constexpr u32 WIDTH = 320, FIGURE = 60, LOADING = 60;
@@ -135,7 +135,7 @@ TEST_F(Widescreen, PaintedRoomsStayAsTheyWere) {
     gpu_ws_set_gte_game_mode(0);
 }
 
-TEST(Paintings, AreRoomsOrSkiesByWhatWasShownBefore) {
+TEST(Paintings, AreJudgedByThePreviousPictures) {
     constexpr u32 HERE = 1, ELSEWHERE = 2;
     const std::map<char, PaintedPicture> pictures = {
         {'f', {.is_covered = true, .has_scene = true, .textures = HERE}}, // figures in front of a painting
@@ -163,7 +163,7 @@ TEST(Paintings, AreRoomsOrSkiesByWhatWasShownBefore) {
 }
 
 // While a disc is read, the last picture stays, often with a small sign that spins.
-TEST_F(Widescreen, PicturesKeepTheirShapeWhileTheyStandStill) {
+TEST_F(Widescreen, StillPicturesKeepTheirShape) {
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
     const auto send = [](std::initializer_list<u32> words) {
@@ -216,7 +216,7 @@ TEST_F(Widescreen, TwoPlayersSideBySideHaveNoMargins) {
     EXPECT_FALSE(gpu_ws_present_native_43()) << "they play alone again";
 }
 
-TEST_F(Widescreen, ComparisonsAnswerForTheWiderScreen) {
+TEST_F(Widescreen, ComparisonsUseTheWiderScreen) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     EXPECT_FALSE(psx_ws_cull_bltz(-53));
     EXPECT_TRUE(psx_ws_cull_bltz(-54));
@@ -236,7 +236,7 @@ TEST_F(Widescreen, ComparisonsAnswerForTheWiderScreen) {
     EXPECT_EQ(psx_ws_player_x_bound(320), 320);
 }
 
-TEST_F(Widescreen, SitesAreOneWhateverTheirSegment) {
+TEST_F(Widescreen, SitesMatchInEverySegment) {
     const u32 sites[] = {0x80012340, 0x00012340, 0xA0012340};
     EXPECT_EQ(gpu_ws_set_cull_screen_x_sites(sites, 3), 1);
     EXPECT_TRUE(psx_ws_is_cull_screen_x_site(0x00012340));
@@ -250,7 +250,7 @@ TEST_F(Widescreen, SitesAreOneWhateverTheirSegment) {
     gpu_ws_set_cull_keep_sites(nullptr, nullptr, nullptr, 0);
 }
 
-TEST_F(Widescreen, ModsListsThatCanNotBeRightChangeNothing) {
+TEST_F(Widescreen, InvalidListsFromModsChangeNothing) {
     const u32 site = 0x80012340, unaligned = site + 2, blez_a0 = 0x18800004, addu = 0x00851021;
     EXPECT_TRUE(psx_mod_set_native_wide_nclip_sites(&site, &blez_a0, 1));
     EXPECT_FALSE(psx_mod_set_native_wide_nclip_sites(&site, &addu, 1));
@@ -261,7 +261,7 @@ TEST_F(Widescreen, ModsListsThatCanNotBeRightChangeNothing) {
     EXPECT_TRUE(psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0));
 }
 
-TEST_F(Widescreen, ConeIsWidenedToTheSidesOnly) {
+TEST_F(Widescreen, ConeIsWidenedOnlySideways) {
     const auto contains = [](i32 x, i32 y, i32 margin) {
         return psx_ws_aspect_cone_contains(x, 100, y, 0, 4096, 0, 512, margin) != 0;
     };
@@ -312,7 +312,7 @@ TEST_F(Widescreen, OnlyTheWidePictureHasTheHudAtItsEdge) {
     expect_piece_at(8);
 }
 
-TEST_F(Widescreen, SqueezedPiecesLoseNothing) {
+TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
     constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // at 320, 0, texels as they are
     constexpr u32 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};
     for (const i32 num : {16, 21}) {
@@ -356,7 +356,7 @@ TEST_F(Widescreen, SqueezedPiecesLoseNothing) {
     gr_set_scale(1);
 }
 
-TEST_F(Widescreen, NeighborsOfTheHudStayTogether) {
+TEST_F(Widescreen, NearbyHudPiecesStayTogether) {
     const auto item = [](u32 key, i32 x, i32 y) {
         WidescreenUiItem i = {};
         i.group_key = key, i.x = x, i.y = y, i.width = i.height = 8;
@@ -403,7 +403,7 @@ TEST_F(Widescreen, ListIsSearchedForTheHudBeforeItIsSent) {
 
 // However flat a shape is, it belongs to the scene if the geometry engine placed it: even in a picture that is shown twice, and
 // if the game has begun the next picture before it sends this one.
-TEST_F(Widescreen, ProjectedShapesAreNoHud) {
+TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
     enum : u32 { LAYER = 0x20000, LETTER = 0x20010 };
@@ -463,7 +463,7 @@ TEST_F(Widescreen, FramesStayWithTheirHud) {
 }
 
 // The title names their packets. On its own, each corner would go to the nearest edge.
-TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
+TEST_F(Widescreen, FramesGoToOneEdgeAsAWhole) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_left_hud_packet_range(PACKET, PACKET + 64);
     put_packet({0x48FFFFFF, 10 << 16 | 8, 10 << 16 | 140, 30 << 16 | 140, 0x55555555});
@@ -476,7 +476,7 @@ TEST_F(Widescreen, FramesGoToOneEdgeInWhole) {
 }
 
 // The world isn't moved, whichever third of the screen it is in, and wherever the game's origin is.
-TEST_F(Widescreen, HudGoesToTheNewEdgesInWholeGroups) {
+TEST_F(Widescreen, HudGroupsGoToTheNewEdges) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_hud_corners(1);
     enum : u32 { LAYER = 0x20000, WORLD = 0x20010, FRONT_LAYER = 0x20040, DISPLAY = 0x20050, CURTAIN_LAYER = 0x20100 };
@@ -518,7 +518,7 @@ TEST_F(Widescreen, HudGoesToTheNewEdgesInWholeGroups) {
     gpu_ws_set_nw_hud_corners(0);
 }
 
-TEST_F(Widescreen, ViewLeansWhereTheCameraCanNotGo) {
+TEST_F(Widescreen, ViewShiftsWhereTheCameraCantGo) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     enum : u32 { CAMERA = 0x80030000, MIN = CAMERA + 2, MAX = CAMERA + 4, ACTIVE = CAMERA + 6 };
     gpu_ws_set_view_anchor(CAMERA, MIN, MAX, ACTIVE);
@@ -588,7 +588,7 @@ TEST_F(Widescreen, ColumnsAreFilledFromTheGamesMap) {
     EXPECT_EQ(psx_ws_qorv_bg_cols(21), 21u);
 }
 
-TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
+TEST_F(Widescreen, ShapesBeforeTheSceneAreBackdrop) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_phase_backdrop(1);
     put_packet({0x64808080, 0, 0, 1 << 16 | 1});
@@ -596,7 +596,7 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 1);
     put_packet({0x30808080, 0, 0, 319, 0, 240 << 16});
     ws_command_begins();
-    EXPECT_EQ(psx_ws_prim_in_backdrop(), 1) << "half a sky whose colours run into each other";
+    EXPECT_EQ(psx_ws_prim_in_backdrop(), 1) << "half a sky whose colors run into each other";
     gpu_pass_checkpoint_save();
     put_packet({0x30808080, 0, 0, 0, 0, 0});
     ws_command_begins();
@@ -624,7 +624,7 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheScene) {
     gpu_ws_set_nw_phase_backdrop(0);
 }
 
-TEST_F(Widescreen, BackdropCanBeWhatHasNoTexture) {
+TEST_F(Widescreen, UntexturedShapesCanBeBackdrop) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_flat_backdrop(1);
     for (const u32 opcode : {0x20, 0x24, 0x40, 0x60, 0x64}) {
@@ -635,7 +635,7 @@ TEST_F(Widescreen, BackdropCanBeWhatHasNoTexture) {
     gpu_ws_set_nw_flat_backdrop(0);
 }
 
-TEST_F(Widescreen, JudgesAsBeforeWhenTheGameGoesBack) {
+TEST_F(Widescreen, DecidesTheSameAfterARewind) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_full_2d(0);
     gpu_ws_set_gte_game_mode(1);
@@ -714,7 +714,7 @@ TEST_F(Widescreen, ShakenPicturesStayWide) {
 }
 
 // Fades and flashes, whatever primitives they are made of and wherever the game's origin is. In VRAM they keep their size.
-TEST_F(Widescreen, WhatCoversTheScreenCoversTheMargins) {
+TEST_F(Widescreen, FullScreenEffectsCoverTheMargins) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     constexpr u32 LIGHT = 0x40;
     const auto expect_light = [](int middle, const char* name, const std::vector<u32>& cover) {

@@ -167,7 +167,7 @@ TEST_F(Window, ShowsMoviesWithAllTheirColors) {
               0);
 }
 
-TEST_F(Window, WritesOverThePictureInEverySession) {
+TEST_F(Window, ShowsMessagesInEverySession) {
     host_osd_set_status("-");
     for (int session = 0; session < 2; session++) {
         show_display(0, 0, false);
@@ -180,7 +180,7 @@ TEST_F(Window, WritesOverThePictureInEverySession) {
     host_osd_set_status(nullptr);
 }
 
-TEST_F(Window, ComesBackFromFullscreenAsItWas) {
+TEST_F(Window, RestoresItsPlaceAfterFullscreen) {
     auto& state = g_window_fullscreen;
     SDL_SetWindowSize(g_sdl_window, 700, 500);
     SDL_SetWindowPosition(g_sdl_window, 30, 40);

@@ -33,7 +33,7 @@ def place_on_disc(image, name):
     sys.exit(f"{name} is not on the title's disc")
 
 
-def recolour(pictures):
+def recolor(pictures):
     """PICTURES.BIN is a row of pictures for video memory: x, y, width, height, pixels. Palettes are one line high."""
     changed = bytearray(pictures)
     at = 0
@@ -53,7 +53,7 @@ def main(manifest, title, out):
     image = (title / "title.bin").read_bytes()
     elf = (title / "boot.elf").read_bytes()
     stock = (title / "disc/PICTURES.BIN").read_bytes()
-    pictures = recolour(stock)
+    pictures = recolor(stock)
     lights, at, _ = symbol(elf, "LIGHTS")
     colors = 25  # of a time of day, guest/title/light.h; the last one is the stars'
     stars = 4 * (2 * colors - 1)  # at night: those of the evening are changed by the example in docs/mods.md

@@ -74,7 +74,7 @@ std::vector<Block> transform_picture(const MovieImage& image) {
     return blocks;
 }
 
-std::vector<u16> quantise(const std::vector<Block>& blocks, int scale, int dc_step) {
+std::vector<u16> quantize(const std::vector<Block>& blocks, int scale, int dc_step) {
     std::vector<u16> codes;
     for (const Block& block : blocks) {
         const int step = MDEC_QUANT_TABLE[0] * dc_step;
@@ -180,11 +180,11 @@ void write_level(BitStream& out, u16 code) {
 }
 
 // Version 3 stores the step from the last DC of the same kind: how many bits it takes, then the bits.
-void write_dc_step(BitStream& out, int step, bool colour) {
-    constexpr Code colour_sizes[9] = {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}};
+void write_dc_step(BitStream& out, int step, bool color) {
+    constexpr Code color_sizes[9] = {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}};
     constexpr Code brightness_sizes[9] = {{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}};
     const int bits = std::bit_width(static_cast<u32>(std::abs(step)));
-    const Code size = (colour ? colour_sizes : brightness_sizes)[bits];
+    const Code size = (color ? color_sizes : brightness_sizes)[bits];
     out.write(size.bits, size.length);
     out.write(static_cast<u32>(step < 0 ? step + (1 << bits) - 1 : step), bits);
 }
@@ -192,7 +192,7 @@ void write_dc_step(BitStream& out, int step, bool colour) {
 } // namespace
 
 std::vector<u16> mdec_encode_picture(const MovieImage& image, int scale, int dc_step) {
-    return quantise(transform_picture(image), scale, dc_step);
+    return quantize(transform_picture(image), scale, dc_step);
 }
 
 std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int version) {
@@ -234,7 +234,7 @@ std::vector<u8> mdec_encode_frame(const MovieImage& image, size_t max_bytes, int
     std::vector<u8> best;
     for (int low = 1, high = COARSEST; low <= high;) {
         const int scale = (low + high) / 2;
-        const std::vector<u16> codes = quantise(blocks, scale, version == 3 ? 4 : 1);
+        const std::vector<u16> codes = quantize(blocks, scale, version == 3 ? 4 : 1);
         std::vector<u8> frame = codes.empty() ? std::vector<u8>() : mdec_pack_frame(codes, scale, version);
         const bool fits = !frame.empty() && frame.size() <= max_bytes;
         if (fits) best = std::move(frame);

@@ -44,14 +44,14 @@ std::vector<i16> resample(const std::vector<i16>& in, u32 from, u32 to, int chan
     std::vector<i16> out;
     out.reserve(static_cast<size_t>(count * channels));
     for (i64 i = 0; i < count; i++) {
-        const i64 centre = i * from / to, fraction = i * from % to;
+        const i64 center = i * from / to, fraction = i * from % to;
         std::vector<double>& weights = phases[static_cast<size_t>(fraction / common)];
         if (weights.empty()) weights = make_weights(double(fraction) / to, cutoff, reach);
-        const i64 begin = std::max<i64>(centre - reach, 0), end = std::min(centre + reach + 1, frames);
+        const i64 begin = std::max<i64>(center - reach, 0), end = std::min(center + reach + 1, frames);
         for (int side = 0; side < channels; side++) {
             double value = 0;
             for (i64 at = begin; at < end; at++)
-                value += weights[static_cast<size_t>(at - centre + reach)] * in[static_cast<size_t>(at * channels + side)];
+                value += weights[static_cast<size_t>(at - center + reach)] * in[static_cast<size_t>(at * channels + side)];
             out.push_back(to_i16(value));
         }
     }
