@@ -131,13 +131,13 @@ bool cdrom_disc_select(int number) {
     if (!disc.image) return false;
     open_lid();
     put_in(disc);
-    s_roster.selected = number;
+    const int previous = std::exchange(s_roster.selected, number);
     cd_read_drop_sectors();
     g_cd.last.lba = -1;
     g_cd.last.size = 0;
     g_cd.target_known = false;
     cd_warm_reset();
     savestate_set_disc_scope(s_roster.count > 1 ? number : 0);
-    cd_trace('M', u32(number), s_roster.selected);
+    cd_trace('M', u32(number), u32(previous));
     return true;
 }

@@ -178,8 +178,9 @@ void card_take_out(Card& card) {
 static void load_again(int slot) {
     Card& card = g_cards[slot];
     const FileRead result = card_load(slot);
-    if (result == FileRead::ok) card.present = true;
     if (result == FileRead::failed) card_take_out(card);
+    if (result != FileRead::ok) return;
+    card.present = true;
     if (card.guest_knows.is_wrong)
         log_warn("memory card %d was changed by another program: %s", slot + 1, card.file.path.c_str());
 }
