@@ -416,6 +416,26 @@ TEST_F(Passes, AreShownBetweenTwoFrames) {
     EXPECT_EQ(counts.frames, 3u);
 }
 
+// They are shown once the game displays the buffer that they were drawn into. With `flip_shown`, it is the other buffer.
+TEST_F(Passes, AreShownWithTheirBuffer) {
+    const auto show_at = [](int x) { // returns whether the pictures are shown now
+        PassCounts before, after;
+        gl_renderer_pass_diag(&before);
+        gl_renderer_present_vram(x, 0, WIDTH, HEIGHT, {}, false, false);
+        gl_renderer_pass_diag(&after);
+        return after.promotions > before.promotions;
+    };
+    request.x = WIDTH;
+    EXPECT_EQ(pass(draw), 1);
+    EXPECT_TRUE(show_at(WIDTH));
+    psx_mod_set_render_pass_flip(1);
+    request.x = 0;
+    EXPECT_EQ(pass(draw), 1);
+    EXPECT_FALSE(show_at(0));
+    EXPECT_TRUE(show_at(WIDTH));
+    psx_mod_set_render_pass_flip(0);
+}
+
 TEST_F(Passes, ArePlannedForTheAvailableTime) {
     const RenderPassFrameRequest frame = {sizeof frame, 1, 0, 0, 0, WIDTH, HEIGHT};
     u32 drawn = 0;
