@@ -17,7 +17,7 @@ GlRenderer g_gl;
 GlTargets g_guest_targets;
 GlTargets* g_targets = &g_guest_targets;
 
-enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2, ABOVE_CEILING = 4 };
+enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2 };
 
 // --- Settings that come before the context ---
 
