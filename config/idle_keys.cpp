@@ -5,18 +5,18 @@
 namespace PSXTovelV4 {
 
 void report_idle_keys(const Table& root) {
-    const auto tell = [](const Table& table, std::initializer_list<const char*> keys) {
+    const auto mark = [](const Table& table, std::initializer_list<const char*> keys) {
         for (const char* key : keys) table.idle(key);
     };
-    tell(root, {"data_shards", "kadenzo_timing"});
-    if (root.has("runtime")) tell(root.table("runtime"), {"debug_port", "offer_turbo_loads"});
-    if (root.has("video")) tell(root.table("video"), {"offer_frame_interpolation", "offer_skip_fmv"});
-    if (root.has("controller")) tell(root.table("controller"), {"lock_device", "multitap", "multitap_port", "multitap_analog"});
+    mark(root, {"data_shards", "kadenzo_timing"});
+    if (root.has("runtime")) mark(root.table("runtime"), {"debug_port", "offer_turbo_loads"});
+    if (root.has("video")) mark(root.table("video"), {"offer_frame_interpolation", "offer_skip_fmv"});
+    if (root.has("controller")) mark(root.table("controller"), {"lock_device", "multitap", "multitap_port", "multitap_analog"});
     if (!root.has("widescreen")) return;
     const Table wide = root.table("widescreen");
-    tell(wide, {"offer", "offer_ultrawide", "adaptive_view"});
-    if (wide.has("cull")) tell(wide.table("cull"), {"a1_sites", "nclip_keep_sites", "nclip_exact_sites"});
-    if (wide.has("backdrop")) tell(wide.table("backdrop"), {"unsquash_funcs"});
+    mark(wide, {"offer", "offer_ultrawide", "adaptive_view"});
+    if (wide.has("cull")) mark(wide.table("cull"), {"a1_sites", "nclip_keep_sites", "nclip_exact_sites"});
+    if (wide.has("backdrop")) mark(wide.table("backdrop"), {"unsquash_funcs"});
 }
 
 } // namespace PSXTovelV4

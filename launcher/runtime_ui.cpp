@@ -25,7 +25,7 @@ TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc) {
     return ui;
 }
 
-static void tell_visibility(TovelRuntimeUi& ui) {
+static void report_visibility(TovelRuntimeUi& ui) {
     if (ui.desc.visibility) ui.desc.visibility(ui.desc.user, ui.open);
 }
 
@@ -33,7 +33,7 @@ void tovel_runtime_ui_destroy(TovelRuntimeUi* ui) {
     if (!ui) return;
     if (ui->open) {
         ui->open = false;
-        tell_visibility(*ui);
+        report_visibility(*ui);
     }
     delete ui;
 }
@@ -97,7 +97,7 @@ void tovel_runtime_ui_open(TovelRuntimeUi* ui) {
     tovel_runtime_ui_leave_section(ui);
     if (ui->open) return;
     ui->open = true;
-    tell_visibility(*ui);
+    report_visibility(*ui);
 }
 
 void tovel_runtime_ui_close(TovelRuntimeUi* ui) {
@@ -108,7 +108,7 @@ void tovel_runtime_ui_close(TovelRuntimeUi* ui) {
     ui->open = ui->in_section = false;
     ui->path.clear();
     ui->row_stack.clear();
-    tell_visibility(*ui);
+    report_visibility(*ui);
 }
 
 bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name) {

@@ -25,8 +25,8 @@ static void read_ordered_integer(const ModPackage& package, const Entry& entry, 
     }
     std::string why;
     const auto default_of = [&](const std::string& id) { return find_option(package, constraint.feature, id)->default_value; };
-    const bool sound = constraint_satisfied(package, constraint, default_of, &why);
-    require(sound, "constraint defaults are invalid: " + why);
+    const bool valid = constraint_satisfied(package, constraint, default_of, &why);
+    require(valid, "constraint defaults are invalid: " + why);
 }
 
 static void read_requires_feature(const ModPackage& package, const Entry& entry, ModConstraint& constraint) {

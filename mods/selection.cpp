@@ -114,7 +114,7 @@ bool ModPackageManager::select_version(const std::string& id, const std::string&
 }
 
 // Edits work on a copy, which replaces the selection if it meets the package's rules.
-static bool keep_if_sound(const ModPackage& package, const std::string& edited_feature, ModSelection& edited,
+static bool keep_if_valid(const ModPackage& package, const std::string& edited_feature, ModSelection& edited,
                           ModSelection& stored, std::string* error) {
     std::string feature, message;
     if (!package_constraints_satisfied(package, edited, &feature, &message))
@@ -133,7 +133,7 @@ bool ModPackageManager::set_feature_option(const std::string& id, const std::str
     ModSelection edited = chosen.packages[id];
     edited.features[feature_id].values[option_id] = value;
     cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_sound(*package, feature_id, edited, chosen.packages[id], error);
+    return keep_if_valid(*package, feature_id, edited, chosen.packages[id], error);
 }
 
 bool ModPackageManager::set_feature_enabled(const std::string& id, const std::string& feature_id, bool on, std::string* error) {
@@ -146,7 +146,7 @@ bool ModPackageManager::set_feature_enabled(const std::string& id, const std::st
     edited.features[feature_id].enabled = on;
     edited.features[feature_id].enabled_set = true;
     if (!on) cascade_unsatisfied_feature_requirements(*package, edited);
-    return keep_if_sound(*package, feature_id, edited, chosen.packages[id], error);
+    return keep_if_valid(*package, feature_id, edited, chosen.packages[id], error);
 }
 
 bool ModPackageManager::set_feature_resource_path(const std::string& id, const std::string& feature_id,

@@ -12,7 +12,7 @@
 
 static std::atomic<bool> s_server_is_lost; // from then on, SDL's calls may block forever
 
-static int ask_for_the_end(Display*) {
+static int request_exit(Display*) {
     if (!s_server_is_lost.exchange(true)) kill(getpid(), SIGTERM);
     return 0;
 }
@@ -30,7 +30,7 @@ static void outlive_server(SDL_Window* window) {
     const auto then = reinterpret_cast<decltype(&XSetIOErrorExitHandler)>(dlsym(x11, "XSetIOErrorExitHandler")); // since 2020
     s_unlock = reinterpret_cast<decltype(&XUnlockDisplay)>(dlsym(x11, "XUnlockDisplay"));
     if (on_error && then && s_unlock) {
-        on_error(ask_for_the_end);
+        on_error(request_exit);
         then(static_cast<Display*>(display), go_on, nullptr);
     }
     dlclose(x11); // SDL keeps it

@@ -86,8 +86,8 @@ DialogState FileDialog::state(int timeout_ms) {
     for (int count; (count = process_.read(block, sizeof block, 0)) > 0;) path_.append(block, size_t(count));
     if (path_.ends_with('\n')) path_.pop_back();
     const int code = process_.exit_code();
-    const bool is_cancelled = code == 1 || (code == 0 && path_.empty());
-    return state_ = is_cancelled ? DialogState::cancelled : code == 0 ? DialogState::chosen : DialogState::failed;
+    const bool is_canceled = code == 1 || (code == 0 && path_.empty());
+    return state_ = is_canceled ? DialogState::canceled : code == 0 ? DialogState::chosen : DialogState::failed;
 }
 
 void FileDialog::close() {

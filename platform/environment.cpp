@@ -9,7 +9,7 @@
 #include <string>
 
 // Warns once per variable: some are read again and again.
-static void tell(const char* name, double value) {
+static void warn_once(const char* name, double value) {
     static std::mutex s_lock;
     static std::set<std::string> s_told;
     const std::lock_guard guard(s_lock);
@@ -25,7 +25,7 @@ int env_number(const char* name, int usual, int low, int high) {
     const bool is_hexadecimal = !strncmp(text, "0x", 2);
     const long written = std::strtol(text, &end, is_hexadecimal ? 16 : 10);
     const int number = int(std::clamp<long>(written, low, high));
-    if (number != written || !is_number(text, end)) tell(name, number);
+    if (number != written || !is_number(text, end)) warn_once(name, number);
     return number;
 }
 
@@ -55,6 +55,6 @@ double env_real(const char* name, double usual) {
     if (!*text) return usual;
     char* end;
     const double number = std::strtod(text, &end);
-    if (!is_number(text, end)) tell(name, number);
+    if (!is_number(text, end)) warn_once(name, number);
     return number;
 }

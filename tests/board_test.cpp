@@ -11,7 +11,7 @@ enum : u32 {
     DMA_COUNT = 0x1F8010E4,
     TIMER_MODE = 0x1F801104,
     TARGET = 0x1F801108,
-    PICTURE_STATUS = 0x1F801814
+    GPU_STATUS = 0x1F801814
 };
 
 u64 open_accesses() { return g_io_openbus_reads + g_io_openbus_writes; }
@@ -28,13 +28,13 @@ TEST(Board, EachDeviceHasItsOwnAccessWidths) {
         {"DMA", DMA_COUNT, WRITTEN, 0x8182, 0x83, 0},
         {"a timer's target", TARGET, 0x8384, 0, 0, 1},
         {"a voice's pitch and start", 0x1F801C04, WRITTEN, 0x8182, 0, 1},
-        {"the picture chip's status", PICTURE_STATUS, 0x14800000, 0, 0, 2},
+        {"the GPU's status", GPU_STATUS, 0x14800000, 0, 0, 2},
         {"the other expansion", 0x1F802040, 0, 0, 0, 1},
         {"nothing", 0x1F801064, 0, 0, 0, 4},
     };
     for (const auto& c : cases) {
         const u64 before = open_accesses();
-        psx_write_word(c.address, c.address == PICTURE_STATUS ? 0 : WRITTEN);
+        psx_write_word(c.address, c.address == GPU_STATUS ? 0 : WRITTEN);
         EXPECT_EQ(psx_read_word(c.address), c.word) << c.what;
         EXPECT_EQ(psx_read_half(c.address + 2), c.half) << c.what;
         EXPECT_EQ(psx_read_byte(c.address + 1), c.byte) << c.what;

@@ -22,7 +22,7 @@ int s_area_width = 320;
 // The rules for a frame whose buffer starts at row `top`.
 GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, s_area_width, 240)}; }
 
-// Draws a triangle in the world, with all that the picture chip and the geometry engine would pass on.
+// Draws a triangle in the world, with all that the GPU and the geometry engine would pass on.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
     GpuShape shape;
     shape.seen = true;

@@ -1,4 +1,4 @@
-// Draws on the picture chip as a guest does, by words on its two ports, and looks at the result.
+// Draws on the GPU as a guest does, by words on its two ports, and looks at the result.
 #pragma once
 
 #include "common/crc32.h"

@@ -1,4 +1,4 @@
-// Scenes that show what the picture chip can do, each in VRAM's top left quarter.
+// Scenes that show what the GPU can do, each in VRAM's top left quarter.
 #pragma once
 
 #include "tests/gpu_rig.h"

@@ -1,4 +1,4 @@
-// Whatever a guest sends, the picture chip stays within its memory, and always finishes.
+// Whatever a guest sends, the GPU stays within its memory, and always finishes.
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/state.h"
 #include "runtime/render/soft_thread.h"

@@ -1,4 +1,4 @@
-// The picture chip's ports, display geometry, transfers and drawing lists.
+// The GPU's ports, display geometry, transfers and drawing lists.
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"

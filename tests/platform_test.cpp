@@ -422,7 +422,7 @@ TEST_F(Dialogs, UseTheDesktopsProgram) {
     EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, path), "/discs/a b.cue");
     EXPECT_EQ(text(path / "zenity.asked"), "--file-selection\n--title=Select \"disc\"\n--filename=" + path.string() +
                                                "/\n--file-filter=Disc images | *.[cC][uU][eE] *.[cC][hH][dD]\n");
-    EXPECT_EQ(end_of("Cancel"), DialogState::cancelled);
+    EXPECT_EQ(end_of("Cancel"), DialogState::canceled);
     EXPECT_EQ(end_of("Broken"), DialogState::failed);
     setenv("PATH", old_path.c_str(), 1);
     unsetenv("DISPLAY");

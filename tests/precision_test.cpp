@@ -1,4 +1,4 @@
-// Precise positions from the geometry engine to the picture chip, and when they become invalid.
+// Precise positions from the geometry engine to the GPU, and when they become invalid.
 #include "runtime/precision/precision.h"
 
 #include "runtime/gpu/gpu.h"

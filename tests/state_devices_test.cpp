@@ -27,7 +27,7 @@ struct Device {
     }
     bool load(const StateBytes& section) const { return read(section.data(), u32(section.size())); }
 };
-const Device GPU = {"picture chip", gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read};
+const Device GPU = {"GPU", gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read};
 const Device SPU = {"sound chip", spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read};
 const Device DISC = {"disc drive", cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate, cdrom_snapshot_read};
 const Device DMA = {"DMA", dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read};

@@ -105,7 +105,7 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
 }
 
 // Lets time pass for whatever a state has put into the devices. Nothing is drawn, because the program ends on purpose if the
-// picture chip is sent garbage.
+// GPU is sent garbage.
 inline void let_devices_work() {
     dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
     for (int i = 0; i < 4; i++) {

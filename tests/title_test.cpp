@@ -54,7 +54,7 @@ TEST(Title, DemoHasNoLatePicturesAndAllInstruments) {
     EXPECT_GT(loudness(sound, TEN_SECONDS), 2800);
 }
 
-// Vertices reach the picture chip through guest code, which copies them to the scratchpad and into drawing lists.
+// Vertices reach the GPU through guest code, which copies them to the scratchpad and into drawing lists.
 TEST(Title, RiverIsDrawnPrecisely) {
     const std::string shown = play("title/title.cue", SAIL, "20", {"--precise"});
     double precise = 0, in_part = 0, in_perspective = 0;

@@ -48,7 +48,7 @@ protected:
         gpu_ws_configure(4, 3, 0, 0, WS_OFF);
         gpu_ws_set_view_anchor(0, 0, 0, 0);
     }
-    // Puts a packet into memory, and into the picture chip's buffer as if it were being drawn.
+    // Puts a packet into memory, and into the GPU's buffer as if it were being drawn.
     static void put_packet(std::initializer_list<u32> words) {
         u32 address = PACKET + 4;
         psx_host_write_word(PACKET, u32(words.size()) << 24 | 0xFFFFFF);
@@ -409,7 +409,7 @@ TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
     enum : u32 { LAYER = 0x20000, LETTER = 0x20010 };
     constexpr u32 CORNERS[] = {10 << 16 | 20, 10 << 16 | 60, 30 << 16 | 20, 30 << 16 | 60}, NEXT[] = {0, 1, 2, 3};
     const std::initializer_list<u32> letter = {0x28FFFFFF, CORNERS[0], CORNERS[1], CORNERS[2], CORNERS[3]};
-    const auto is_display = [&] {
+    const auto is_hud = [&] {
         psx_host_write_word(LAYER, LETTER);
         psx_host_write_word(LETTER, 5 << 24 | 0xFFFFFF);
         u32 address = LETTER + 4;
@@ -419,20 +419,20 @@ TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
         g_gpu.gp0_cmd_source_addr = LETTER + 4;
         return ws_auto_ui_item() != nullptr;
     };
-    EXPECT_TRUE(is_display());
+    EXPECT_TRUE(is_hud());
     ws_note_projected(CORNERS, 4);
-    EXPECT_FALSE(is_display());
-    EXPECT_FALSE(is_display());
+    EXPECT_FALSE(is_hud());
+    EXPECT_FALSE(is_hud());
     WidescreenMoment moment;
     ws_note_moment(moment);
     ws_note_projected(NEXT, 4);
-    EXPECT_FALSE(is_display());
+    EXPECT_FALSE(is_hud());
     ws_note_projected(NEXT, 4);
-    EXPECT_TRUE(is_display());
+    EXPECT_TRUE(is_hud());
     ws_return_to(moment);
-    EXPECT_FALSE(is_display());
+    EXPECT_FALSE(is_hud());
     ws_state_was_loaded();
-    EXPECT_TRUE(is_display());
+    EXPECT_TRUE(is_hud());
 }
 
 // Whether a frame is one polyline or four lines.

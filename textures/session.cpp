@@ -18,7 +18,7 @@ bool g_gpu_hd_textures_on;
 u64 g_textures_generation = 1;
 
 // Calls the renderer, if it can replace textures.
-template <typename... Args> static void tell_renderer(void (*GpuTextures::*what)(Args...), std::type_identity_t<Args>... args) {
+template <typename... Args> static void call_renderer(void (*GpuTextures::*what)(Args...), std::type_identity_t<Args>... args) {
     if (const GpuTextures* renderer = gr_features().textures) (renderer->*what)(args...);
 }
 
@@ -81,7 +81,7 @@ void open_packs(GpuHdTextureSession& s) {
 
 // If both sessions use the same folder, the new one takes over what the old one knows about VRAM.
 static void take_over(GpuHdTextureSession& s, GpuHdTextureSession& old) {
-    tell_renderer(&GpuTextures::forget);
+    call_renderer(&GpuTextures::forget);
     finish_dumps(old);
     if (!(old.replacements || old.dump) || old.root != s.root) return;
     s.duck_pack->take_tracking(*old.duck_pack);
@@ -111,8 +111,8 @@ bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool 
         return false;
     }
     if (g_textures) take_over(*next, *g_textures);
-    tell_renderer(&GpuTextures::replace, replacements || dump);
-    tell_renderer(&GpuTextures::forget);
+    call_renderer(&GpuTextures::replace, replacements || dump);
+    call_renderer(&GpuTextures::forget);
     const bool replaced = g_textures != nullptr;
     g_textures = std::move(next);
     if (replaced) give_memory_back();
@@ -137,8 +137,8 @@ bool gpu_hd_textures_reload(std::string* message) {
 }
 
 void gpu_hd_textures_shutdown() {
-    tell_renderer(&GpuTextures::replace, false);
-    tell_renderer(&GpuTextures::forget);
+    call_renderer(&GpuTextures::replace, false);
+    call_renderer(&GpuTextures::forget);
     if (g_textures) {
         finish_dumps(*g_textures);
         g_textures = nullptr;
@@ -156,11 +156,11 @@ static void reset_tracking() {
 void gpu_hd_textures_set_dump_enabled(bool on) {
     if (!g_textures || (g_textures->dump == on && g_textures->dump_error.empty())) return;
     GpuHdTextureSession& s = *g_textures;
-    tell_renderer(&GpuTextures::sync, "hd_set_dump");
+    call_renderer(&GpuTextures::sync, "hd_set_dump");
     if (!s.dump && !s.replacements) reset_tracking(); // it has missed the changes to VRAM
     s.dump_error.clear();
     if (!on) finish_dumps(s);
-    tell_renderer(&GpuTextures::replace, on || s.replacements);
+    call_renderer(&GpuTextures::replace, on || s.replacements);
     s.dump = on;
     g_gpu_hd_textures_on = on || s.replacements;
 }
@@ -170,8 +170,8 @@ bool gpu_hd_textures_dump_enabled() { return g_textures && g_textures->dump; }
 // --- What happens to VRAM ---
 
 void gpu_hd_textures_set_vram(const u16* vram) {
-    tell_renderer(&GpuTextures::set_source, &TEXTURE_SOURCE);
-    if (g_gpu_hd_textures_on) tell_renderer(&GpuTextures::replace, true); // mods choose a pack before there is a renderer
+    call_renderer(&GpuTextures::set_source, &TEXTURE_SOURCE);
+    if (g_gpu_hd_textures_on) call_renderer(&GpuTextures::replace, true); // mods choose a pack before there is a renderer
     g_textures_vram = vram;
     // A guest that only resets the chip still has its textures there.
     gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
@@ -215,7 +215,7 @@ static constexpr u32 RESIDENCY_MAGIC = 0x52444850, RESIDENCY_VERSION = 2, RESIDE
 
 std::vector<u8> gpu_hd_textures_residency_save() {
     if (!g_textures || !g_textures->hash_pack || !g_textures_vram) return {};
-    tell_renderer(&GpuTextures::sync, "hd_residency");
+    call_renderer(&GpuTextures::sync, "hd_residency");
     const std::vector<u8> state = g_textures->hash_pack->save_tracking();
     if (state.empty()) return {};
     std::vector<u8> data(RESIDENCY_HEADER);
@@ -229,7 +229,7 @@ std::vector<u8> gpu_hd_textures_residency_save() {
 
 bool gpu_hd_textures_residency_load(const u8* data, size_t size) {
     if (!data || size < RESIDENCY_HEADER || !g_textures || !g_textures->hash_pack || !g_textures_vram) return false;
-    tell_renderer(&GpuTextures::sync, "hd_residency");
+    call_renderer(&GpuTextures::sync, "hd_residency");
     HdTexturePack& pack = *g_textures->hash_pack;
     return load_le32(data) == RESIDENCY_MAGIC && load_le32(data + 4) == RESIDENCY_VERSION &&
            load_le32(data + 12) == pack.identity() &&
@@ -242,7 +242,7 @@ bool gpu_hd_textures_residency_load(const u8* data, size_t size) {
 void gpu_hd_textures_get_diag(GpuHdTextureDiag* out) {
     *out = {};
     if (!g_textures) return;
-    tell_renderer(&GpuTextures::sync, "hd_diag");
+    call_renderer(&GpuTextures::sync, "hd_diag");
     GpuHdTextureSession& s = *g_textures;
     *out = s.diag;
     out->root = s.root;
@@ -263,6 +263,6 @@ void gpu_hd_textures_get_diag(GpuHdTextureDiag* out) {
 
 int gpu_hd_textures_debug_uploads_at(int x, int y, std::string* json) {
     json->clear();
-    tell_renderer(&GpuTextures::sync, "hd_uploads");
+    call_renderer(&GpuTextures::sync, "hd_uploads");
     return g_textures && g_textures->hash_pack ? g_textures->hash_pack->debug_uploads_at(u32(x), u32(y), json) : 0;
 }

@@ -1,4 +1,4 @@
-// Plays recorded words for the picture chip's ports and shows what they drew.
+// Plays recorded words for the GPU's ports and shows what they drew.
 #include "common/crc32.h"
 #include "common/png.h"
 #include "platform/files.h"

@@ -8,7 +8,7 @@
 namespace fs = std::filesystem;
 
 // The launcher reads these lines to show the progress.
-static void tell(const char* step, const std::string& what) {
+static void print_step(const char* step, const std::string& what) {
     printf("%s %s\n", step, what.c_str());
     fflush(stdout);
 }
@@ -29,21 +29,21 @@ int compile_bios(const Image& image, const std::string& library, u32 jobs) {
     const fs::path file = fs::absolute(library);
     std::error_code failed;
     fs::create_directories(file.parent_path(), failed);
-    tell("dump:", "finding the code");
+    print_step("dump:", "finding the code");
     const std::vector<Routine> routines = discover(image);
-    tell("emit:", std::to_string(routines.size()) + " functions");
+    print_step("emit:", std::to_string(routines.size()) + " functions");
     const std::vector<SourceFile> sources = write_bios_library(image, routines);
-    tell("compile:", std::to_string(sources.size()) + " files");
+    print_step("compile:", std::to_string(sources.size()) + " files");
     Workshop workshop(file.parent_path());
     std::string error;
     bool is_made = workshop.make(file.stem(), sources, "", jobs, error);
     if (is_made) {
-        tell("self-check:", file);
+        print_step("self-check:", file);
         is_made = has_backend(file, error);
         if (!is_made) fs::remove(file, failed);
     }
     if (is_made)
-        tell("PSX_BIOS_MODULE_PUBLISHED", file);
+        print_step("PSX_BIOS_MODULE_PUBLISHED", file);
     else
         fprintf(stderr, "translate: %s: %s\n", library.c_str(), error.c_str());
     return !is_made;

@@ -60,7 +60,7 @@ static void project_row(Slice* slice, int number, u32 ticks) {
         points[BANK_POINTS + i] = at((i - 2) * row->width / 2, wave);
     }
     for (int i = 0; i < ROW_POINTS; i += 3) project_three(points + i, slice->points + i);
-    /* The picture chip leaves out what is wider than 1023 pixels: the near sea. */
+    /* The GPU leaves out what is wider than 1023 pixels: the near sea. */
     for (u32* point = slice->points + BANK_POINTS; point < slice->points + ROW_POINTS; point++) {
         i32 x = (i16)*point, kept = clamp(x, -640, 960);
         if (kept != x) *point = (*point & 0xFFFF0000) | (u16)kept;

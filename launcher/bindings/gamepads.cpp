@@ -62,7 +62,7 @@ static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo&
 
 // --- Every frame ---
 
-static void find_a_pad(LauncherModel* model, int index, Pads pads) {
+static void assign_pad(LauncherModel* model, int index, Pads pads) {
     if (const LauncherGamepadInfo* pad = choose_pad(model, index, pads, LAUNCHER_PLAYERS)) return give_pad(model, index, *pad);
     for (const PadProfile& known : psx_pad_binds().file.profiles) {
         if (is_taken(model, known.guid, index, LAUNCHER_PLAYERS)) continue;
@@ -97,7 +97,7 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
         if (!plays_with_gamepad(model, index) && !may_change) continue;
         const bool can_change = may_change && !find_pad(model, index, connected);
         if (!has_text(model->settings.guid[index]) || can_change) {
-            find_a_pad(model, index, connected);
+            assign_pad(model, index, connected);
             if (has_text(model->settings.guid[index])) reload_player_display(model, index + 1);
         } else {
             follow_pad(model, index, connected);

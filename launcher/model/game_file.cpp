@@ -76,7 +76,7 @@ static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& in
     return found;
 }
 
-static void hold_against_known(const TovelLauncherCGameInfo& info, LauncherGameFile& game) {
+static void compare_with_known(const TovelLauncherCGameInfo& info, LauncherGameFile& game) {
     game.crc32_matches = info.expected_crc32_set && game.crc32 == fmt::format("{:08X}", info.expected_crc32);
     for (u64 i = 0; i < info.known_sha256_count; i++) game.sha256_matches |= hex_text(info.known_sha256[i]) == game.sha256;
     for (u64 i = 0; i < info.known_sha1_count; i++) game.sha1_matches |= same_digits(info.known_sha1[i], game.sha1);
@@ -132,7 +132,7 @@ static void read_cartridge(LauncherModel* model, i64 size) {
         game.sha256 = sha256_text(data);
         game.sha1 = hex_text(sha1.finish());
         game.crc32 = fmt::format("{:08X}", crc32_compute(data.data(), data.size()));
-        hold_against_known(model->info, game);
+        compare_with_known(model->info, game);
         judge(model, file);
     }
 }

@@ -131,14 +131,14 @@ void draw_mod_removal(LauncherModel* model, const char* package, const char* ver
     if (ImGui::BeginPopupModal(QUESTION, nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
         ImGui::Text("Remove %s %s from this installation?", name, version);
         gap(4);
-        const bool cancelled = leave_button("Cancel", {110, 0});
+        const bool canceled = leave_button("Cancel", {110, 0});
         ImGui::SameLine();
         const bool confirmed = ImGui::Button(tr("Remove"), {110, 0});
         if (confirmed && mods.remove(mods.user_data, package, version))
             mod_note_done(model, fmt::format("{} {} removed.", name, version));
         else if (confirmed)
             mod_note_error(model);
-        if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+        if (confirmed || canceled) ImGui::CloseCurrentPopup();
         ImGui::EndPopup();
     }
     ImGui::PopID();

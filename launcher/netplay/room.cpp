@@ -23,7 +23,7 @@ static const LobbySnapshot& room_of_frame(LauncherModel* model) {
     return s_room;
 }
 
-static void tell_of_memory_card(const LauncherModel* model, const Net& net) {
+static void offer_memory_card(const LauncherModel* model, const Net& net) {
     if (strcmp(model->profile->id, "psx")) return;
     const LauncherMemcard& card = model->cards[0];
     const bool chosen = model->settings.memcard_path[0][0];
@@ -67,7 +67,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     draw_display_choice(model);
     net(&NetLayer::poll);
     np_ingest_last_error(model);
-    tell_of_memory_card(model, net);
+    offer_memory_card(model, net);
     net(&NetLayer::local_copy_ready, int(launcher_model_can_launch(model)));
     if (net(&NetLayer::launch_pending)) np_try_launch(model);
     const LobbySnapshot& room = room_of_frame(model);

@@ -112,9 +112,9 @@ static void text_row(const char* label, EditedText& edited, const std::string& v
         ImGui::SameLine();
         const bool saved = ImGui::Button(tr("Save"));
         ImGui::SameLine();
-        const bool cancelled = ImGui::Button(tr("Cancel"));
+        const bool canceled = ImGui::Button(tr("Cancel"));
         if (entered || saved) store(edited.text);
-        edited.editing = !entered && !saved && !cancelled;
+        edited.editing = !entered && !saved && !canceled;
     }
     ImGui::PopID();
 }

@@ -39,11 +39,11 @@ static void draw_rename(LauncherModel* model, bool open) {
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     const bool entered =
         ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) && s_name[0];
-    const bool cancelled = leave_button("Cancel", {120, 0});
+    const bool canceled = leave_button("Cancel", {120, 0});
     ImGui::SameLine();
     const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
     if (confirmed) launcher_binds_rename_psx_gamepad(model, model->config_player + 1, s_name);
-    if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+    if (confirmed || canceled) ImGui::CloseCurrentPopup();
     ImGui::EndPopup();
 }
 

@@ -354,14 +354,14 @@ static void draw_browser(const LauncherTheme& theme) {
     const bool confirmed = ImGui::Button(tr(confirm_label()), {180, 34}) || std::exchange(g_picker.confirms, false);
     if (goes_to(Picker::FOCUS_ANSWER)) focus_last_item();
     ImGui::SameLine();
-    const bool cancelled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
+    const bool canceled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
     if (focus_leads()) {
         ImGui::SameLine();
         ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (34 - ImGui::GetFrameHeight()) / 2);
         muted_text("Press Right to reach these buttons.");
     }
     if (confirmed) confirm();
-    if (cancelled) builtin_picker_finish(nullptr);
+    if (canceled) builtin_picker_finish(nullptr);
 }
 
 // --- Beside the desktop's dialog ---
@@ -399,7 +399,7 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
     switch (launcher_file_dialog().state()) {
     case DialogState::open: return;
     case DialogState::chosen: return take_choice(model, launcher_file_dialog().path());
-    case DialogState::cancelled: return builtin_picker_finish(nullptr);
+    case DialogState::canceled: return builtin_picker_finish(nullptr);
     case DialogState::failed: g_native_picker_failed = true; return open_builtin_picker(model, std::move(g_picker.request));
     }
 }

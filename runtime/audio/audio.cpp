@@ -91,7 +91,7 @@ static RabStats ring_stats() {
 // --- The pump ---
 
 // Resumes after a pause or a silence.
-static void go_on() {
+static void resume() {
     s_rebase_underruns = true;
     if (!s_drc_ready) return;
     psx_sdl_audio_lock();
@@ -111,7 +111,7 @@ static void resync() {
     s_resync = false;
     spu_output_flush();
     if (s_queues) psx_sdl_audio_clear();
-    go_on();
+    resume();
 }
 
 // Moves the latest of what the chip has mixed into the buffer. Returns the frames.
@@ -220,7 +220,7 @@ static void fade_out() {
 
 static void fade_in_from_now(u32 reason) {
     s_fade_in_left = FADE_FRAMES;
-    go_on();
+    resume();
     audio_trace_event(AUDIO_EVENT_UNMUTE, FADE_FRAMES, reason);
 }
 

@@ -72,8 +72,8 @@ void write_timers(u32 address, u32 value, u32 bits) { timers_write(address, (tim
 constexpr RegisterAccess SERIAL_BYTES = {[](u32 address) { return sio_read(address & ~3u); },
                                          [](u32 address, u32 value) { sio_write(address & ~3u, value); }};
 
-u32 read_picture_chip(u32 address) { return address & 4 ? gpu_read_gpustat() : gpu_read_gpuread(); }
-void write_picture_chip(u32 address, u32 value) {
+u32 read_gpu(u32 address) { return address & 4 ? gpu_read_gpustat() : gpu_read_gpuread(); }
+void write_gpu(u32 address, u32 value) {
     if (address & 4) return gpu_write_gp1(value);
     gpu_set_gp0_source(address);
     gpu_write_gp0(value);
@@ -188,9 +188,9 @@ constexpr Device DEVICES[] = {
         .registers = {{0xC00, 0x400, 1, BY_ACCESS}}, // each access mixes the sound up to now first
     },
     {
-        // picture chip
+        // GPU
         .power_on = gpu_init,
-        .widths = {.word = {read_picture_chip, write_picture_chip}},
+        .widths = {.word = {read_gpu, write_gpu}},
         .registers = {{0x810, 4, 1, BY_ACCESS, true}, {0x814, 4, 1, AT_EVENTS}},
     },
     {

@@ -15,7 +15,7 @@ void psx_icache_reset() {
     for (u32 address = 0; address < LINES * LINE; address += LINE) *psx_icache_line(g_psx_icache_tv, address) = address + LINE;
 }
 
-bool psx_icache_is_modelled() { return s_enabled; }
+bool psx_icache_is_modeled() { return s_enabled; }
 
 void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
     u32 wait = psx_icache_fill(pc);

@@ -7,7 +7,7 @@ void psx_icache_reset(); // power-on: nothing cached. PSX_ICACHE=0 turns the mod
 
 // A store while the cache is isolated, which is how the guest clears it. `cache_control` is the register at 0xFFFE0130.
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);
-bool psx_icache_is_modelled(); // 0 with PSX_ICACHE=0
+bool psx_icache_is_modeled(); // 0 with PSX_ICACHE=0
 // Fills a line from the word at pc on; returns the cycles that it takes, 0 without the model.
 u32 psx_icache_fill(u32 pc);
 

@@ -48,7 +48,7 @@ void translated_code_forbid_all() {
 }
 
 bool translated_code_can_run(const CPUState* ctx) {
-    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
+    return psx_icache_is_modeled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
 }
 
 // --- Converting state between CPUState and translated code ---

@@ -107,7 +107,7 @@ static bool chain_has_programs_handler() {
     return false;
 }
 
-static bool event_tells_program() {
+static bool has_exception_event() {
     enum : u32 { EVENTS = 0x80000120, SIZE = EVENTS + 4, EVENT_BYTES = 0x1C, MOST = 0x10000 };
     enum : u32 { CLASS_EXCEPTION = 0xF0000010, WAITING = 0x2000, SPEC_HANDLER = 0x1000 };
     u32 event = psx_guest_read_word(EVENTS), size = std::min<u32>(psx_guest_read_word(SIZE), MOST);
@@ -121,7 +121,7 @@ static bool event_tells_program() {
 bool psx_program_handles_faults() {
     enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 40 of table A: the kernel's last resort
     return vector_is_replaced() || is_programs(psx_guest_read_word(UNRESOLVED_EXCEPTION)) || chain_has_programs_handler() ||
-           event_tells_program();
+           has_exception_event();
 }
 
 // --- SYSCALL and BREAK ---

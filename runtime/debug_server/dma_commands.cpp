@@ -16,8 +16,8 @@ static void add_lists(DebugReply& reply) {
     reply.object("gpu_ot_chcr").number("reads_total", i64(lists.reads));
     reply.number("reads_in_walk", i64(lists.polls)).number("cancel_ring_count", i64(lists.cancels));
     reply.hex("initiator_pc", lists.store_pc).close();
-    const RingView cancelled = {lists.cancels, lists.CANCELS, [&](u64 n) { return &lists.cancelled[n % lists.CANCELS]; }};
-    add_entries(reply, cancelled, {DmaListStats::CANCELS, LATEST_ONES, "gpu_ot_cancels"}, EVERY_ENTRY,
+    const RingView canceled = {lists.cancels, lists.CANCELS, [&](u64 n) { return &lists.canceled[n % lists.CANCELS]; }};
+    add_entries(reply, canceled, {DmaListStats::CANCELS, LATEST_ONES, "gpu_ot_cancels"}, EVERY_ENTRY,
                 [](DebugReply& to, u64, const DmaListCancel& c) {
                     to.object().hex("pc", c.store_pc).hex("chcr", c.chcr).number("nodes", c.nodes);
                     to.number("words", c.words).number("cycles", i64(c.cycles)).number("polls", i64(c.polls));

@@ -96,7 +96,7 @@ static void clear_to_black() {
 }
 
 // Turns vsync off after a few pictures for which the display took extremely long.
-static void judge_display(u64 present_ns) {
+static void turn_off_slow_vsync(u64 present_ns) {
     constexpr u64 SLOW_NS = 250000000;
     constexpr u32 PATIENCE = 3;
     if (present_ns <= SLOW_NS || ++g_present_slow_count != PATIENCE) return;
@@ -111,7 +111,7 @@ static void show() {
     psx_video_telemetry_compose(VIDEO_SOFTWARE, gr_scale(), 0, 0, w, h, 0, 0);
     const u64 start = monotonic_ns();
     psx_video_telemetry_present(SDL_RenderPresent(s_renderer));
-    judge_display(monotonic_ns() - start);
+    turn_off_slow_vsync(monotonic_ns() - start);
     host_osd_present_done();
 }
 

@@ -28,7 +28,7 @@ void main() { frag = vec4(v_inverse, v_kind, 1.0); }
 inline constexpr char WARP_VERTEX[] = R"(#version 330
 uniform sampler2D u_map;
 uniform ivec2 u_cells;
-uniform vec4 u_view[4];     // centre of the projection, distance of its plane
+uniform vec4 u_view[4];     // center of the projection, distance of its plane
 uniform vec4 u_motion[12];  // rows for each view
 noperspective out vec2 v_from;
 flat out int v_bad;
@@ -90,7 +90,7 @@ uniform sampler2D u_src, u_map, u_other;
 uniform ivec2 u_origin;
 uniform float u_scale;
 uniform int u_has_other;
-uniform int u_debug; // 2: the kinds in colours
+uniform int u_debug; // 2: the kinds in colors
 out vec4 frag;
 void main() {
     ivec2 p = ivec2(gl_FragCoord.xy) - u_origin;

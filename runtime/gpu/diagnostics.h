@@ -1,4 +1,4 @@
-// The picture chip's counters and short histories, for debugging a guest.
+// The GPU's counters and short histories, for debugging a guest.
 #pragma once
 
 #include "common/ring.h"

@@ -1,4 +1,4 @@
-// The picture chip: its two ports, its video memory, and where the displayed picture lies in it.
+// The GPU: its two ports, its video memory, and where the displayed picture lies in it.
 //
 // See also display.h (displayed pixels), dma_list.h (drawing lists), dirty_rows.h, timeline.h and diagnostics.h. Everything
 // runs on the emulation thread.

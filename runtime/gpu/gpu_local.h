@@ -1,4 +1,4 @@
-// What the picture chip's files share.
+// What the GPU's files share.
 #pragma once
 
 #include "runtime/gpu/state.h"

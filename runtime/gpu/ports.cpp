@@ -159,9 +159,9 @@ static void answer_query(u32 selector) {
 }
 
 // Some programs use this command to allow drawing with textures disabled. That isn't modeled; they work without it.
-static void tell_of_texture_switch() {
-    static bool s_told;
-    if (!std::exchange(s_told, true)) log_info("GPU GP1 command 0x09 changes nothing");
+static void log_texture_switch() {
+    static bool s_logged;
+    if (!std::exchange(s_logged, true)) log_info("GPU GP1 command 0x09 changes nothing");
 }
 
 void gpu_write_gp1(u32 word) {
@@ -193,7 +193,7 @@ void gpu_write_gp1(u32 word) {
         break;
     case 0x07: set_vertical_range(word & 0x3FF, word >> 10 & 0x3FF); break;
     case 0x08: set_display_mode(word); break;
-    case 0x09: return tell_of_texture_switch();
+    case 0x09: return log_texture_switch();
     default: gpu_unknown_command("GP1 unknown", command, word);
     }
 }

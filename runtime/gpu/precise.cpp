@@ -167,7 +167,7 @@ bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
 
 // Read once per frame: the renderer's settings are in memory that the render thread writes to all the time.
 static bool s_draws_larger, s_shows_parts_of_pixels;
-static void look_at_renderer() {
+static void read_renderer_settings() {
     static u64 s_frame = ~u64{0};
     if (s_frame == interrupts_vblank_count()) return;
     s_frame = interrupts_vblank_count();
@@ -176,11 +176,11 @@ static void look_at_renderer() {
     s_shows_parts_of_pixels = gr_backend() != GR_SOFTWARE || s_draws_larger || sw_wide_width();
 }
 bool renderer_draws_larger() {
-    look_at_renderer();
+    read_renderer_settings();
     return s_draws_larger;
 }
 static bool shows_parts_of_pixels() {
-    look_at_renderer();
+    read_renderer_settings();
     return s_shows_parts_of_pixels;
 }
 

@@ -17,7 +17,7 @@ int gpu_render_projective_enabled(); // a mod wants projective render passes, an
 int gpu_render_projective_begin();   // 0: failed
 void gpu_render_projective_end();
 
-// --- For the picture chip alone. `word_indices`: which words of the command have the corners' positions ---
+// --- For the GPU alone. `word_indices`: which words of the command have the corners' positions ---
 extern bool g_gpu_precise; // false: no feature needs any of this
 // Whether a triangle that is too large for the console is drawn all the same, because a wider picture shows it.
 bool precise_triangle_fits(const u32 (&word_indices)[3]);

@@ -1,4 +1,4 @@
-// Saves and restores the picture chip: for savestates, and while a frame is drawn twice.
+// Saves and restores the GPU: for savestates, and while a frame is drawn twice.
 #include "common/bytes.h"
 #include "runtime/gpu/gpu_local.h"
 

@@ -1,5 +1,5 @@
-// The picture chip's whole state in one record, except for VRAM. Code that saves, restores or compares the chip copies this
-// record and misses nothing.
+// The GPU's whole state in one record, except for VRAM. Code that saves, restores or compares the chip copies this record
+// and misses nothing.
 #pragma once
 
 #include "runtime/gpu/diagnostics.h"

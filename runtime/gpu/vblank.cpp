@@ -1,4 +1,4 @@
-// The picture chip's vertical blank, which also runs the host's frame.
+// The GPU's vertical blank, which also runs the host's frame.
 #include "runtime/board/vblank.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"

@@ -249,7 +249,7 @@ ScreenPlace place(const Command& c, const GteSums& s, const GteSeen& seen, Ratio
 float as_float(double value) { return float(value); }
 
 // Reports positions before the division.
-void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at) {
+void report_projection(const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at) {
     const GteRenderPose& pose = c.pose;
     if (!at.posed) {
         const double f = double(at.ratio.num) / double(at.ratio.den), d = seen.z;
@@ -270,7 +270,7 @@ void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, co
 }
 
 // Reports to precise geometry where the vertex that is projected to the screen position `xy` really is.
-void tell_precision(const GteOp& op, const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at, u32 xy) {
+void report_position(const GteOp& op, const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at, u32 xy) {
     const i32 exact_x = gte_near_position(at.x), exact_y = gte_near_position(at.y);
     i32 x = exact_x, y = exact_y, kind = 0;
     if (!at.posed && pgxp_preserve_projection())
@@ -279,7 +279,7 @@ void tell_precision(const GteOp& op, const Command& c, const GteSums& s, const G
     if (kind == 0 || (kind == 1 && !pgxp_ppp_accept(x, y, xy))) x = exact_x, y = exact_y;
     pgxp_gte_push_sxy(x, y, u16(seen.depth), xy);
     if (kind == 2) pgxp_gte_mark_unclamped(u32(seen.z));
-    if (pgxp_projection_tracking() && c.whole) tell_projection(c, s, seen, at);
+    if (pgxp_projection_tracking() && c.whole) report_projection(c, s, seen, at);
 }
 
 } // namespace
@@ -318,7 +318,7 @@ void gte_project_changed(CPUState* cpu, GteOp& op, int vertices) {
             data[IR1 + r] = u32(seen.ir[r]);
         }
         if (g_gte_replay) continue;
-        if (g_pgxp_active) tell_precision(op, c, sums, seen, at, xy);
+        if (g_pgxp_active) report_position(op, c, sums, seen, at, xy);
         gte_note_position(xy, i32(at.x), i32(at.y));
     }
     const i64 cue = i64(i32(op.ctrl[DQA])) * quotient + i32(op.ctrl[DQB]);

@@ -190,12 +190,12 @@ Wishes read_wishes(int argc, char** argv) {
     return wishes;
 }
 
-int tell(const Profile& profile) {
+int print_profile(const Profile& profile) {
     printf("regional profile=%s backend=%s\n", profile.id.c_str(), profile.backend.filename().c_str());
     return EXIT_SUCCESS;
 }
 
-int go_on_here(const Profile& profile, const fs::path& disc, bool exec_probe) {
+int continue_here(const Profile& profile, const fs::path& disc, bool exec_probe) {
     if (exec_probe) {
         printf("regional entered=%s\n", profile.id.c_str());
         return EXIT_SUCCESS;
@@ -216,8 +216,8 @@ int decide(const Wishes& wishes) {
         return only_asks || wishes.disc_given ? EXIT_FAILURE : START_HERE;
     }
     if (wishes.select_only) remember(*profile, disc);
-    if (only_asks) return tell(*profile);
-    if (is_same_file(profile->backend, s_self)) return go_on_here(*profile, disc, wishes.exec_probe);
+    if (only_asks) return print_profile(*profile);
+    if (is_same_file(profile->backend, s_self)) return continue_here(*profile, disc, wishes.exec_probe);
     if (wishes.route_probe) return picked(disc) == 1 ? handoff() : EXIT_FAILURE;
     return spawn(*profile, disc);
 }

@@ -15,7 +15,7 @@
 template <typename T, typename Proposed = T> struct SharedSetting {
     PSXTovelV4::Setting<T> PSXTovelV4::UserSettings::*setting;
     i32 TovelLauncherCSettings::*launcher = nullptr;
-    void (*tell)(T) = nullptr; // called once the launcher has closed; null: read from Start::settings
+    void (*apply)(T) = nullptr; // called once the launcher has closed; null: read from Start::settings
     Proposed PSXTovelV4::RuntimeConfig::*title = nullptr;
     i32 PsxHostVideoSettings::*menu = nullptr;
 };
@@ -42,7 +42,7 @@ template <typename Visit> void each_shared_setting(Visit visit) {
     visit(Number{.setting = &Player::frame_interpolation_fps, .title = &Title::frame_interpolation_fps});
     visit(Number{&Player::volume, &Launcher::volume, host_volume_set});
     visit(Switch{&Player::skip_launcher, &Launcher::skip_launcher});
-    visit(Switch{.setting = &Player::pause_in_menu, .tell = [](bool pauses) { g_pause_in_menu = pauses; }});
+    visit(Switch{.setting = &Player::pause_in_menu, .apply = [](bool pauses) { g_pause_in_menu = pauses; }});
     visit(SharedSetting<u8>{&Player::fast_forward_mode, &Launcher::fast_forward_mode});
     visit(Number{&Player::disc_selected, &Launcher::disc_selected});
     visit(Switch{&Player::multitap, &Launcher::multitap});

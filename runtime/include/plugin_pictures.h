@@ -17,7 +17,8 @@ extern "C" {
 #endif
 
 /* --- Start-up: requests such pictures. The option holds their number per second; "display" or no value: as many as the
- * display shows. `flip_shown`: 1 if the function draws into the display buffer that is shown next, 0 for the current one --- */
+ * display shows. `flip_shown`: 0 if the pictures are shown once the game displays the buffer that `draw` drew into, 1 if they
+ * are shown once it displays its other buffer --- */
 int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown);
 int psx_mod_set_render_pass_flip(u32 flip_shown);
 

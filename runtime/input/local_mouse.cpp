@@ -35,7 +35,7 @@ struct LocalMouse {
 LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS,
                       0,  false, false, false, false,   false, 0};
 
-void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0) {
+void send_event(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0) {
     const PSXModMouseEvent event = {sizeof event, kind, time, dx, dy};
     if (s_mouse.installed) s_mouse.policy.event(&event);
 }
@@ -55,7 +55,7 @@ int hold_control() {
 }
 
 void end_hold(u64 time) {
-    if (s_mouse.holds) tell(MOUSE_HOLD_END, time);
+    if (s_mouse.holds) send_event(MOUSE_HOLD_END, time);
     s_mouse.holds = false;
 }
 
@@ -71,11 +71,11 @@ bool hold_is_bound() {
 void give_back() {
     if (s_mouse.captured) SDL_SetWindowRelativeMouseMode(s_mouse.window, false);
     s_mouse.captured = s_mouse.suspended = s_mouse.holds = false;
-    tell(MOUSE_RESET);
+    send_event(MOUSE_RESET);
 }
 
 // Call before doing anything with the mouse. Returns whether the game can use it now; if not, it is suspended or released.
-bool look(u64 now) {
+bool check_usable(u64 now) {
     const bool is_continuous = now - s_mouse.last_look <= A_MOMENT;
     s_mouse.last_look = now;
     hold_is_bound();
@@ -88,7 +88,7 @@ bool look(u64 now) {
     } else if (!s_mouse.suspended) {
         s_mouse.suspended = true;
         s_mouse.holds = false;
-        tell(MOUSE_RESET);
+        send_event(MOUSE_RESET);
     }
     return usable;
 }
@@ -130,16 +130,16 @@ static void take_mouse(u64 now) {
     take_press(MOUSE_CONTROL + LEFT);
     s_mouse.captured = SDL_SetWindowRelativeMouseMode(s_mouse.window, true);
     if (s_mouse.captured) {
-        tell(MOUSE_TAKEN, now);
+        send_event(MOUSE_TAKEN, now);
     } else {
         if (!s_mouse.told_failure) host_osd_push("Mouse capture failed; native controls remain active", 2000);
         s_mouse.told_failure = true;
-        tell(MOUSE_RESET);
+        send_event(MOUSE_RESET);
     }
 }
 
 static void control_changed(int control, bool down, u64 now) {
-    const bool usable = look(now);
+    const bool usable = check_usable(now);
     if (control == MOUSE_CONTROL + LEFT && down && !s_mouse.captured) return take_mouse(now);
     if (control == ESCAPE && down && s_mouse.captured) {
         take_press(ESCAPE);
@@ -150,15 +150,15 @@ static void control_changed(int control, bool down, u64 now) {
         end_hold(now);
     } else if (usable && !s_mouse.holds) {
         s_mouse.holds = true;
-        tell(MOUSE_HOLD, now);
+        send_event(MOUSE_HOLD, now);
     }
 }
 
 static void moved(double dx, double dy, u64 now) {
     constexpr double MOST = 1e9;
-    if (!look(now) || (dx == 0 && dy == 0)) return;
+    if (!check_usable(now) || (dx == 0 && dy == 0)) return;
     if (std::abs(dx) <= MOST && std::abs(dy) <= MOST)
-        tell(MOUSE_MOTION, now, dx, dy);
+        send_event(MOUSE_MOTION, now, dx, dy);
     else
         give_back();
 }
@@ -194,7 +194,7 @@ void psx_local_mouse_begin(SDL_Window* window, bool live) {
     if (window != s_mouse.window) psx_local_mouse_reset();
     s_mouse.window = window;
     s_mouse.live = live;
-    look(monotonic_ns());
+    check_usable(monotonic_ns());
 }
 
 void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
@@ -203,7 +203,7 @@ void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
     s_mouse.stick_is_used = axis[2] != 0x80 || axis[3] != 0x80;
     s_mouse.buttons = buttons;
     const u64 now = monotonic_ns();
-    if (!look(now)) return;
+    if (!check_usable(now)) return;
     PSXModMouseSample sample;
     s_mouse.policy.sample(now, &sample);
     if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF) return give_back();

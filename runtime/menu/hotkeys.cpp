@@ -193,7 +193,7 @@ static void toggle_rewind() {
 }
 
 // Shown once, for players who have nothing but a gamepad.
-static void tell_menu_chord() {
+static void show_menu_chord() {
     static bool s_told;
     if (s_told || !g_players[0].gamepad) return;
     s_told = true;
@@ -201,7 +201,7 @@ static void tell_menu_chord() {
 }
 
 // Tells players who hold another gamepad why that does nothing.
-static void tell_changes_of_gamepads() {
+static void explain_gamepad_changes() {
     static struct {
         SDL_JoystickID instance;
         bool had_one;
@@ -221,8 +221,8 @@ static void tell_changes_of_gamepads() {
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
-    tell_menu_chord();
-    tell_changes_of_gamepads();
+    show_menu_chord();
+    explain_gamepad_changes();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();

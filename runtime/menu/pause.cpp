@@ -110,7 +110,7 @@ static bool is_time_to_look() {
     return true;
 }
 
-static void tell_of_missing(const char* what, const char* file) {
+static void announce_missing_file(const char* what, const char* file) {
     if (!*file || host_is_paused()) return; // the menu covers messages
     host_osd_push((what + std::filesystem::path(file).filename().string()).c_str(), 2 * LOOK_EVERY_MS);
 }
@@ -119,12 +119,12 @@ static void look_for_disc() {
     host_pause_service();
     if (!is_time_to_look()) return;
     cdrom_look_for_file();
-    tell_of_missing("The disc is missing. Waiting for\n", cdrom_missing_file());
+    announce_missing_file("The disc is missing. Waiting for\n", cdrom_missing_file());
 }
 
 static void look_for_card() {
     host_pause_service();
-    if (is_time_to_look()) tell_of_missing("Drive not responding. Waiting for\n", memcard_awaited_file());
+    if (is_time_to_look()) announce_missing_file("Drive not responding. Waiting for\n", memcard_awaited_file());
 }
 
 // --- The loops ---

@@ -37,7 +37,7 @@ static SDL_Window* s_window;
 static float s_desktop_scale;
 static MenuMouse s_mouse = {-1, -1, false, false, 0};
 
-static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
+static void set_status(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 
 // --- What the rows do ---
 
@@ -61,9 +61,9 @@ static void apply_video() {
     s_restart = left & VIDEO_RESTART_ALL;
     update_subtitle();
     if (left & VIDEO_AFTER_MATCH)
-        tell("Applies after the match");
+        set_status("Applies after the match");
     else if (s_restart)
-        tell("The game restarts when you close the menu");
+        set_status("The game restarts when you close the menu");
 }
 
 static void hold_guest(bool on) {
@@ -72,9 +72,9 @@ static void hold_guest(bool on) {
     s_paused = on && done;
 }
 
-static void hold_guest_or_tell() {
+static void hold_guest_or_explain() {
     hold_guest(true);
-    if (!s_paused) tell("Online: the game keeps running");
+    if (!s_paused) set_status("Online: the game keeps running");
 }
 
 // Read every time, because the fullscreen key works in the menu, too.
@@ -106,14 +106,14 @@ static const Value VALUES[] = {
     {"system.pause_in_menu", [] { return i32(g_pause_in_menu); },
      [](i32 value) {
          g_pause_in_menu = value != 0;
-         g_pause_in_menu ? hold_guest_or_tell() : hold_guest(false);
+         g_pause_in_menu ? hold_guest_or_explain() : hold_guest(false);
          return true;
      }},
     {"media.disc", [] { return s_disc; },
      [](i32 value) {
          if (value <= 0 || value > disc_count()) return false;
          s_disc = value;
-         tell(disc_choice_note(s_host->disc_mounted && value == s_host->disc_mounted()));
+         set_status(disc_choice_note(s_host->disc_mounted && value == s_host->disc_mounted()));
          return true;
      }},
 };
@@ -142,7 +142,7 @@ static void leave(int kind) {
 static void insert_disc() {
     const int result = s_host->disc_insert ? s_host->disc_insert(s_disc) : -1;
     if (result == 0) return tovel_runtime_ui_close(s_ui);
-    tell(result == 3 ? "Disc changes are unavailable in this game mode." : "That disc could not be inserted.");
+    set_status(result == 3 ? "Disc changes are unavailable in this game mode." : "That disc could not be inserted.");
 }
 
 struct Action {
@@ -177,8 +177,8 @@ static void on_open() {
     const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
     s_disc = disc_to_offer(mounted, disc_count());
     update_subtitle();
-    if (!mounted && disc_count() > 1) tell("Disc unavailable. Check files and choose again.");
-    if (g_pause_in_menu) hold_guest_or_tell();
+    if (!mounted && disc_count() > 1) set_status("Disc unavailable. Check files and choose again.");
+    if (g_pause_in_menu) hold_guest_or_explain();
 }
 
 static void cb_visibility(void*, int open) {
@@ -401,7 +401,7 @@ static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_e
 const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
 
 // Computes a pixel's color and alpha from how it looks over black and over white.
-static u32 see_through(u32 on_black, u32 on_white) {
+static u32 find_color_and_alpha(u32 on_black, u32 on_white) {
     const u32 alpha = 255 - ((on_white & 255) - (on_black & 255));
     u32 pixel = alpha << 24;
     for (int shift = 0; shift < 24 && alpha; shift += 8) pixel |= (on_black >> shift & 255) * 255 / alpha << shift;
@@ -422,7 +422,7 @@ bool tovel_ui_psx_menu_image(int window_w, int window_h, const u32** pixels, int
     tovel_runtime_ui_render_argb8888(ui, s_on_white.data(), w, LINES, w * 4);
     ui->status_frames = status_frames;
     tovel_runtime_ui_render_argb8888(ui, s_image.data(), w, LINES, w * 4);
-    std::transform(s_image.begin(), s_image.end(), s_on_white.begin(), s_image.begin(), see_through);
+    std::transform(s_image.begin(), s_image.end(), s_on_white.begin(), s_image.begin(), find_color_and_alpha);
     *pixels = s_image.data();
     *width = w;
     *height = LINES;
@@ -436,5 +436,5 @@ void tovel_ui_psx_menu_input(u32 command) {
 
 void tovel_ui_psx_menu_show_status(const char* text) {
     std::lock_guard guard(tui_psx::lock());
-    if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::tell(text);
+    if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::set_status(text);
 }

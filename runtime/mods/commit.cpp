@@ -65,7 +65,7 @@ static fs::path imports_folder() {
 bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::prepare_resources);
     RuntimeMods& state = mods();
-    if (!state.initialised) return timing.ok = true;
+    if (!state.initialized) return timing.ok = true;
     const bool measured = disc == state.measured_disc && (!state.disc_sha256.empty() || !some_package(is_for_certain_discs));
     if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error)) return set_error(error, state.last_error);
     timing.ok = state.change_catalog().prepare_resources(state.game.id, disc, imports_folder(), &state.last_error, false,
@@ -177,7 +177,7 @@ static ModResolution resolve_for(const fs::path& disc, PlanUse use) {
 bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::commit);
     RuntimeMods& state = mods();
-    if (!state.initialised) return timing.ok = true;
+    if (!state.initialized) return timing.ok = true;
     if (!preparation_continues(-1, "Checking selected content", error)) return false;
     const bool shared = use == PLAN_SHARED;
     if (shared || disc != state.measured_disc) measure_disc(disc, shared, nullptr);

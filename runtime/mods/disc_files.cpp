@@ -55,7 +55,7 @@ static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
 
 // Returns null, or an error message.
 static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1::ISOFileEntry& entry) {
-    const fs::path image = mods().initialised ? mounted_disc() : fs::path();
+    const fs::path image = mods().initialized ? mounted_disc() : fs::path();
     if (image.empty()) return "no disc mounted";
     if (!disc.Open(image.string())) return "cannot open disc";
     const auto read = [&](u32 sector, u8* data) { return read_sector(disc, sector, data); };

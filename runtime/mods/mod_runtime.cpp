@@ -107,7 +107,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
             for (const std::string& remark : package.remarks)
                 log_warn("%s: %s", (package.directory / "manifest.toml").c_str(), remark.c_str());
     load_selection(catalog, &selection_fault);
-    state.initialised = true;
+    state.initialized = true;
     const bool both = !scan_fault.empty() && !selection_fault.empty();
     const std::string faults = scan_fault + (both ? "\n\n" : "") + selection_fault;
     return faults.empty() || set_error(error, faults);
@@ -139,7 +139,7 @@ void identify_game_by_disc(const fs::path& disc) {
 
 bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
-    if (!state.initialised) return true;
+    if (!state.initialized) return true;
     const Owner owner = owner_of(title, disc), before = state.game.owner;
     const Game game = game_of(title_for(title, disc), owner, disc);
     if (owner.name == before.name) {
@@ -180,7 +180,7 @@ bool mod_runtime_changes_game() {
 }
 
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
-    const ModFeature* found = mods().initialised ? mods().catalog().selected_feature(package, feature) : nullptr;
+    const ModFeature* found = mods().initialized ? mods().catalog().selected_feature(package, feature) : nullptr;
     return found && found->host_only;
 }
 

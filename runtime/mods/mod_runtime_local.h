@@ -58,7 +58,7 @@ public:
     ModResolution plan;                                 // committed
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
     std::string unsaved;                                // why the selection couldn't be saved; empty: it was
-    bool initialised = false, committed = false;
+    bool initialized = false, committed = false;
     u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
     Game game;
@@ -88,7 +88,7 @@ private:
 };
 RuntimeMods& mods();
 
-inline bool has_plan() { return mods().initialised && mods().committed && mods().plan.ok; }
+inline bool has_plan() { return mods().initialized && mods().committed && mods().plan.ok; }
 
 // Runs a plugin's callback on behalf of that plugin. No destructor restores the scope, because a callback may call the guest,
 // which may leave by a long jump.

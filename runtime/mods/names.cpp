@@ -23,7 +23,7 @@ std::string mod_feature_title(const std::string& id, const std::string& feature_
     return feature->name == package->name ? feature->name : feature->name + " (" + package->name + ")";
 }
 
-static void tell_what_helps(std::string& text) {
+static void explain_wrong_disc(std::string& text) {
     const std::string reason = "package does not target this game/image: ";
     for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {
         text.erase(at, reason.size());
@@ -41,7 +41,7 @@ std::string mod_runtime_with_names(std::string text) {
         const bool may_be_a_word = std::ranges::all_of(id, [](char c) { return c >= 'a' && c <= 'z'; });
         if (!may_be_a_word) replace_id(text, id, package->name);
     }
-    tell_what_helps(text);
+    explain_wrong_disc(text);
     return text;
 }
 

@@ -39,7 +39,7 @@ std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
 
 std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
-    if (!state.initialised) return "";
+    if (!state.initialized) return "";
     const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
     // Not with files of the player's own whose content isn't known.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
@@ -153,7 +153,7 @@ static bool commit_own_plan(const fs::path& disc, std::string* error) {
 bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
     if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
     const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
-    if (!mods().initialised || (host.valid && host.package_count <= 0)) {
+    if (!mods().initialized || (host.valid && host.package_count <= 0)) {
         s_session_plan_fp.clear();
         return mod_runtime_commit_netplay_view(disc, error);
     }
@@ -218,7 +218,7 @@ static bool commit_view_features(const fs::path& disc, std::string* error) {
 bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
     if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
     mod_runtime_clear_for_netplay();
-    if (!mods().initialised) return true;
+    if (!mods().initialized) return true;
     ModSelections before = mods().catalog().chosen;
     std::string why;
     if (!commit_view_features(disc, &why)) {
@@ -234,7 +234,7 @@ bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
 void mod_runtime_clear_for_netplay() {
     RuntimeMods& state = mods();
     mod_reset_plugin_sessions();
-    if (!state.initialised) return;
+    if (!state.initialized) return;
     psx_mod_set_disc_request_provider(nullptr);
     forget_program();
     clear_hook_tables(); // they point into the plan

@@ -54,7 +54,7 @@ static bool take_host_settings(ModPackageManager& catalog, const ModPackage& pac
 static bool prepare_profile_settings(ModResolution& plan, std::string& fingerprint, std::string* error) {
     RuntimeMods& state = mods();
     fingerprint.clear();
-    if (!state.initialised) return set_error(error, "Title netplay settings catalog is not initialized");
+    if (!state.initialized) return set_error(error, "Title netplay settings catalog is not initialized");
     if (!s_profile.settings_package) return true;
     const std::string feature = s_profile.settings_feature;
     ModPackageManager catalog = state.catalog();
@@ -95,7 +95,7 @@ static bool wants_renderer(const ModResolution& plan) {
 }
 
 static bool make_profile_plan(ModResolution& plan, std::string* error) {
-    if (!mods().initialised || !mod_plugin_registered(s_profile.simulation_plugin))
+    if (!mods().initialized || !mod_plugin_registered(s_profile.simulation_plugin))
         return set_error(error, "Title netplay simulation plugin is not registered");
     std::string settings;
     if (!prepare_profile_settings(plan, settings, error)) return false;

@@ -105,7 +105,7 @@ bool PSXTovelV4::mod_runtime_choose_option(const std::string& id, const char* op
 }
 
 int psx_mod_save_selection() {
-    if (!mods().initialised) return 0;
+    if (!mods().initialized) return 0;
     std::string& why = mods().unsaved;
     why.clear();
     bool saved = false;

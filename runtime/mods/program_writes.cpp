@@ -137,7 +137,7 @@ void mod_runtime_on_savestate_loaded() {
 bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     scope.clear();
     const RuntimeMods& state = mods();
-    if (!state.initialised) return set_error(detail, "Save-state mod catalog is unavailable");
+    if (!state.initialized) return set_error(detail, "Save-state mod catalog is unavailable");
     if (!state.committed) return set_error(detail, "Save-state content plan has not been committed");
     if (!state.plan.isolated.empty()) scope = sha256_text("psxtovel savestates of\n" + state.plan.isolated);
     return true;

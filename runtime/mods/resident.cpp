@@ -126,7 +126,7 @@ static void make_key(const PSXResidentSpec& spec, u8 key[32]) {
 }
 
 // Checked in addition to the digest, because another of the title's discs may be in the drive.
-static bool lies_where_it_did(const PSXResidentSpec& spec, const PSXResidentPack& pack) {
+static bool is_where_it_was(const PSXResidentSpec& spec, const PSXResidentPack& pack) {
     for (u32 i = 0; i < spec.file_count; i++) {
         u32 sector, size;
         if (!psx_mod_disc_file_extent(spec.files[i].path, &sector, &size) || sector != pack.files[i].sector ||
@@ -153,7 +153,7 @@ static bool prepare(const PSXResidentSpec& spec, PSXResidentPack& pack) {
     make_key(spec, key);
     const std::filesystem::path file = has_plan() ? resident_cache_file(key) : "";
     if (!file.empty() && load_resident_pack(file, key, spec.file_count, pack)) {
-        if (lies_where_it_did(spec, pack)) {
+        if (is_where_it_was(spec, pack)) {
             prune_resident_packs(file, spec.keep);
             psx_mod_counter_add("resident.verified", 1);
             s_status.path = file.string();

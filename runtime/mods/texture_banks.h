@@ -1,4 +1,4 @@
-// Textures supplied by mods (plugin_pictures.h), for the picture chip and its renderers.
+// Textures supplied by mods (plugin_pictures.h), for the GPU and its renderers.
 #pragma once
 
 #include "common/types.h"

@@ -108,7 +108,7 @@ struct Wait {
     i32 lead = 0;
 };
 
-void look_at_session(Wait& wait, u64 now) {
+void update_wait(Wait& wait, u64 now) {
     wait.is_running = psx_netplay_is_running() != 0;
     const u32 before = wait.sim;
     psx_netplay_admit_wait_info(wait.stall, sizeof wait.stall, &wait.sim, &wait.lead);
@@ -140,7 +140,7 @@ void end_if_failed(const Wait& wait, u64 now) {
     }
 }
 
-void tell_about_wait(Wait& wait, u64 now) {
+void report_wait(Wait& wait, u64 now) {
     constexpr u64 INTERVAL_MS = 2000;
     if (now - wait.told < INTERVAL_MS) return;
     wait.told = now;
@@ -201,11 +201,11 @@ void hold_last_picture() {
 // False: keep waiting.
 bool try_to_go_on(Wait& wait) {
     const u64 now = psx_host_mono_ms();
-    look_at_session(wait, now);
+    update_wait(wait, now);
     psx_netplay_pump();
     end_if_failed(wait, now);
     if (!psx_netplay_active()) return true;
-    tell_about_wait(wait, now);
+    report_wait(wait, now);
     constexpr u64 PARTED_NS = 16'000'000;
     if (has_desynced(wait)) return sleep_ns(PARTED_NS), false;
     const bool refreshes = psx_netplay_rb_tip_holding() && !psx_start_bisect_no_tiphold_capture();

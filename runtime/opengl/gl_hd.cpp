@@ -41,7 +41,7 @@ static u64 budget() {
     return s_budget;
 }
 
-static void tell(GpuTextureEvent event) {
+static void note_event(GpuTextureEvent event) {
     if (s_source->note) s_source->note(event);
 }
 
@@ -55,7 +55,7 @@ static bool evict() {
     p_glDeleteTextures(1, &oldest->second.texture);
     s_cache_bytes -= oldest->second.bytes();
     s_cache.erase(oldest);
-    tell(TEXTURE_EVICTED);
+    note_event(TEXTURE_EVICTED);
     return true;
 }
 
@@ -91,7 +91,7 @@ static GLuint texture_of(GpuHdTextureImage& image) {
     if (!texture) return 0;
     const CachedTexture& added = s_cache[key] = {texture, int(image.width), int(image.height), ++s_uses};
     s_cache_bytes += added.bytes();
-    tell(TEXTURE_CACHED);
+    note_event(TEXTURE_CACHED);
     return texture;
 }
 
@@ -111,7 +111,7 @@ GLuint hd_texture_for(const GpuShape& shape, TexturedVertex v[3]) {
         std::copy(source, source + 4, v[i].hd_source);
         v[i].filter = u8((v[i].filter & 31) | (image.mode & 7) << 5);
     }
-    tell(TEXTURE_SHOWN);
+    note_event(TEXTURE_SHOWN);
     return texture;
 }
 

@@ -1,5 +1,5 @@
 // The OpenGL renderer. It keeps VRAM on the graphics card, as the console's own 16-bit words and as a picture at the
-// internal scale, and draws there. The picture chip reaches it through its GpuBackend.
+// internal scale, and draws there. The console's GPU reaches it through its GpuBackend.
 //
 // Start-up, with a window made for OpenGL 3.3:
 //     gr_set_backend(GR_OPENGL); gr_init(vram); gr_set_scale(...);

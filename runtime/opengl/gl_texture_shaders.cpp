@@ -13,7 +13,7 @@ layout(location = 3) in float a_sz;       // the geometry engine's depth; 0: non
 layout(location = 4) in vec3 a_color;
 layout(location = 5) in uvec4 a_page;     // x and y of the page, of the palette
 layout(location = 6) in ivec4 a_limits;   // texels that belong to the primitive: u0, v0, u1, v1
-layout(location = 7) in uvec4 a_draw;     // colours of the page, blending + 1 (0: opaque), flags, filter
+layout(location = 7) in uvec4 a_draw;     // colors of the page, blending + 1 (0: opaque), flags, filter
 layout(location = 8) in uint a_window;    // texture window, as the console's command has it
 layout(location = 9) in vec4 a_hd_source; // what a replaced texture stands for: x, y, w, h in texels
 
@@ -33,7 +33,7 @@ void main() {
     gl_Position = placed(a_pos, depth_of(a_sz), a_q > 0.0 ? 1.0 / a_q : deep_color ? a_sz / 1024.0 : 1.0);
     v_uv = v_deep_uv = a_uv;
     v_color = a_color;
-    // Drivers may lose what isn't in perspective where a triangle in perspective is clipped: vertex_color() has it from this.
+    // Drivers may lose noperspective values where they clip a triangle in perspective, so vertex_color() uses v_deep_color.
     v_deep_color = deep_color ? a_color : a_color * gl_Position.w;
     v_native = a_pos * gl_Position.w;
     v_page = a_page;
@@ -61,8 +61,8 @@ uint palette_at(int index) {
     return any(greaterThanEqual(p, textureSize(u_palette, 0))) ? 0u : texelFetch(u_palette, p, 0).r;
 }
 
-// Coordinates may run on beyond 255: they are kept within the limits first, and wrap then. So a filter doesn't meet the page's
-// other end.
+// Coordinates may go beyond 255: they are clamped to the limits first, and wrap afterwards, so that a filter doesn't sample the
+// page's opposite edge.
 ivec2 kept(ivec2 t) { return clamp(t, v_limits.xy, v_limits.zw); }
 ivec2 in_page(ivec2 t) {
     t &= 255;
@@ -240,7 +240,7 @@ vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
         p = (p - v_hd_source.xy) / source;
         vec4 own = texelFetch(u_hd_texture, clamp(ivec2(floor(p * size)), ivec2(0), ivec2(size) - 1), 0);
         vec4 mixed = textureGrad(u_hd_texture, p, dx / source, dy / source);
-        // Else the black of what isn't there would make outlines.
+        // Otherwise the black of transparent texels would make dark outlines.
         return own.a > 0.0 && abs(mixed.a - own.a) < 0.01 ? mixed : own;
     }
     ivec2 own = ivec2(floor(uv)), p = kept(own);

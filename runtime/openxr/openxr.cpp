@@ -53,7 +53,7 @@ static bool is_pose(const XrPose& pose) {
 bool psx_openxr_surface_valid(const OpenXrSurface* s) {
     constexpr u32 LARGEST = 1024;
     const auto is_side = [](u32 pixels) { return pixels >= 1 && pixels <= LARGEST; };
-    const auto is_length = [](float metres) { return metres >= 0.001f && metres <= 2; };
+    const auto is_length = [](float meters) { return meters >= 0.001f && meters <= 2; };
     return s && s->size == sizeof *s && s->eye <= 1 && is_side(s->width) && is_side(s->height) && s->follows_head <= 1 &&
            is_pose(s->pose) && is_length(s->width_m) && is_length(s->height_m) && s->rgba;
 }

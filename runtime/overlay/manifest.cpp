@@ -107,7 +107,7 @@ bool is_in(u32 address, const PsxCodeRange& range, u32 room) {
     return offset < range.length && range.length - offset >= room;
 }
 
-bool lies_in_memory(const ManifestFunction& function) {
+bool fits_in_ram(const ManifestFunction& function) {
     bool has_entry = false;
     for (u32 i = 0; i < function.range_count; i++) {
         const PsxCodeRange& range = function.ranges[i];
@@ -157,7 +157,7 @@ bool parse_manifest_text(std::string_view text, Manifest& manifest) {
     }
     const std::vector<ManifestFunction>& functions = manifest.functions;
     return !functions.empty() && man_structurally_valid(functions.back()) &&
-           std::all_of(functions.begin(), functions.end(), lies_in_memory) && entries_are_unique(manifest);
+           std::all_of(functions.begin(), functions.end(), fits_in_ram) && entries_are_unique(manifest);
 }
 
 bool parse_manifest(const std::string& path, Manifest& manifest) {

@@ -93,7 +93,7 @@ PGXPValue add_words(const PGXPValue& a, u32 live_a, const PGXPValue& b, u32 live
 
 // --- Bits masked or set beside a position ---
 
-// Bits above the lowest 11 may change: the picture chip doesn't look at them.
+// Bits above the lowest 11 may change: the GPU doesn't look at them.
 bool takes_half(PGXPValue& to, int side, const PGXPValue& from, u32 live) {
     if (!has_half(from, live, side)) return false;
     const i32 mine = half_of(to.value, side), theirs = half_of(live, side), precise = precise_half(from, side);

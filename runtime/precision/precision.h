@@ -1,5 +1,5 @@
 // Precise screen positions: for guest words and registers, notes keep the positions from which they were rounded. The geometry
-// engine makes the notes, the processor's moves carry them along, and the picture chip looks them up by a vertex's address. A
+// engine makes the notes, the processor's moves carry them along, and the GPU looks them up by a vertex's address. A
 // note is only trusted while the guest word is still the one that it was made for, so code that moves data unseen costs
 // precision, but never puts a vertex in the wrong place.
 #pragma once
@@ -96,7 +96,7 @@ int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16);
 int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16);
 int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
 
-// --- The picture chip's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: unknown ---
+// --- The GPU's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: unknown ---
 // Returns 0: only integers; 1: a precise position from the same place on the screen; 2: this vertex's own.
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
 int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);

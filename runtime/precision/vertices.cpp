@@ -1,4 +1,4 @@
-// The picture chip's side: which precise position a vertex in a command has.
+// The GPU's side: which precise position a vertex in a command has.
 #include "runtime/precision/precision_local.h"
 
 #include "runtime/gte/enhancements.h"

@@ -13,14 +13,14 @@ float luma(vec2 at) { return dot(textureLod(u_tex, at, 0.0).rgb, vec3(0.299, 0.5
 
 void main() {
     bool hq = u_quality > 0.5;
-    vec3 centre = textureLod(u_tex, v_uv, 0.0).rgb;
-    float m = dot(centre, vec3(0.299, 0.587, 0.114));
+    vec3 center = textureLod(u_tex, v_uv, 0.0).rgb;
+    float m = dot(center, vec3(0.299, 0.587, 0.114));
     vec2 dx = vec2(u_rcp.x, 0.0), dy = vec2(0.0, u_rcp.y);
     float n = luma(v_uv + dy), s = luma(v_uv - dy), e = luma(v_uv + dx), w = luma(v_uv - dx);
     float lightest = max(m, max(max(n, s), max(e, w)));
     float range = lightest - min(m, min(min(n, s), min(e, w)));
     if (range < max(hq ? 0.0417 : 0.0625, 0.125 * lightest)) {
-        o = vec4(centre, 1.0);
+        o = vec4(center, 1.0);
         return;
     }
     float ne = luma(v_uv + dx + dy), sw = luma(v_uv - dx - dy);

@@ -197,7 +197,7 @@ static bool build(PassObjects& p, const PfxPass& pass) {
     return true;
 }
 
-static void say_failed(int index, const PfxPass& pass, const char* why) {
+static void turn_off_failed(int index, const PfxPass& pass, const char* why) {
     Slot& slot = s_slots[index];
     slot.failed = true;
     log_info("post effect '%s' pass '%s' %s; effect off", slot.chain.name.c_str(), pass.name.c_str(), why);
@@ -319,8 +319,8 @@ static void run_chain(int index, bool real, const WindowRect& where) {
     Run run = {slot, where, real, float(double(monotonic_ns() - slot.start) / 1e9), 0};
     for (size_t i = 0; i < slot.passes.size(); i++) {
         const PfxPass& pass = slot.chain.passes[i];
-        if (!slot.passes[i].program && !build(slot.passes[i], pass)) return say_failed(index, pass, "did not compile");
-        if (!run_pass(run, slot.passes[i], pass)) return say_failed(index, pass, "needs too large a picture");
+        if (!slot.passes[i].program && !build(slot.passes[i], pass)) return turn_off_failed(index, pass, "did not compile");
+        if (!run_pass(run, slot.passes[i], pass)) return turn_off_failed(index, pass, "needs too large a picture");
     }
     if (index == SLOT_BLOOM) s_counts.bloom++;
     if (index >= SLOT_FXAA) s_counts.aa++;

@@ -144,7 +144,7 @@ uniform float u_gain;
 void main() {
     vec3 before = textureLod(u_before, v_uv, 0.0).rgb, now = textureLod(u_now, v_uv, 0.0).rgb;
     vec3 change = abs(before - now);
-    // Half of a thing here and half of it there is worse than the nearer of the two.
+    // Where the frames differ much, the closer frame looks better than a blend.
     float much = u_adaptive == 0 ? 0.0 : smoothstep(0.08, 0.20, max(change.r, max(change.g, change.b)));
     o = vec4(finished(mix(before, now, mix(u_part, step(0.5, u_part), much)) * u_gain, v_uv.y), 1.0);
 }

@@ -60,8 +60,8 @@ vec4 sampled() { return at(v_uv); }
 #elif SAMPLING == 1 // texels stay squares; only between them there is one pixel of transition
 vec4 sampled() {
     vec2 s = max(u_magnify, 1.0), t = v_uv * u_tex_size;
-    vec2 from_centre = fract(t) - 0.5, band = 0.5 - 0.5 / s;
-    vec2 f = (from_centre - clamp(from_centre, -band, band)) * s + 0.5;
+    vec2 from_center = fract(t) - 0.5, band = 0.5 - 0.5 / s;
+    vec2 f = (from_center - clamp(from_center, -band, band)) * s + 0.5;
     return at((floor(t) + f) / u_tex_size);
 }
 
@@ -91,13 +91,13 @@ vec4 sampled() {
 }
 #endif
 
-// Movies store colour at half the size of brightness. The blocks of that become soft, the brightness stays as it is.
+// Movies store color at half the resolution of brightness. This smooths the blocks of color and leaves the brightness as it is.
 vec3 with_smooth_chroma(vec3 color) {
-    vec2 centre = (floor(v_uv * u_tex_size) + 0.5) / u_tex_size;
+    vec2 center = (floor(v_uv * u_tex_size) + 0.5) / u_tex_size;
     float cb = 0.0, cr = 0.0;
     for (int j = -1; j <= 1; j++)
         for (int i = -1; i <= 1; i++) {
-            vec3 s = at(centre + vec2(i, j) / u_tex_size).rgb;
+            vec3 s = at(center + vec2(i, j) / u_tex_size).rgb;
             float weight = float((2 - abs(i)) * (2 - abs(j))) / 16.0;
             cb += weight * dot(s, vec3(-0.168736, -0.331264, 0.5));
             cr += weight * dot(s, vec3(0.5, -0.418688, -0.081312));

@@ -103,9 +103,9 @@ PresentCounts gl_renderer_present_probe_take() {
 
 void gl_renderer_set_display_aspect(int num, int den) {
     gl_enter("set_display_aspect");
-    const bool sound = num > 0 && den > 0;
-    s_present.aspect_num = sound ? num : 4;
-    s_present.aspect_den = sound ? den : 3;
+    const bool valid = num > 0 && den > 0;
+    s_present.aspect_num = valid ? num : 4;
+    s_present.aspect_den = valid ? den : 3;
     gl_present_redraw();
 }
 

@@ -12,9 +12,9 @@ static bool rates_make_sense(double guest_hz, double host_hz) {
 
 bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now_ticks, u64 ticks_per_second, double guest_hz,
                                         double host_hz, BlendPhase phase) {
-    const bool sound = ticks_per_second && rates_make_sense(guest_hz, host_hz);
+    const bool valid = ticks_per_second && rates_make_sense(guest_hz, host_hz);
     const double second = double(ticks_per_second), now = double(now_ticks);
-    const double interval = sound ? second / guest_hz : 0, step = sound ? second / host_hz : 0;
+    const double interval = valid ? second / guest_hz : 0, step = valid ? second / host_hz : 0;
     if (interval < 1 || step < 1) {
         s = {};
         return false;

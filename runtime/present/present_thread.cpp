@@ -81,9 +81,9 @@ static void present_main() {
 
 bool pt_start(const PtConfig& config) {
     PresentState& s = state();
-    const bool sound = config.bind && config.present && config.slots >= 2 && config.slots <= PT_SLOTS;
+    const bool valid = config.bind && config.present && config.slots >= 2 && config.slots <= PT_SLOTS;
     std::unique_lock guard(s.lock);
-    if (s.running || !sound) return false;
+    if (s.running || !valid) return false;
     s.config = config;
     std::fill(std::begin(s.slots), std::end(s.slots), PresentSlot{});
     s.head = s.count = s.current = 0;

@@ -1,5 +1,5 @@
-// The renderers: one table of operations for each, and the gr_ functions through which the picture chip calls the selected one.
-// An operation that is null in the table is skipped and returns 0.
+// The renderers: one table of operations for each, and the gr_ functions through which the console's GPU calls the selected
+// one. An operation that is null in the table is skipped and returns 0.
 //
 // Coordinates are VRAM pixels. 15-bit colors are in VRAM's format: red in the lowest bits, the mask in bit 15.
 #pragma once

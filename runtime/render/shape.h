@@ -1,4 +1,4 @@
-// What to draw, and how: the picture chip passes the renderers one such record for each triangle, rectangle and line. Otherwise
+// What to draw, and how: the GPU passes the renderers one such record for each triangle, rectangle and line. Otherwise
 // drawing only depends on the wide picture's rules (wide_rules.h) and a texture bank that a mod has selected (backend.h).
 #pragma once
 

@@ -16,7 +16,7 @@ struct Registers {
 static const Registers REGISTERS[] = {
     {0x1F801040, 0x1F80105F, DROP_OTHER, false},   // serial port
     {0x1F801070, 0x1F801077, STORE_IS_DONE, true}, // interrupts
-    {0x1F8010A0, 0x1F8010AF, STORE_IS_DONE, true}, // DMA to the picture chip
+    {0x1F8010A0, 0x1F8010AF, STORE_IS_DONE, true}, // DMA to the GPU
     {0x1F8010E0, 0x1F8010F7, STORE_IS_DONE, true}, // DMA within RAM, and its control
     {0x1F801080, 0x1F8010FF, DROP_DMA, true},      {0x1F801100, 0x1F80112F, DROP_TIMERS, true},
     {0x1F801800, 0x1F801803, DROP_CDROM, false},   {0x1F801810, 0x1F801817, DROP_GPU, true},

@@ -139,7 +139,7 @@ void pass_sets_close() {
     for (PassSet& set : s_sets) set.open = false;
 }
 
-// Whether the frame that the guest shows now is the one during which the set was made.
+// Whether the set is due, now that the guest shows this frame.
 static bool belongs_to(const PassSet& set, const CapturedFrame& frame) {
     const PassPicture& p = set.picture;
     if (p.path != frame.path || p.w != frame.w || p.h != frame.h) return false;
@@ -249,8 +249,8 @@ u32 gl_renderer_pass_image_textures(u64* bytes) {
 
 int gl_renderer_pass_dump_arm(const char* folder, int sets) {
     gl_enter("pass_dump_arm");
-    const bool sound = folder && *folder && strlen(folder) < sizeof s_dump.folder && sets > 0;
-    s_dump.left = sound ? sets : 0;
-    if (sound) snprintf(s_dump.folder, sizeof s_dump.folder, "%s", folder);
-    return sound;
+    const bool valid = folder && *folder && strlen(folder) < sizeof s_dump.folder && sets > 0;
+    s_dump.left = valid ? sets : 0;
+    if (valid) snprintf(s_dump.folder, sizeof s_dump.folder, "%s", folder);
+    return valid;
 }

@@ -181,7 +181,7 @@ static bool is_kept_already(const PassRect& r) {
     return s_count && s_scale == g_targets->vram.scale && s_rects[0].contains(r) && r.contains(s_rects[0]);
 }
 
-static bool keep_anew(const PassRect& r) {
+static bool keep_only(const PassRect& r) {
     s_count = 0;
     s_scale = g_targets->vram.scale;
     return keep(r);
@@ -198,7 +198,7 @@ const char* pass_vram_check(const PassRect& r, int status) {
 
 const char* pass_vram_begin(const PassRect& r, bool restored) {
     const bool reused = restored && is_kept_already(r);
-    if ((!reused && !keep_anew(r)) || !make_own(r)) {
+    if ((!reused && !keep_only(r)) || !make_own(r)) {
         s_count = 0;
         return "backup";
     }

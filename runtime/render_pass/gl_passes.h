@@ -26,7 +26,7 @@ void gl_renderer_pass_end(u32 phase, int ok); // ok: the picture is good
 void gl_renderer_pass_begin_diag(PassBeginDiag* out);
 u32 gl_renderer_pass_leaks(); // writes to VRAM that were refused, so far
 
-// 1: passes draw into the display buffer that will be shown next; 0: into the one that is shown.
+// 1: new sets are shown once the guest displays its other buffer; 0: once it displays the one that the passes drew into.
 int gl_renderer_pass_set_flip_shown(int on);
 
 // --- Planning ---

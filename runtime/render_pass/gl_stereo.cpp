@@ -212,9 +212,9 @@ void gl_renderer_stereo_diag(StereoDiag* out) {
 
 void gl_renderer_stereo_dump_arm(const char* folder, int pairs) {
     gl_enter("stereo_dump_arm");
-    const bool sound = folder && *folder && strlen(folder) < sizeof s_dump.folder && pairs > 0;
-    s_dump.left = sound ? std::min(pairs, MOST_DUMPED) : 0;
-    if (!sound) return;
+    const bool valid = folder && *folder && strlen(folder) < sizeof s_dump.folder && pairs > 0;
+    s_dump.left = valid ? std::min(pairs, MOST_DUMPED) : 0;
+    if (!valid) return;
     s_dump.count = 0;
     snprintf(s_dump.folder, sizeof s_dump.folder, "%s", folder);
 }

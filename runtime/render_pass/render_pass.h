@@ -18,7 +18,7 @@ i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPas
 // Chooses the phases of the next pictures, and returns how many there is time for in the next `period` guest frames.
 u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity);
 void render_pass_note_plan(u32 period, u32 phases, u32 candidates); // call after choosing: the next passes belong together
-// `on`: passes draw into the display buffer that will be shown next, not into the one that is shown.
+// `on`: pictures are shown once the guest displays its other buffer, not the one that the passes drew into.
 void render_pass_set_flip_shown(bool on);
 
 // Ends the pass if the guest is about to switch to another thread or to leave for good. Called by the run loop and by threads;

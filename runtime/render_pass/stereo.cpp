@@ -189,9 +189,9 @@ i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, Render
     s_stereo.attempts++;
     s_stereo.eye = -1;
     s_stereo.failure = nullptr;
-    const bool sound = ctx && draw && request && request->size >= sizeof *request && request->period >= 1 &&
+    const bool valid = ctx && draw && request && request->size >= sizeof *request && request->period >= 1 &&
                        request->period <= LONGEST_PERIOD && is_in_vram(request->x, request->y, request->w, request->h);
-    if (!sound) return refuse("arguments");
+    if (!valid) return refuse("arguments");
     if (transaction_status(PASS_EYE) != PASS_READY) return refuse("status");
     psx_frame_trace_open(s_stereo.attempts);
     const u64 now = monotonic_ns();

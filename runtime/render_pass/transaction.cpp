@@ -121,8 +121,8 @@ void render_pass_note_plan(u32 period, u32 phases, u32 candidates) {
 u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity) {
     constexpr u32 MOST_FRAMES = 8;
     u32 candidates = 0, count = 0;
-    const bool sound = phases && capacity && period >= 1 && period <= MOST_FRAMES && offset <= MOST_FRAMES;
-    if (sound && transaction_status(PASS_PICTURE) == PASS_READY)
+    const bool valid = phases && capacity && period >= 1 && period <= MOST_FRAMES && offset <= MOST_FRAMES;
+    if (valid && transaction_status(PASS_PICTURE) == PASS_READY)
         count = gl_renderer_pass_plan(period, offset, phases, capacity, &candidates);
     render_pass_note_plan(period, count, candidates);
     return count;
@@ -250,10 +250,10 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
                    RenderPassKind kind) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_fault = nullptr;
-    const bool sound = is_valid(ctx, request, callback, kind == PASS_PICTURE);
-    if (sound) s_attempt.request = *request;
+    const bool valid = is_valid(ctx, request, callback, kind == PASS_PICTURE);
+    if (valid) s_attempt.request = *request;
     const int status = transaction_status(kind);
-    if (!sound) return fail(s_stats.bad_arguments, "arguments", status);
+    if (!valid) return fail(s_stats.bad_arguments, "arguments", status);
     if (status != PASS_READY) return fail(s_stats.refused, "status", status);
 
     const u64 start = monotonic_ns();

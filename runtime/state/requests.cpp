@@ -262,7 +262,7 @@ bool refuse(bool is_load, int slot, const char* message) {
     return false;
 }
 
-bool is_asked_for(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
+bool is_requested(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
 
 // Asking a second time for a state that may work loads it.
 const SlotFault* find_fault(int slot) {
@@ -290,14 +290,14 @@ bool is_allowed(bool is_load, int slot) {
     return !fault || refuse(is_load, slot, fault->sentence);
 }
 
-bool ask(bool is_load, int slot) {
+bool request(bool is_load, int slot) {
     if (!is_allowed(is_load, slot)) return false;
     if (psx_netplay_active()) // it has to happen on every machine, so the session does it
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)
         s_requests.load = slot;
-    else if (!is_asked_for(slot))
+    else if (!is_requested(slot))
         s_requests.saves.push_back(slot);
     (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
     if (is_load) s_requests.load_completed = false;
@@ -324,9 +324,9 @@ void savestate_poll(CPUState* cpu, u32 pc) {
     if (serve_requests(cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
-bool savestate_request_save(int slot) { return ask(false, slot); }
-bool savestate_request_load(int slot) { return ask(true, slot); }
-bool savestate_is_coming(int slot) { return is_asked_for(slot) || (s_writer.active() && s_writer.slot() == slot); }
+bool savestate_request_save(int slot) { return request(false, slot); }
+bool savestate_request_load(int slot) { return request(true, slot); }
+bool savestate_is_coming(int slot) { return is_requested(slot) || (s_writer.active() && s_writer.slot() == slot); }
 bool savestate_pending() { return !s_requests.saves.empty() || s_requests.load != NONE || s_writer.active(); }
 
 void savestate_cancel_requests() {

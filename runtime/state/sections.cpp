@@ -288,7 +288,7 @@ constexpr StateSection SECTIONS[] = {
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
     core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_valid,
                  read_cycles), // others build on it
-    device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "picture chip"),
+    device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "GPU"),
     memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
     device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(9, "sound chip", 1 << 16),
     memory_section(

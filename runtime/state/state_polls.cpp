@@ -17,10 +17,10 @@ void state_polls_start() {
     psx_poll_add(psx_rewind_poll);
 }
 
-bool state_has_to_wait(bool is_asked_for) {
+bool state_has_to_wait(bool is_requested) {
     static bool s_told;
     const bool waits = sio_guest_is_saving() || psx_selfcheck_resim_active();
-    if (!is_asked_for) return waits;
+    if (!is_requested) return waits;
     if (waits != s_told && g_state_hooks && g_state_hooks->waits) g_state_hooks->waits(waits);
     return s_told = waits;
 }

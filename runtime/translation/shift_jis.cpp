@@ -50,13 +50,13 @@ bool sj_read_record(u32 address, TextRecord& record) {
 static bool is_common(u8 lead) { return sj_is_lead(lead) && (lead <= 0x83 || (lead >= 0x88 && lead <= 0xEA)); }
 
 namespace {
-struct WideLetters {
+struct FullWidthCount {
     int all, common, kana;
 };
 } // namespace
 
-static WideLetters wide_letters(std::span<const u8> bytes) {
-    WideLetters found = {};
+static FullWidthCount count_full_width(std::span<const u8> bytes) {
+    FullWidthCount found = {};
     for (size_t i = 0; i + 1 < bytes.size(); i++) {
         const u8 c = bytes[i], next = bytes[i + 1];
         if (!sj_is_lead(c) || !is_trail(next)) continue;
@@ -69,14 +69,14 @@ static WideLetters wide_letters(std::span<const u8> bytes) {
 }
 
 bool sj_capture_worthy(std::span<const u8> bytes) {
-    const WideLetters found = wide_letters(bytes);
+    const FullWidthCount found = count_full_width(bytes);
     return bytes.size() > 3 && found.kana >= 2 && 5 * found.common >= 4 * found.all && 4 * found.common >= int(bytes.size());
 }
 
 int sj_byte_order(std::span<const u8> bytes) {
     int words = 0; // letters with the low byte first, which only begin at even positions
     for (size_t i = 0; i + 1 < bytes.size(); i += 2) words += is_common(bytes[i + 1]) && is_trail(bytes[i]);
-    return wide_letters(bytes).common - words;
+    return count_full_width(bytes).common - words;
 }
 
 // --- Writing ---

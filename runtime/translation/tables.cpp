@@ -65,7 +65,7 @@ static Term term_of(const std::string& name) {
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");
-    tables.has_wide_letters |= std::ranges::any_of(source, sj_is_lead); // also where the translation is still missing
+    tables.has_full_width |= std::ranges::any_of(source, sj_is_lead); // also where the translation is still missing
     if (source.empty() || text.empty()) return false;
     const Term term = term_of(text_of(row, "term"));
     const int byte_order = sj_byte_order(source);
@@ -81,7 +81,7 @@ static bool read_entry(const Row& row, const std::string& language, TextTables& 
 static bool read_label(const Row& row, const std::string& language, TextTables& tables) {
     GlyphLabel label = {address_of(row, "addr"), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
                         text_of(row, language, ""), false};
-    tables.has_wide_letters |= std::ranges::any_of(label.source, sj_is_lead);
+    tables.has_full_width |= std::ranges::any_of(label.source, sj_is_lead);
     constexpr u32 WIDEST = 512;
     if (!label.address || label.source.empty() || label.width < label.source.size() || label.width > WIDEST ||
         label.text.empty())
@@ -122,7 +122,7 @@ static constexpr struct Doubtful {
     {"ram_addr", is_address, "an address, such as 0x80012340"},
 };
 
-static void tell_doubts(const Row& row, std::set<std::string>& told) { // each kind once per file
+static void warn_about_bad_values(const Row& row, std::set<std::string>& told) { // each kind once per file
     for (const Doubtful& value : DOUBTFUL)
         if (row.contains(value.key) && !value.is_good(row.at(value.key)) && told.insert(value.key).second)
             log_warn("%s: %s in line %zu should be %s", row.location().file_name().c_str(), value.key,
@@ -140,7 +140,7 @@ static void read_rows(const Row& document, const Kind& kind, const std::string& 
     std::set<std::string> told;
     for (const Row& row : document.at(kind.key).as_array())
         if (row.is_table() && kind.read(row, language, tables))
-            tell_doubts(row, told);
+            warn_about_bad_values(row, told);
         else if (!left_out++)
             first = line_of(row);
     if (left_out)
@@ -178,8 +178,9 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
     for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
         if (at->path().extension() == ".toml" && file_exists(at->path()))
             tables.files += read_tables(at->path(), language, applies, tables);
-    if (applies && !tables.has_wide_letters && !(tables.entries.empty() && tables.labels.empty())) {
-        log_warn("%s: texts ignored: the originals have no wide letters (Shift-JIS), so this game can't show translations",
+    if (applies && !tables.has_full_width && !(tables.entries.empty() && tables.labels.empty())) {
+        log_warn("%s: texts ignored: the originals have no full-width characters (Shift-JIS), so this game can't show "
+                 "translations",
                  folder.c_str());
         tables.entries.clear(), tables.labels.clear(), tables.messages.clear();
     }

@@ -21,7 +21,7 @@ struct TextRecord {
 bool sj_read_record(u32 address, TextRecord& record);
 // Whether the bytes are Japanese text rather than other data.
 bool sj_capture_worthy(std::span<const u8> bytes);
-bool sj_is_lead(u8 c); // the first byte of a wide letter
+bool sj_is_lead(u8 c); // the first byte of a full-width character
 // Games store the two bytes of a letter in either order. Above 0: high byte first; below 0: low byte first; 0: unclear.
 int sj_byte_order(std::span<const u8> bytes);
 u64 text_hash(std::span<const u8> bytes);
@@ -66,7 +66,7 @@ struct TextTables {
     std::vector<MsgSep> separators;
     std::vector<VramPatch> vram;
     int byte_order; // the sum of sj_byte_order for all strings at fixed addresses
-    bool has_wide_letters;
+    bool has_full_width;
     int files;
     bool applies; // for this language, and there is something to apply
 };

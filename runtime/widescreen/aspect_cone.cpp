@@ -178,6 +178,6 @@ int gpu_ws_get_aspect_cone_site_debug(u32 pc, WidescreenConeSiteDebug* out) {
     return 1;
 }
 
-void ws_each_cone_site(void (*tell)(u32 address)) {
-    for (const auto& site : s_sites) tell(site.pc);
+void ws_each_cone_site(void (*visit)(u32 address)) {
+    for (const auto& site : s_sites) visit(site.pc);
 }

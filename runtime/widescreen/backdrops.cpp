@@ -34,7 +34,7 @@ int psx_ws_set_backdrop_sites(const u32* sites, int count) {
 int psx_ws_is_backdrop_site(u32 pc) {
     return std::find(s_sites, s_sites + s_site_count, physical_address(pc)) != s_sites + s_site_count;
 }
-void ws_each_backdrop_site(void (*tell)(u32 address)) { std::for_each_n(s_sites, s_site_count, tell); }
+void ws_each_backdrop_site(void (*visit)(u32 address)) { std::for_each_n(s_sites, s_site_count, visit); }
 
 int gpu_ws_set_adaptive_backdrop_preload(int on) { return g_ws_bd_margin = on ? BACKDROP_ADAPTIVE : 0; }
 
@@ -168,7 +168,7 @@ bool gate_matches(bool tagged) {
     return false;
 }
 
-int ask_gate() {
+int count_gate_match() {
     const bool tagged = psx_ws_prim_is_tagged() && ws_has_source();
     if (!gate_matches(tagged)) return 0;
     s_match_n++;
@@ -201,7 +201,7 @@ int psx_ws_prim_in_backdrop() {
         if (is_tagged_background()) return 1;
         note_source();
     }
-    if (g_ws_gate.mode) return ask_gate();
+    if (g_ws_gate.mode) return count_gate_match();
     if (const WidescreenPrimRole* role = ws_role(); role && role->world) return 0;
     if (s_textured_edges && is_textured_polygon()) return 2;
     const WidescreenUiItem* item = ws_auto_ui_item();

@@ -198,10 +198,10 @@ void gpu_ws_bg2d_set_sites(const Bg2dSites& sites) {
     ws_sites_changed();
 }
 
-void ws_each_column_site(void (*tell)(u32 address)) {
+void ws_each_column_site(void (*visit)(u32 address)) {
     const Bg2dSites& s = g_ws_bg2d_sites;
     for (const u32 address : {s.count, s.startcol, s.startx, s.stream_left, s.stream_right, s.bufbase, s.cap, s.init_function})
-        if (address) tell(physical_address(address));
+        if (address) visit(physical_address(address));
 }
 
 bool ws_column_answer(u32 pc, u32 value, u32* answer) {

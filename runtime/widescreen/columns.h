@@ -34,5 +34,5 @@ struct Bg2dSites {
 };
 void gpu_ws_bg2d_set_sites(const Bg2dSites& sites);
 extern Bg2dSites g_ws_bg2d_sites;
-void ws_each_column_site(void (*tell)(u32 address));
+void ws_each_column_site(void (*visit)(u32 address));
 bool ws_column_answer(u32 pc, u32 value, u32* answer); // false: no such site

@@ -34,11 +34,11 @@ struct AngleCounts {
 };
 extern AngleCounts g_ws_angles;
 
-// These call `tell` with the address of each site; some addresses more than once.
-void ws_each_cull_site(void (*tell)(u32 address));
-void ws_each_cone_site(void (*tell)(u32 address));
-void ws_each_backdrop_site(void (*tell)(u32 address));
-void ws_each_width_site(void (*tell)(u32 address));
+// These call `visit` with the address of each site; some addresses more than once.
+void ws_each_cull_site(void (*visit)(u32 address));
+void ws_each_cone_site(void (*visit)(u32 address));
+void ws_each_backdrop_site(void (*visit)(u32 address));
+void ws_each_width_site(void (*visit)(u32 address));
 bool ws_auto_backdrop_on();
 
 struct AspectConeTotals {

@@ -198,8 +198,8 @@ u32 psx_ws_sxy_cull_vertex_reg(u32 pc, u32 word, u32 (*read_word)(u32 address)) 
 
 // --- All sites ---
 
-void ws_each_cull_site(void (*tell)(u32 address)) {
+void ws_each_cull_site(void (*visit)(u32 address)) {
     for (const std::vector<WidescreenSite>& sites : s_sites)
-        for (const WidescreenSite& site : sites) tell(site.address);
-    for (const WidescreenSxyCullSite& site : s_faces) std::for_each_n(site.folds, site.kind, tell);
+        for (const WidescreenSite& site : sites) visit(site.address);
+    for (const WidescreenSxyCullSite& site : s_faces) std::for_each_n(site.folds, site.kind, visit);
 }

@@ -1,4 +1,4 @@
-// What the widescreen engine does to each drawing command before the picture chip executes it.
+// What the widescreen engine does to each drawing command before the GPU executes it.
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
@@ -54,7 +54,7 @@ void clear_margins_once() {
     gr_wide_clear_margins(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_bottom - g.draw_area_top + 1), 0, 3);
 }
 
-bool is_display() {
+bool is_hud() {
     i32 anchor;
     const WidescreenPrimRole* role = ws_role();
     return (role && role->hud) || ws_explicit_hud_anchor(&anchor) || ws_is_left_hud();
@@ -65,11 +65,11 @@ void choose_view() {
     const bool fits = ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT;
     const bool enabled = fits && (ws_view_enabled() || g_bg2d.host_size);
     if (enabled && is_drawing()) clear_margins_once();
-    const WidescreenView view = enabled && !is_display() ? ws_view_packet() : WidescreenView();
+    const WidescreenView view = enabled && !is_hud() ? ws_view_packet() : WidescreenView();
     gr_wide_set_view(enabled, view.shift, view.pad_left, view.pad_right);
 }
 
-void tell_renderer() {
+void set_wide_rules() {
     WideRules& rules = g_wide_rules;
     const bool textured = (is_polygon() || is_rectangle()) && (opcode() & 4);
     rules.tagged = psx_ws_prim_is_tagged();
@@ -98,7 +98,7 @@ void ws_command_begins() {
     if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
     if (!ws_native_wide_active()) return;
     if (is_rectangle()) note_columns();
-    tell_renderer();
+    set_wide_rules();
 }
 
 int ws_ui_copies() {

@@ -1,4 +1,4 @@
-// The widescreen engine: single drawing commands. Mods and the title's plugins tag packets; for each command, the picture chip
+// The widescreen engine: single drawing commands. Mods and the title's plugins tag packets; for each command, the GPU
 // asks where to draw it.
 #pragma once
 
@@ -42,7 +42,7 @@ void gpu_ws_validate_linked_list_header(u32 address, u32 header);
 void gpu_ws_validate_linked_list_node(u32 address, u32 words);
 size_t psx_ws_ui_groups_json(char* text, size_t size); // members of an object
 
-// --- Called by the picture chip while g_ws_on. Positions are the guest's, without the drawing offset ---
+// --- Called by the GPU while g_ws_on. Positions are the guest's, without the drawing offset ---
 void ws_command_begins();         // a command's words are complete
 extern bool g_ws_census_on;       // all commands are recorded, even if the picture isn't wide
 extern bool g_ws_full_x;          // the command's x coordinates have 16 bits

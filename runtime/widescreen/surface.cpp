@@ -87,8 +87,8 @@ void draw_area_host_x_bounds(i32* left, i32* right) {
 
 // Games copy their picture or read it back, so VRAM has everything where the console would. Only the wide surface moves things.
 bool ws_nw_has_own_middle() {
-    const bool has_display = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
-    return g_ws.is_native_wide() && (has_display || s_backdrop || g_ws_tags.moved_used);
+    const bool has_hud = g_ws_ui.corners || s_left_hud.lo < s_left_hud.hi;
+    return g_ws.is_native_wide() && (has_hud || s_backdrop || g_ws_tags.moved_used);
 }
 
 // --- The HUD moves to the new edges ---

@@ -207,7 +207,7 @@ void report(const WidescreenUiItem* items, u32 kept, u32 count) {
 
 static bool is_wanted() { return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active()); }
 
-static void look_for_display(u32 address) {
+static void look_for_hud(u32 address) {
     forget();
     auto& r = s_reject;
     r.opcode = r.slanted = r.degenerate = r.too_big = r.cap = r.rank = r.backing_panels = r.enclosed_parts = 0;
@@ -226,7 +226,7 @@ static void look_for_display(u32 address) {
 }
 
 void gpu_ws_prepass_linked_list(u32 address) {
-    look_for_display(address);
+    look_for_hud(address);
     ws_projected_are_sent();
 }
 

@@ -158,7 +158,7 @@ int psx_ws_is_local_viewport_width_site(u32 pc) {
     return std::find((const u32*)s_width_sites, end, physical_address(pc)) != end;
 }
 
-void ws_each_width_site(void (*tell)(u32 address)) { std::for_each_n(s_width_sites, s_width_site_count, tell); }
+void ws_each_width_site(void (*visit)(u32 address)) { std::for_each_n(s_width_sites, s_width_site_count, visit); }
 
 u32 psx_ws_local_viewport_width(u32 width) {
     const WidescreenModel& w = g_ws;

@@ -74,7 +74,7 @@ static void serve_frame() {
     press_buttons();
     translate_overlays();
     debug_server_end_frame();
-    tell_of_lost_guest();
+    warn_about_hanging_guest();
     end_when_time_is_up();
 }
 

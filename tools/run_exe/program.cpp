@@ -113,7 +113,7 @@ static void program_has_ended(CPUState* cpu, void*) {
 }
 
 // Warns if the guest doesn't return from its exception handler. It never does if it has overwritten the kernel's.
-void tell_of_lost_guest() {
+void warn_about_hanging_guest() {
     enum { A_SECOND = 60 }; // frames
     static int s_frames_inside;
     const bool is_at_vector = (physical_address(g_guest_place.pc) & ~0xFu) == 0x80; // by a fault or a call of the kernel

@@ -47,7 +47,7 @@ int reach_program(Start& start);
 extern FILE* g_output; // for the guest's console and the reports; messages from the program's steps go to standard error
 void press_buttons();
 void translate_overlays(); // those loaded since the last call; the guest waits
-void tell_of_lost_guest();
+void warn_about_hanging_guest();
 void end_when_time_is_up();
 
 // --- The run and its results ---

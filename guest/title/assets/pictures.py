@@ -85,8 +85,8 @@ def paper():
     pixels = []
     for y in range(64):
         for x in range(64):
-            fibre = smooth_noise(x / 2, y / 8, 8, 1) * 0.5 + smooth_noise(x / 8, y / 2, 8, 2) * 0.5
-            level = 2.2 + (fibre - 0.5) * 2.4 + noise(x, y) * 0.8
+            fiber = smooth_noise(x / 2, y / 8, 8, 1) * 0.5 + smooth_noise(x / 8, y / 2, 8, 2) * 0.5
+            level = 2.2 + (fiber - 0.5) * 2.4 + noise(x, y) * 0.8
             pixels.append(1 + max(0, min(5, int(level))))
     return 64, 64, pixels
 

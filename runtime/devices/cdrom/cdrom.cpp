@@ -58,7 +58,7 @@ void present_deferred_sector() {
     cd_present_sector(g_cd.deferred.status, g_cd.deferred.slot);
 }
 
-void tell_end_of_sound() {
+void signal_end_of_sound() {
     for (bool* pending : {&g_cd.xa.end_pending, &g_cd.cdda.end_pending}) {
         if (!*pending || g_cd.irq_flag) continue;
         *pending = false;
@@ -191,7 +191,7 @@ void cdrom_advance(u32 cycles) {
     present_deferred_sector();
     cd_read_advance(cycles);
     cd_play_advance(cycles);
-    tell_end_of_sound();
+    signal_end_of_sound();
 }
 
 u32 cdrom_cycles_to_irq(u32 mask) {

@@ -74,7 +74,7 @@ struct DmaListStats {
     u64 cycles_last, cycles_max;
     u64 begun, polls_before; // the latest list's start
     u32 store_pc;
-    DmaListCancel cancelled[CANCELS]; // the latest, each at its number modulo CANCELS
+    DmaListCancel canceled[CANCELS]; // the latest, each at its number modulo CANCELS
 };
 
 struct DmaDebugRings {

@@ -136,9 +136,9 @@ void dma_list_start() {
 void dma_list_cancel() {
     DmaListStats& stats = g_dma_list_stats;
     if (busy())
-        stats.cancelled[stats.cancels++ % stats.CANCELS] = {g_debug_last_store_pc, g_dma.channels[GPU].chcr,
-                                                            g_dma.list.nodes,      g_dma.list.words,
-                                                            cycles_taken(),        stats.polls - stats.polls_before};
+        stats.canceled[stats.cancels++ % stats.CANCELS] = {g_debug_last_store_pc, g_dma.channels[GPU].chcr,
+                                                           g_dma.list.nodes,      g_dma.list.words,
+                                                           cycles_taken(),        stats.polls - stats.polls_before};
     dma_gpu_ll_cancel(&g_dma.list);
     s_ahead = 0;
     s_holding = s_ended = false;

@@ -14,8 +14,8 @@ static void position_field(ByteWriter& out, const SpuVoice& voice) {
 }
 static void position_field(ByteReader& in, SpuVoice& voice) {
     const u32 index = in.get_u32(), rest = in.get_u32();
-    const bool sound = index <= BLOCK_SAMPLES && rest < (index < BLOCK_SAMPLES ? ONE_SAMPLE : 4 * ONE_SAMPLE);
-    voice.position = sound ? index * ONE_SAMPLE + rest : ~0u;
+    const bool valid = index <= BLOCK_SAMPLES && rest < (index < BLOCK_SAMPLES ? ONE_SAMPLE : 4 * ONE_SAMPLE);
+    voice.position = valid ? index * ONE_SAMPLE + rest : ~0u;
 }
 
 template <typename Io, typename Sweeps> static void sweep_fields(Io& io, Sweeps& sweeps) {

@@ -134,14 +134,14 @@ static void select_game(const char* disc, TovelLauncherCSettings* settings) {
 
 // --- The game ---
 
-static void tell_adapter(const Start& start) {
+static void set_up_adapter(const Start& start) {
     g_launcher_adapter = {&start.title, start.argv[0], g_netplay_layer.pages != nullptr};
 }
 
 int check_disc_only(Start& start) {
     launcher_boot_timing_mark("host:pre_overlay_worker"); // all configuration is read
     if (!start.args.launcher_disc_check) return GO_ON;
-    tell_adapter(start);
+    set_up_adapter(start);
     TovelLauncherCDiscVerify disc = {};
     // A disc on the command line is checked even if it is missing.
     const std::string path = start.args.disc.empty() ? chosen_disc(start) : normalize_disc_path_for_launch(start.args.disc);
@@ -307,7 +307,7 @@ static int run_launcher(Start& start) {
     TovelLauncherCGameInfo info = {};
     describe_game(start, texts, info);
     offer_tools(info);
-    tell_adapter(start);
+    set_up_adapter(start);
 
     const auto& languages = start.title.runtime.languages;
     TovelLauncherCSettings shown = {};

@@ -54,7 +54,7 @@ static constexpr const char* WHY_IT_ENDED[] = {
 };
 
 // Says why the game has ended, instead of just closing the window.
-static void tell_of_end(HaltCause cause) {
+static void explain_end(HaltCause cause) {
     if (session_quit_requested()) return; // the player asked for it
     freeze_heartbeat_set_paused(true);
     audio_pause();
@@ -71,13 +71,13 @@ static void tell_of_end(HaltCause cause) {
 
 static void program_has_ended(CPUState* cpu, void*) {
     kernel_fault_report(cpu);
-    tell_of_end(HALT_GAME_ENDED);
+    explain_end(HALT_GAME_ENDED);
     psx_stop_guest();
 }
 
 int watch_own_kernel(Start& start) {
     s_disc = start.disc;
-    g_psx_show_halt = tell_of_end;
+    g_psx_show_halt = explain_end;
     if (psx_bios_active != psx_bios_bundled()) return GO_ON;
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     kernel_fault_watch(OPENBIOS_system_error);
@@ -133,7 +133,7 @@ int plan_bios_calls(Start& start) {
 }
 
 // Tells developers of a game whether its code was translated after their last change.
-static void tell_of_native_code() {
+static void log_native_code() {
     const BootProgram& game = boot_program();
     const std::vector<u8> file = read_boot_program(game);
     if (file.empty()) return;
@@ -143,7 +143,7 @@ static void tell_of_native_code() {
 }
 
 int announce_run(Start& start) {
-    tell_of_native_code();
+    log_native_code();
     log_plain_info("psxtovel runtime: executing from PC=0x%08X", start.cpu->pc);
     log_info("thread scheduler = %s (PSX_HLE_SCHEDULER)",
              psx_hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");

@@ -137,8 +137,8 @@ static bool is_gone(const fs::path& chosen_card) {
 }
 
 // Warns of missing cards, because games just go on without one, or with a new one that lacks the saves.
-static void tell_of_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
-                                  const fs::path& state_folder) {
+static void warn_about_missing_cards(const fs::path files[CARD_SLOTS], const bool were_gone[CARD_SLOTS],
+                                     const fs::path& state_folder) {
     constexpr int SHOWN_MS = 10000;
     std::string text;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
@@ -163,7 +163,7 @@ int plug_in_pads_and_cards(Start& start) {
     const bool were_gone[CARD_SLOTS] = {cards[0].enabled && is_gone(start.settings.memcard_card1),
                                         cards[1].enabled && is_gone(start.settings.memcard_card2)};
     memcard_init_slots(start.state_folder.c_str(), cards);
-    tell_of_missing_cards(files, were_gone, start.state_folder);
+    warn_about_missing_cards(files, were_gone, start.state_folder);
     atexit(memcard_flush_all);
     return GO_ON;
 }

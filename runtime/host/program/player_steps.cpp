@@ -172,7 +172,7 @@ int apply_choices(Start& start) {
     present_configure(describe_presentation(s, start.title));
     hotkeys_configure(describe_hotkeys(s));
     each_shared_setting([&](const auto& row) {
-        if (row.tell) row.tell(s.*row.setting);
+        if (row.apply) row.apply(s.*row.setting);
     });
     if (s.jogcon_force_feedback.is_chosen) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
     return GO_ON;

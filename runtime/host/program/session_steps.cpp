@@ -41,7 +41,7 @@ int open_session(Start& start) {
 }
 
 // Shows which key is START: games only name the pad's buttons.
-static void tell_start_key() {
+static void show_start_key() {
     constexpr int SHOWN_MS = 8000;
     const int key = psx_keybinds_control(1, psx_keybinds_row("start"), false);
     if (g_players[0].gamepad || !key) return;
@@ -58,7 +58,7 @@ int attach_menu(Start& start) {
     options.video = start.choices.video;
     options.video.fullscreen = start.choices.session.fullscreen;
     tovel_overlay_setup(options);
-    tell_start_key();
+    show_start_key();
     return GO_ON;
 }
 

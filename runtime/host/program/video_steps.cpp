@@ -261,7 +261,7 @@ static void start_threads(PsxHostVideoSettings& video) {
 }
 
 // Warns about settings that this renderer would silently ignore.
-static void tell_of_other_renderers() {
+static void warn_about_ignored_settings() {
     const u32 have_effects = gr_renderers_with(&GpuFeatures::effects);
     const u32 finish_pictures = ~gr_renderers_with(&GpuFeatures::window);
     const std::pair<const char*, u32> needs[] = {{"PSX_DYNRES", gr_renderers_with(&GpuFeatures::live_scale)},
@@ -303,7 +303,7 @@ int apply_look(Start& start) {
     if (renderer.drawing) apply_drawing(*renderer.drawing, *s_title);
     if (renderer.effects) apply_effects(*renderer.effects, *s_title, post_aa);
     start_threads(start.choices.video);
-    tell_of_other_renderers();
+    warn_about_ignored_settings();
     resolution_start({start.choices.video.resolution, start.choices.video.supersample, s_title->dynamic_resolution,
                       int(s_title->resolution_reference_lines), int(s_title->match_display_max_lines),
                       lines_from("PSX_DYNRES_MIN", s_title->dynamic_resolution_min)});

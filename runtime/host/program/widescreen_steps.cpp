@@ -119,7 +119,7 @@ static void apply_aspect_cone(const GameConfig& t) {
                            rules);
 }
 
-static void apply_display(const GameConfig& t) {
+static void apply_hud(const GameConfig& t) {
     gpu_ws_set_auto_ui_squash(t.ws_auto_ui_squash);
     gpu_ws_set_auto_ui_in_place(t.ws_auto_ui_in_place);
     gpu_ws_set_auto_ui_proportional(t.ws_auto_ui_proportional);
@@ -153,7 +153,7 @@ int describe_screen(Start& start) {
     psx_ws_set_native_wide(t.ws_native_wide);
     if (const GpuFineDrawing* drawing = gr_features().drawing) drawing->set_wide_fast(!t.ws_nw_full_mirror);
     apply_scenes(t);
-    apply_display(t);
+    apply_hud(t);
     apply_backdrops(t);
     apply_layers(t);
     apply_address_lists(t);
