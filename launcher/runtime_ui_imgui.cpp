@@ -155,7 +155,7 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
     const float help_size = size_of(font(UI_FONT_HELP));
     const float lines = ImGui::GetFontSize() + (has_help ? help_size + 4 : 0);
     const float y = row.at.y + (row.height - lines) / 2;
-    const ImU32 label_color = row.enabled ? packed(look.theme.text) : packed(look.theme.faint, 0.65f);
+    const ImU32 label_color = packed(row.enabled ? look.theme.text : look.theme.faint);
     float value_x = right;
     if (with_value) {
         const std::string value = value_text(ui, item);

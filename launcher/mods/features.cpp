@@ -149,8 +149,8 @@ void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, co
         ImGui::TextColored(color(channel_color(feature.channel, theme)), "%s", tr(channel_name(feature.channel)));
         if (feature.group[0]) ImGui::SameLine(0, 10);
     }
-    if (feature.group[0]) muted_text(feature.group);
-    muted_text(fmt::format("{} {}", tr("From"), source_of(feature)).c_str());
+    if (feature.group[0]) wrapped_text(feature.group, theme.faint);
+    wrapped_text(fmt::format("{} {}", tr("From"), source_of(feature)), theme.faint);
     draw_linkified_mod_author(feature.author, feature.links, feature.link_count, theme);
     draw_mod_source(feature.source_name, feature.source_url);
     bool quick = feature.quick;
@@ -258,13 +258,15 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
     if (!listed.empty() && std::ranges::find(listed, selected, &ModFeatureListItem::index) == listed.end())
         selected = (rows.empty() ? listed : rows)[0].index;
 
-    begin_box("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0});
+    const ImVec2 room = ImGui::GetContentRegionAvail();
+    const float height = std::max(room.y, MOD_BOX_LEAST);
+    begin_box("##mod_feature_list", {std::min(LIST_WIDTH, room.x / 2), height});
     begin_focus_list();
     draw_list(model, rows, !listed.empty(), theme);
     end_focus_list();
     ImGui::EndChild();
     ImGui::SameLine();
-    begin_box("##mod_feature_detail", {0, 0});
+    begin_box("##mod_feature_detail", {0, height});
     draw_detail(model, !listed.empty(), theme);
     ImGui::EndChild();
 }

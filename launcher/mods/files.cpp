@@ -99,6 +99,12 @@ static void open_folder(LauncherModel* model, const TovelLauncherCModResource& r
     model->mods.error = fmt::format("Could not open folder: {}", error);
 }
 
+// Puts the next button beside the last one, or below it if there is no room.
+static void continue_buttons(const char* next) {
+    ImGui::SameLine();
+    if (ImGui::GetContentRegionAvail().x < button_width(next, 0)) ImGui::NewLine();
+}
+
 static void draw_resource(LauncherModel* model, const TovelLauncherCModFeature& feature,
                           const TovelLauncherCModResource& resource, const LauncherTheme& theme) {
     ImGui::TextUnformatted(resource.label);
@@ -117,11 +123,11 @@ static void draw_resource(LauncherModel* model, const TovelLauncherCModFeature& 
     if (ImGui::Button(tr(select_label(resource))))
         pick_mod_feature_resource(model, feature.package_id, feature.id, resource, {});
     if (!path.empty() && !resource.required) {
-        ImGui::SameLine();
+        continue_buttons("Clear selection");
         if (ImGui::Button(tr("Clear selection"))) clear_path(model, feature, resource);
     }
     if (!path.empty() && is_folder(resource)) {
-        ImGui::SameLine();
+        continue_buttons("Open folder");
         if (ImGui::Button(tr("Open folder"))) open_folder(model, resource);
     }
     gap(4);

@@ -7,10 +7,11 @@
 // Puts the control next to its label, or below it if there is no room.
 static void label_beside_control(const char* label) {
     constexpr float CONTROL_AT = 260, WIDTH = 230;
+    const float control_at = std::max(CONTROL_AT, ImGui::CalcTextSize(label).x + 24);
+    const bool fits = ImGui::GetContentRegionAvail().x >= control_at + WIDTH;
     ImGui::AlignTextToFramePadding();
-    const bool fits = ImGui::GetContentRegionAvail().x >= CONTROL_AT + WIDTH;
-    ImGui::TextUnformatted(label);
-    if (fits) ImGui::SameLine(std::max(CONTROL_AT, ImGui::CalcTextSize(label).x + 24));
+    ImGui::TextWrapped("%s", label);
+    if (fits) ImGui::SameLine(control_at);
     ImGui::SetNextItemWidth(WIDTH);
 }
 

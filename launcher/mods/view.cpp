@@ -110,7 +110,7 @@ bool mod_row(const char* name, const std::string& about, bool selected, float he
     ImDrawList* draw = ImGui::GetWindowDrawList();
     const float top = at.y + (height - 2 * line - 2) / 2;
     draw->PushClipRect(at, {at.x + width, at.y + height}, true);
-    draw->AddText({at.x + 4, top}, packed(g_th->text), name);
+    draw->AddText({at.x + 4, top}, packed(g_th->text), elide_right(name, width - 8).c_str());
     draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), elide_right(about, width - 8).c_str());
     draw->PopClipRect();
     return chosen;
@@ -184,6 +184,7 @@ void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthor
     muted_text("by:");
     ImGui::SameLine(0, 6);
     const std::string text = author;
+    ImGui::PushTextWrapPos(0);
     for (size_t at = 0; at < text.size();) {
         const TovelLauncherCModAuthorLink* next = nullptr;
         size_t next_at = text.size();
@@ -193,7 +194,7 @@ void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthor
             if (found < next_at) next = &links[i], next_at = found;
         }
         if (next_at > at) ImGui::TextColored(color(theme.faint), "%s", text.substr(at, next_at - at).c_str());
-        if (!next) return;
+        if (!next) break;
         if (next_at > at) ImGui::SameLine(0, 0);
         ImGui::PushID(int(next_at));
         mod_link(next->name, next->url);
@@ -201,6 +202,7 @@ void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthor
         at = next_at + strlen(next->name);
         if (at < text.size()) ImGui::SameLine(0, 0);
     }
+    ImGui::PopTextWrapPos();
 }
 
 // --- The view ---
@@ -231,7 +233,7 @@ static void draw_load_errors(LauncherModel* model) {
     if (count < 1) return;
     const std::string title = fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
     if (!ImGui::CollapsingHeader(title.c_str())) return;
-    wrapped_text("Reinstall or remove them, or fix the manifest and restart.", g_th->faint);
+    wrapped_text("Reinstall or remove each one, or fix its manifest and restart.", g_th->faint);
     for (int i = 0; i < count; i++) {
         TovelLauncherCModDiagnostic problem = {};
         if (!mods.load_error_get(mods.user_data, i, &problem)) continue;

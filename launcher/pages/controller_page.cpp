@@ -252,7 +252,9 @@ static void draw_capture_hint(const LauncherModel* model, const LauncherTheme& t
                                  ? fmt::format("Map {} to {}", capture.slot ? "an alternate key / mouse button" : "a key", name)
                              : capture.wait_for_release ? "Release Button"
                                                         : fmt::format("Map an input to {}", name);
+    ImGui::PushTextWrapPos(0);
     draw_listening_hint(model, theme, what.c_str(), all);
+    ImGui::PopTextWrapPos();
 }
 
 static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <utility>
 
 // --- Covers ---
 
@@ -255,12 +256,13 @@ static bool has_saves(const LauncherModel* model) {
     return has_text(info.password_text_path) || has_text(info.password_save_path) || has_text(info.battery_save_path);
 }
 
-// The cover gets the height that the card's other content left free in the last frame.
-static float s_other_height = 300;
+// The cover gets the height that the card's other content left free in the last two frames. After only one, a scroll bar could
+// come and go forever: it makes texts wrap, and so changes their height.
+static float s_other_height = 300, s_height_before = 300;
 static float cover_height() {
     constexpr float LARGEST = 480, SPACING = 12;
     const float room = g_game_visible_h - ImGui::GetStyle().WindowPadding.y - SPACING;
-    return std::min(float(int(room - s_other_height)), LARGEST);
+    return std::min(float(int(room - std::max(s_other_height, s_height_before))), LARGEST);
 }
 
 void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
@@ -293,6 +295,6 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
         gap(6);
         draw_save_row(model, *theme);
     }
-    s_other_height = ImGui::GetCursorPosY() - (has_cover ? height : 0);
+    s_height_before = std::exchange(s_other_height, ImGui::GetCursorPosY() - (has_cover ? height : 0));
     end_panel();
 }

@@ -237,8 +237,9 @@ static void choose_entry(const PickerEntry& entry) {
 }
 
 static void draw_list() {
+    constexpr float LEAST = 100, MOST = 300, BESIDES = 300; // so that the buttons below it are in the window, too
     refresh_list();
-    begin_box("##builtin_picker_entries", {0, 300});
+    begin_box("##builtin_picker_entries", {0, std::clamp(ImGui::GetMainViewport()->Size.y - BESIDES, LEAST, MOST)});
     const auto named = std::ranges::find(g_picker.entries, std::string(g_picker.name), &PickerEntry::name);
     const int first = named == g_picker.entries.end() ? 0 : int(named - g_picker.entries.begin()); // to have the focus
     const bool is_new = g_picker.focus == Picker::FOCUS_LIST;

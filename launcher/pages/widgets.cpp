@@ -238,9 +238,10 @@ bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags
 bool marked_button(bool marked, const char* label, ImVec2 size) {
     const ImVec4 accent = color(g_th->accent);
     if (marked) ImGui::PushStyleColor(ImGuiCol_Button, accent);
-    if (marked) ImGui::PushStyleColor(ImGuiCol_ButtonHovered, accent); // the mouse is still over it after a click
+    if (marked) ImGui::PushStyleColor(ImGuiCol_ButtonHovered, accent);   // the mouse is still over it after a click
+    if (marked) ImGui::PushStyleColor(ImGuiCol_Text, color(g_th->text)); // other colors are hard to read on the accent
     const bool pressed = ImGui::Button(label, size);
-    if (marked) ImGui::PopStyleColor(2);
+    if (marked) ImGui::PopStyleColor(3);
     return pressed;
 }
 
