@@ -121,6 +121,7 @@ TEST(NativeStack, AnotherThreadsStackIsWalkedWhileItRuns) {
         u64 frames[128];
         int count = 0;
         while (count == 0) count = thread_stack(s_worker, frames, 128); // on a busy machine, the thread may answer too late
+        EXPECT_GT(count, 1);
         EXPECT_TRUE(std::any_of(frames, frames + count, [&](u64 at) { return at - function < 4096; }));
     }
     s_done = true;
