@@ -37,12 +37,12 @@ EXCEPTIONS = {  # headers that lower layers may include: which folders, and why
     "runtime/menu/canvas.h": ("runtime/present", "the same"),
     "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was fast-forwarded"),
     "runtime/frame/cadence.h": ("runtime", "whether the display waits"),
-    "runtime/precision/precision.h": ("runtime", "one flag, tested where guest words move"),
+    "runtime/precision/precision.h": ("runtime", "one flag, tested whenever guest code copies a word"),
     "runtime/gte/enhancements.h": ("runtime/interpreter", "a comparison runs code twice, and only one run counts"),
-    "runtime/devices/dma/dma.h": ("runtime/hooks", "nothing can be remembered while words move"),
-    "runtime/devices/cdrom/cdrom.h": ("runtime/hooks", "waiting is cut short while the disc loads"),
+    "runtime/devices/dma/dma.h": ("runtime/hooks", "results of guest functions aren't kept while DMA is running"),
+    "runtime/devices/cdrom/cdrom.h": ("runtime/hooks", "waits are shortened while the game reads the disc"),
     "runtime/devices/mdec/mdec.h": ("runtime/widescreen", "movies keep their shape"),
-    "runtime/board/vblank.h": ("runtime/gpu", "a session's frame waits for a card's exchange"),
+    "runtime/board/vblank.h": ("runtime/gpu", "in netplay, a frame waits for the exchange with a memory card"),
 }
 # Code that may include a particular renderer. All other code uses its table (runtime/render/features.h).
 RENDERERS = ("runtime/opengl/", "runtime/vulkan/", "runtime/frame_generation/", "runtime/present/gl_")

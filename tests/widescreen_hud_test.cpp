@@ -1,4 +1,4 @@
-// Where the pieces of the game's display go in a wider picture. The screens are laid out like our title's.
+// Where the pieces of the HUD go in a wider picture. The screens are laid out like our title's.
 #include "runtime/widescreen/ui_guess.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +9,7 @@ namespace {
 enum : u16 { SKY, SCENE = 3, PANEL = 9, RIMS, LETTERS };
 enum : u8 { NEEDLE = 0x20, TRIANGLE = 0x24, PICTURE = 0x2E, LINE = 0x40, BOX = 0x62 };
 constexpr int LEFT = -1, MIDDLE = 0, RIGHT = 1;
-constexpr int STAYS = 2;     // no piece of the display
+constexpr int STAYS = 2;     // not part of the HUD
 constexpr int STRETCHED = 3; // with the panel that it is on
 
 // A drawing list: what is put first is drawn first.

@@ -1,5 +1,4 @@
-// The widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the game's display
-// goes.
+// The widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the HUD goes.
 #include "runtime/core/events.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"

@@ -182,7 +182,8 @@ def main(arguments):
         print(json.dumps(client.ask(command, **values)))
         return 0
     except ConnectionRefusedError:
-        print(f"debug_client: nothing is listening on port {client.port}; psxtovel_debug listens only after PLAY", file=sys.stderr)
+        print(f"debug_client: nothing is listening on port {client.port}; psxtovel_debug listens only after PLAY",
+              file=sys.stderr)
         return 1
     except (Refused, OSError) as error:
         print(f"debug_client: {error}", file=sys.stderr)

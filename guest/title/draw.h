@@ -1,5 +1,5 @@
 /* Drawing: two pictures take turns, and so do two lists of commands. While the processor writes one list, the
- * graphics unit works through the other and the screen shows what it drew before. */
+ * GPU works through the other and the screen shows what it drew before. */
 #ifndef TITLE_DRAW_H
 #define TITLE_DRAW_H
 
@@ -47,7 +47,7 @@ u32 draw_resume(void);
 void curtain_open(void);
 void curtain_close(void);
 int curtain_closed(void);
-/* Waits until the graphics unit is idle. */
+/* Waits until the GPU is idle. */
 void draw_wait(void);
 /* Frames of the screen since power-on. */
 u32 frame_count(void);

@@ -4,7 +4,7 @@
 #include "guest/title/geometry.h"
 
 enum { STATUS = 0, ID = 1, BUTTONS = 2, LEFT_STICK_X = 6, BUFFER_SIZE = 0x22 };
-enum { DIGITAL = 0x41, ANALOGUE = 0x73 };
+enum { DIGITAL = 0x41, ANALOG = 0x73 };
 enum { STICK_MIDDLE = 0x80, STICK_SLACK = 20, STICK_FULL = 110 };
 
 Pad g_pad;
@@ -24,9 +24,9 @@ void pads_look(void) {
     const volatile u8* buffer = s_buffers[0];
     u16 held = 0;
     i32 steer = 0;
-    if (buffer[STATUS] == 0 && (buffer[ID] == DIGITAL || buffer[ID] == ANALOGUE)) {
+    if (buffer[STATUS] == 0 && (buffer[ID] == DIGITAL || buffer[ID] == ANALOG)) {
         held = (u16) ~(buffer[BUTTONS] | buffer[BUTTONS + 1] << 8);
-        if (buffer[ID] == ANALOGUE) steer = stick(buffer[LEFT_STICK_X]);
+        if (buffer[ID] == ANALOG) steer = stick(buffer[LEFT_STICK_X]);
     }
     if (held & BUTTON_LEFT) steer = -ONE;
     if (held & BUTTON_RIGHT) steer = ONE;

@@ -1,4 +1,4 @@
-/* The sound unit: our instruments and noises in its memory, 24 voices that play them, and an echo. */
+/* The sound chip: our instruments and noises in its memory, 24 voices that play them, and an echo. */
 #ifndef TITLE_SOUND_H
 #define TITLE_SOUND_H
 

@@ -1,4 +1,4 @@
-"""The sound unit's sample format: 28 samples in 16 bytes, each predicted from the two before it."""
+"""The sound chip's sample format: 28 samples in 16 bytes, each predicted from the two before it."""
 import struct
 
 BLOCK = 28

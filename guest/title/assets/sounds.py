@@ -1,4 +1,4 @@
-"""Makes every instrument and noise from arithmetic and packs them as the sound unit plays them:
+"""Makes every instrument and noise from arithmetic and packs them as the sound chip plays them:
 sounds.py SOUNDS.BIN sounds.h sound_table.h [FOLDER for WAVs to listen to]"""
 import math
 import random
@@ -217,7 +217,7 @@ def main():
         file.write(''.join(f'    SOUND_{row[0].upper()},\n' for row in rows) + '    SOUNDS\n};\n\n#endif\n')
     with open(table, 'w') as file:
         file.write(
-            '/* The sounds in the sound unit\'s memory; written by assets/sounds.py. */\n'
+            '/* The sounds in the sound chip\'s memory; written by assets/sounds.py. */\n'
             f'enum {{ SOUND_START = {start:#x}, SOUND_RATE = {RATE} }};\n\n'
             '/* Start in 8 bytes, its own pitch in 256ths of a half tone (0: a noise), envelope. */\n'
             'static const Sound s_sounds[SOUNDS] = {\n'

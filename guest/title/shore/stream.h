@@ -1,5 +1,5 @@
 /* Reads a film from the disc while it plays: pictures come here sector by sector, sound goes straight to the
- * sound unit. */
+ * sound chip. */
 #ifndef TITLE_STREAM_H
 #define TITLE_STREAM_H
 
