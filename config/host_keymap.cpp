@@ -187,11 +187,20 @@ std::string host_keymap_label(int action) {
     return modifiers_of(binding) + label_of_key(binding.keycode);
 }
 
+bool host_keymap_opens_menu(u32 keycode, int scancode, u32 modifiers) {
+    if (!host_keymap_match_default(HOST_OPEN_MENU, keycode, scancode, modifiers))
+        return host_keymap_match_event(HOST_OPEN_MENU, keycode, scancode, modifiers);
+    for (int action = 0; action < HOST_ACTIONS; action++)
+        if (action != HOST_OPEN_MENU && host_keymap_match_event(action, keycode, scancode, modifiers)) return false;
+    return true;
+}
+
 std::string host_keymap_menu_key() {
     const Action& menu = s_actions[HOST_OPEN_MENU];
-    for (const Bindings* bindings : {&menu.bindings, &menu.default_bindings}) // the default keys work, too
-        for (const Binding& binding : *bindings)
-            if (!psx_keybinds_uses_control(1, binding.scancode)) return modifiers_of(binding) + SDL_GetKeyName(binding.keycode);
+    for (const Bindings* bindings : {&menu.bindings, &menu.default_bindings})
+        for (const Binding& b : *bindings)
+            if (!psx_keybinds_uses_control(1, b.scancode) && host_keymap_opens_menu(b.keycode, b.scancode, b.modifiers))
+                return modifiers_of(b) + SDL_GetKeyName(b.keycode);
     return "";
 }
 

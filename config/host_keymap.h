@@ -26,9 +26,11 @@ void host_keymap_load(const std::string& path); // call again after a change
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
 // The same for the action's default keys.
 bool host_keymap_match_default(int action, u32 keycode, int scancode, u32 modifiers);
+// Whether the key opens the game menu. The default keys always do, unless another hotkey has them.
+bool host_keymap_opens_menu(u32 keycode, int scancode, u32 modifiers);
 int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
 
 std::string host_keymap_label(int action); // "Ctrl+SPACE": the first binding, in capitals for the overlays' font
-std::string host_keymap_menu_key();        // "Escape", or the key that the player chose, unless the game uses it
+std::string host_keymap_menu_key();        // "Escape", or the key that the player chose, unless it is used otherwise
 // How to close what the action has opened: "ESC / CTRL+L / CIRCLE: BACK".
 std::string host_keymap_close_hint(int action);

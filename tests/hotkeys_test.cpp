@@ -139,6 +139,7 @@ TEST_F(HostKeys, AlwaysIncludeOneForTheMenu) {
         {"OpenLauncher = None", {"L", SDL_KMOD_CTRL}, true, "Escape"},
         {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false, "Escape"},
         {"Rewind = F10", {"F10", 0}, false, "Escape"},
+        {"Rewind = Escape", {"Escape", 0}, false, "Ctrl+L"},
         {"", {"Return", 0}, false, "Escape"}, // Start
         {"OpenLauncher = Return", {"Return", 0}, false, "Escape"},
     };

@@ -260,11 +260,7 @@ static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     if (key.repeat || (!menu_is_open && psx_keybinds_uses_control(1, key.scancode))) return false;
-    if (!host_keymap_match_default(HOST_OPEN_MENU, key.key, key.scancode, key.mod))
-        return host_keymap_match_event(HOST_OPEN_MENU, key.key, key.scancode, key.mod);
-    for (int action = 0; action < HOST_ACTIONS; action++)
-        if (action != HOST_OPEN_MENU && host_keymap_match_event(action, key.key, key.scancode, key.mod)) return false;
-    return true;
+    return host_keymap_opens_menu(key.key, key.scancode, key.mod);
 }
 
 bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers) {
