@@ -117,12 +117,15 @@ INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
 TEST(Program, SuspectsAModIfAChangedGameCrashes) {
     const InstalledProgram program;
     fs::remove(program.folder.path / "game.toml");
-    write_disc(program.folder.path / "test.iso", {jr(RA), NOP});
-    program.folder.write("mods/installed/m/1.0.0/manifest.toml",
-                         manifest_head("m") + feature("f", true) +
-                             patch("f", "0x80010000", "0800e003", "replace = \"0d000000\"")); // BREAK
-    const ProcessResult result = program.run({"--headless", "--disc", "test.iso"});
-    EXPECT_NE(result.output.find("The game has crashed, possibly because of a mod."), std::string::npos) << result.output;
+    // Reads an address from the second 2 MB of memory, which only mirror the first if no mod adds memory.
+    write_disc(program.folder.path / "test.iso",
+               {lui(T0, 0x8021), lw(T1, 0x1C, T0), NOP, jr(T1), NOP, jr(RA), NOP, PROGRAM + 0x14});
+    for (const std::string& change : {patch("f", "0x80010000", "2180083c", "replace = \"0d000000\""), // BREAK
+                                      std::string("[[plugin]]\nfeature = \"f\"\nid = \"psx.8mb-ram\"\n")}) {
+        program.folder.write("mods/installed/m/1.0.0/manifest.toml", manifest_head("m") + feature("f", true) + change);
+        const ProcessResult result = program.run({"--headless", "--disc", "test.iso"});
+        EXPECT_NE(result.output.find("The game has crashed, possibly because of a mod."), std::string::npos) << result.output;
+    }
 }
 
 // --- Guests that don't ---

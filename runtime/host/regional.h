@@ -16,7 +16,7 @@
 namespace PSXTovelV4::regional {
 
 constexpr int START_HERE = -1;
-// Call first in main. Returns START_HERE, or the exit code to end the program with.
+// Call at the beginning of start-up. Returns START_HERE, or the exit code to end the program with.
 int startup(int argc, char** argv);
 
 // Call when a disc is chosen in the launcher. 0: it is for this program; 1: for another one, which handoff() starts; -1: error.

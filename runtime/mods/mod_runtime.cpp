@@ -174,11 +174,6 @@ const std::string& mod_runtime_unsaved() { return mods().unsaved; }
 std::string mod_runtime_fingerprint() { return mods().plan.fingerprint; }
 fs::path mod_runtime_effective_disc_path() { return mods().effective_disc; }
 
-bool mod_runtime_changes_game() {
-    const ModResolution& plan = mods().plan;
-    return has_plan() && !(plan.writes.empty() && plan.overlays.empty() && plan.derived_discs.empty());
-}
-
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
     const ModFeature* found = mods().initialized ? mods().catalog().selected_feature(package, feature) : nullptr;
     return found && found->host_only;

@@ -51,7 +51,7 @@ ModPackageManager& mod_runtime_catalog();                // edits take effect wi
 std::string mod_runtime_fingerprint();                   // of the committed plan
 std::string mod_runtime_with_names(std::string text);    // for messages to the player: replaces ids with names
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
-bool mod_runtime_changes_game();                         // its program or its disc
+bool mod_runtime_changes_game();                         // not only this player's picture, sound or input
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.
 bool mod_runtime_savestate_scope(std::string& scope, std::string* detail);

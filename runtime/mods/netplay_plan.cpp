@@ -174,6 +174,12 @@ static bool has_role(const ModResolution::Plugin& plugin) {
     return plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
 }
 
+bool mod_runtime_changes_game() {
+    const ModResolution& plan = mods().plan;
+    const bool changes_bytes = !plan.writes.empty() || !plan.overlays.empty() || !plan.derived_discs.empty();
+    return has_plan() && (changes_bytes || !std::ranges::all_of(plan.plugins, has_role));
+}
+
 // Features whose effects all come from plugins that declare such a role.
 static std::vector<FeatureKey> view_features(const ModResolution& plan) {
     std::map<FeatureKey, bool> harmless;
@@ -207,10 +213,7 @@ static bool commit_view_features(const fs::path& disc, std::string* error) {
     }
     if (!commit_selection(disc, PLAN_OWN_VIEW, error)) return false;
     // The features may have switched on others that they need.
-    const ModResolution& plan = state.plan;
-    const bool changes_bytes = !plan.writes.empty() || !plan.overlays.empty() || !plan.derived_discs.empty();
-    if (changes_bytes || !std::ranges::all_of(plan.plugins, has_role))
-        return set_error(error, "they need mods that change the game");
+    if (mod_runtime_changes_game()) return set_error(error, "they need mods that change the game");
     log_error("netplay keeps %s for this player's own view only", names.c_str());
     return true;
 }
