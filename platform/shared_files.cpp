@@ -130,6 +130,10 @@ SharedWrite write_shared_file(SharedFile& file, const std::vector<u8>& content, 
         if (error) *error = "another program has locked " + file.path;
         return SharedWrite::failed;
     }
+    if (descriptor < 0 && errno != ENOENT) { // the file may still be there, with changes by another program
+        if (error) *error = "can't open " + file.path + ": " + strerror(errno);
+        return SharedWrite::failed;
+    }
     // The folder may be another one by now: an unmounted drive leaves an empty folder behind, and a renamed folder may have
     // been replaced by a new one. Nobody would look for the file there.
     if (descriptor < 0 && file.size >= 0 && folder_around(file.path) != file.folder) {

@@ -3,6 +3,9 @@
 #include "platform/shared_files.h"
 #include "runtime/devices/memcard/memcard.h"
 
+#include <atomic>
+#include <cerrno>
+#include <cstdarg>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -30,6 +33,17 @@ static bool is_on_disk(const std::string& path) {
     if (stat(path.c_str(), &status)) return false;
     const std::lock_guard guard(s_on_disk_lock);
     return s_on_disk.contains(status.st_ino);
+}
+
+// How often opening a card's file still fails, as on a network drive that drops out for a moment.
+static std::atomic<int> s_opens_to_fail;
+extern "C" int open(const char* path, int flags, ...) {
+    va_list more;
+    va_start(more, flags);
+    const mode_t mode = va_arg(more, mode_t);
+    va_end(more);
+    if (s_opens_to_fail > 0 && strstr(path, ".mcd")) return s_opens_to_fail--, errno = EIO, -1;
+    return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
 }
 
 namespace {
@@ -246,6 +260,17 @@ TEST_F(CardFiles, KeepTheCardAfterAWriteThatOnlySeemedToFail) {
     memcard_flush(0);
     EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
     EXPECT_FALSE(memcard_take_exchanged(0));
+}
+
+TEST_F(CardFiles, KeepChangesByOtherProgramsIfOpeningFails) {
+    enum { UNKNOWN = 900, OWN = 100 };
+    insert();
+    change(file, UNKNOWN, true);
+    s_opens_to_fail = 2;
+    EXPECT_EQ(save(OWN, 1), CARD_FLUSH_FAILED);
+    EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
+    EXPECT_EQ(content()[UNKNOWN * 128], 0x77);
+    EXPECT_EQ(content()[OWN * 128], 1);
 }
 
 // On some file systems, timestamps don't change for seconds.
