@@ -21,9 +21,8 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
     std::vector<u8> file;
     ExeHeader header = {};
     const std::string path = config.exe_path.string();
-    if (!drive_answers(path) || read_file(path, file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
-        read_exe_header(file, MOST_RAM, header))
-        header = {};
+    ask_drive(path, file, [path](std::vector<u8>& found) { read_file(path, found, MOST_RAM + EXE_HEADER_BYTES); });
+    if (read_exe_header(file, MOST_RAM, header)) header = {};
     config.load_address = header.load_address;
     game.read_hex("load_address", config.load_address);
     config.entry_pc = header.size ? header.entry : config.load_address;

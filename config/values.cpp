@@ -89,9 +89,10 @@ fs::path find_project_root(const fs::path& config_path) {
 }
 
 fs::path find_named_file(const fs::path& config_path, const std::string& name) {
-    const fs::path named = host_resolve(find_project_root(config_path), name),
-                   beside = host_resolve(config_path.parent_path(), name);
-    if (named.lexically_normal() == beside.lexically_normal()) return named; // saves waiting for a drive that doesn't answer
+    const fs::path root = find_project_root(config_path), own = config_path.parent_path();
+    const fs::path named = host_resolve(root, name), beside = host_resolve(own, name);
+    std::error_code ignored;
+    if (named == beside || fs::equivalent(root, own, ignored)) return named; // saves waiting for a drive that doesn't answer
     return !can_be_reached(named) && can_be_reached(beside) ? beside : named;
 }
 

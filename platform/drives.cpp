@@ -82,6 +82,10 @@ bool run_on_drive(const std::string& path, std::function<void()> work) {
 }
 
 bool can_be_reached(const std::string& path) {
-    std::error_code ignored;
-    return drive_answers(path) && std::filesystem::exists(path, ignored);
+    bool exists = false;
+    ask_drive(path, exists, [path](bool& found) {
+        std::error_code ignored;
+        found = std::filesystem::exists(path, ignored); // it may be a link to another drive
+    });
+    return exists;
 }

@@ -66,6 +66,10 @@ TEST(ConfigValues, ProjectRootAndStem) {
     EXPECT_EQ(find_named_file(top.path / "a/b/game.toml", "game.cue"), top.path / "game.cue");
     const std::filesystem::path beside = top.write("a/b/game.cue", "");
     EXPECT_EQ(find_named_file(top.path / "a/b/game.toml", "game.cue"), beside);
+    top.write("b/.git", "");
+    std::filesystem::create_directory_symlink("a/b", top.path / "link");
+    const std::filesystem::path through_link = top.path / "link/../b/game.toml"; // a/b/game.toml, and not b/game.toml
+    EXPECT_TRUE(std::filesystem::exists(find_named_file(through_link, "game.cue")));
     top.write("other/.git", "");
     EXPECT_EQ(find_project_root(top.path / "other/../a/b/game.toml"), top.path);
     top.write("1/2/3/4/5/6/7/8/game.toml", "");
