@@ -2,11 +2,9 @@
 
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/settings_file.h"
-#include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
-#include <fmt/core.h>
 #include <span>
 
 namespace {
@@ -131,17 +129,13 @@ void draw_questions(LauncherModel* model, const LauncherTheme& theme) {
     ask_about_builds(model, theme);
     ask_about_gamepad(model, theme);
 
-    const std::string chosen = hotkey_keys(model, OPEN_MENU);
-    const std::string skips = fmt::format("The launcher will no longer appear - the game boots straight in. To come back here, "
-                                          "press {} in the game, or Select and the left stick on a gamepad, and choose "
-                                          "\"Return to launcher\". Or run with \"--launcher\" or set \"skip_launcher = false\" "
-                                          "in settings.toml.",
-                                          chosen == "(unbound)" ? "Escape" : chosen);
     const Paragraph skip[] = {
         {Tone::text, launcher_settings_supported(&model->info)
                          ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
                            "set \"SkipLauncher = 0\" in config.ini to bring it back."
-                         : skips.c_str()}};
+                         : "The launcher will no longer appear - the game boots straight in. To come back here, press "
+                           "Escape in the game, or Select and the left stick on a gamepad, and choose \"Return to "
+                           "launcher\". Or run with \"--launcher\" or set \"skip_launcher = false\" in settings.toml."}};
     static constexpr Answer skip_answers[] = {{"Cancel", 120, launcher_model_skip_cancel},
                                               {"Skip on Boot", 140, launcher_model_skip_confirm}};
     ask("Skip the launcher on boot?", model->confirm_skip_launcher, model, theme, 420, skip, skip_answers);
