@@ -14,7 +14,7 @@
 const char START_HELP[] = R"(psxtovel [options]: plays the built-in game, or another disc
   --disc IMAGE        play this disc: .cue, .chd, .iso or .bin. IMAGE alone works, too
   --game FILE         play the game that this file describes: docs/config_schema.md
-  --memcard-dir DIR   keep memory cards and savestates in this folder (absolute path); default: beside the program
+  --memcard-dir DIR   keep memory cards and save states in this folder (absolute path); default: beside the program
   --bios FILE         use this BIOS image instead of the built-in one
   --renderer NAME     software, opengl or vulkan
   --launcher          open the launcher first, whatever the settings say; --no-launcher goes straight to the game
