@@ -104,7 +104,7 @@ TEST(Ring, KeepsTheLastEntriesOnceArmed) {
     ring.push(99);
     EXPECT_EQ(*ring.get(4), 40u) << "what was recorded stays readable";
     ASSERT_TRUE(ring.arm(3));
-    EXPECT_EQ(ring.get(0), nullptr) << "arming starts anew";
+    EXPECT_EQ(ring.get(0), nullptr) << "arming clears the ring";
 }
 
 TEST(Json, RequestNumbers) {

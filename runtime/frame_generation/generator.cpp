@@ -387,7 +387,7 @@ static const FgViewFit& main_view() {
 static bool goes_on() {
     const FgVec way = fg_vec(main_view().t) * (s_pending.moves_older ? -1 : 1);
     if (!fg_ground_was_reset(std::exchange(g_fg_history.way, way), way)) return true;
-    s_fit.message = "ground starts anew";
+    s_fit.message = "ground was reset";
     return false;
 }
 
