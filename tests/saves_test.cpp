@@ -140,7 +140,7 @@ Story make_story(int seed) {
 using Frames = std::array<u8, 8>;
 using Content = std::array<Frames, WAYS>;
 
-constexpr u8 FIRST = 0x51, FREE = 0xA0, UNEVEN = 0xFE, NEVER_WRITTEN = 0xFF;
+constexpr u8 FIRST = 0x51, UNEVEN = 0xFE, NEVER_WRITTEN = 0xFF;
 constexpr u32 BLOCKS = 15, BLOCK_FRAMES = 64, SAVE_FRAMES = 4;
 
 u8* frame_of(std::vector<u8>& card, u32 frame) { return &card[frame * CARD_FRAME_BYTES]; }
