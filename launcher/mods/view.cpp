@@ -175,32 +175,33 @@ void draw_mod_source(const char* name, const char* url) {
     if (!has_text(url)) return;
     muted_text("Source:");
     ImGui::SameLine(0, 6);
+    ImGui::PushTextWrapPos(0);
     mod_link(text_or(name, "Project page"), url);
+    ImGui::PopTextWrapPos();
 }
 
 void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,
                                const LauncherTheme& theme) {
     if (!has_text(author)) return;
     muted_text("by:");
-    ImGui::SameLine(0, 6);
     const std::string text = author;
     ImGui::PushTextWrapPos(0);
-    for (size_t at = 0; at < text.size();) {
-        const TovelLauncherCModAuthorLink* next = nullptr;
-        size_t next_at = text.size();
-        for (int i = 0; i < std::min<int>(count, MOD_AUTHOR_LINKS); i++) {
+    for (size_t at = 0, end; at < text.size(); at = end) { // draws a link, or a word between links
+        const TovelLauncherCModAuthorLink* link = nullptr;
+        end = std::min(text.find_first_of(" \n", at), text.size() - 1) + 1;
+        for (int i = 0; i < std::min<int>(count, MOD_AUTHOR_LINKS) && !link; i++) {
             if (!has_text(links[i].name) || !has_text(links[i].url)) continue;
             const size_t found = text.find(links[i].name, at);
-            if (found < next_at) next = &links[i], next_at = found;
+            if (found == at) link = &links[i];
+            end = found == at ? at + strlen(links[i].name) : std::min(end, found);
         }
-        if (next_at > at) ImGui::TextColored(color(theme.faint), "%s", text.substr(at, next_at - at).c_str());
-        if (!next) break;
-        if (next_at > at) ImGui::SameLine(0, 0);
-        ImGui::PushID(int(next_at));
-        mod_link(next->name, next->url);
-        ImGui::PopID();
-        at = next_at + strlen(next->name);
-        if (at < text.size()) ImGui::SameLine(0, 0);
+        const std::string piece = text.substr(at, end - at);
+        ImGui::SameLine(0, at ? 0 : 6);
+        if (ImGui::GetContentRegionAvail().x < ImGui::CalcTextSize(piece.c_str()).x) ImGui::NewLine();
+        if (link)
+            mod_link(piece.c_str(), link->url);
+        else
+            ImGui::TextColored(color(theme.faint), "%s", piece.c_str());
     }
     ImGui::PopTextWrapPos();
 }

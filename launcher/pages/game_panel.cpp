@@ -259,6 +259,7 @@ static bool has_saves(const LauncherModel* model) {
 // The cover gets the height that the card's other content left free in the last two frames. After only one, a scroll bar could
 // come and go forever: it makes texts wrap, and so changes their height.
 static float s_other_height = 300, s_height_before = 300;
+static float s_cover_margin; // below the cover. Reserved without a cover, too, or the cover could come and go forever
 static float cover_height() {
     constexpr float LARGEST = 480, SPACING = 12;
     const float room = g_game_visible_h - ImGui::GetStyle().WindowPadding.y - SPACING;
@@ -269,12 +270,14 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
     constexpr float LEAST_COVER = 96;
     begin_panel("game");
     const float width = ImGui::GetContentRegionAvail().x, height = cover_height();
+    const float top = ImGui::GetCursorPosY();
     const bool has_cover = height >= LEAST_COVER;
     if (model->profile->gallery) {
         if (has_cover) draw_gallery(model, width, height);
     } else if (has_cover) {
         hero_boxart_centered(g_pictures.box_art, width, height);
     }
+    if (has_cover) s_cover_margin = ImGui::GetCursorPosY() - top - height;
     if (model->profile->gallery)
         draw_verdict_block(model, *theme, width);
     else
@@ -295,6 +298,6 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
         gap(6);
         draw_save_row(model, *theme);
     }
-    s_height_before = std::exchange(s_other_height, ImGui::GetCursorPosY() - (has_cover ? height : 0));
+    s_height_before = std::exchange(s_other_height, ImGui::GetCursorPosY() - (has_cover ? height : -s_cover_margin));
     end_panel();
 }
