@@ -2,8 +2,10 @@
 
 #include "runtime/core/timers.h"
 
+#include <atomic>
+
 static u32 s_since_vblank;
-static u64 s_vblanks;
+static std::atomic<u64> s_vblanks; // OpenGL's thread notes it in its records
 
 u32 interrupts_cycles_to_vblank() { return s_since_vblank >= g_psx_vblank_cycles ? 0 : g_psx_vblank_cycles - s_since_vblank; }
 u32 interrupts_get_cycles_since_vblank() { return s_since_vblank; }

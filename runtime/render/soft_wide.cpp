@@ -135,8 +135,8 @@ void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 }
 
 void soft_wide_note_vram(int x, int y, int w, int h) {
-    // Without wide pictures, this runs on the render thread, and the rules may be changing.
-    if (!s_wide.width || shows_vram()) return;
+    // Without wide surfaces, this runs on the render thread, and the rules may be changing.
+    if (!s_wide.surfaces[0].pixels || shows_vram()) return;
     for (const WideSurface& surface : s_wide.surfaces)
         if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { bring_vram(surface, part); });
 }
