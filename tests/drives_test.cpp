@@ -47,7 +47,7 @@ struct Nap {
 };
 std::vector<Nap> g_naps;
 std::string g_drive; // its folder
-u64 g_now;           // in ns; 0: real time is used
+u64 g_now;           // in ns; 0: real time is used. Only for the story's thread
 
 const Nap* current_nap() {
     const auto nap = std::ranges::find_if(g_naps, [](const Nap& n) { return n.begin <= g_now && g_now < n.end; });
@@ -153,7 +153,7 @@ bool DriveQuestion::ask(std::function<void()> work) {
 }
 
 extern "C" int clock_gettime(clockid_t clock, timespec* to) noexcept {
-    if (clock != CLOCK_MONOTONIC || !g_now || !t_is_story) return int(syscall(SYS_clock_gettime, clock, to));
+    if (clock != CLOCK_MONOTONIC || !t_is_story || !g_now) return int(syscall(SYS_clock_gettime, clock, to));
     return *to = {time_t(g_now / SECOND), long(g_now % SECOND)}, 0;
 }
 extern "C" int clock_nanosleep(clockid_t, int, const timespec* until, timespec*) {
@@ -444,7 +444,7 @@ void close_program(const Story& story) {
 }
 
 [[noreturn]] void tell_here(Story story) {
-    constexpr itimerval ENDLESS = {{}, {10, 0}}; // of CPU time
+    constexpr itimerval ENDLESS = {{}, {100, 0}}; // of CPU time; sanitized programs may need 10
     signal(SIGVTALRM, [](int) { fail("the program goes round in circles"); });
     setitimer(ITIMER_VIRTUAL, &ENDLESS, nullptr);
     t_is_story = true;

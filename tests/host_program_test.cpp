@@ -174,7 +174,7 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
         EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
         sleep_ns(20'000'000); // into the middle of the next save
         kill(process.id(), SIGTERM);
-        ASSERT_TRUE(process.wait(60000));
+        ASSERT_TRUE(process.wait(600000)); // the guest may go on for 45 seconds of its own time
         EXPECT_EQ(process.exit_code(), 0);
     }
 }

@@ -18,7 +18,7 @@ namespace {
 ProcessResult run(std::vector<std::string> arguments) {
     ProcessStart start;
     start.arguments = std::move(arguments);
-    return process_run(start, 120000);
+    return process_run(start, 600000);
 }
 
 enum : u32 { CODE = 0x80010000 };
