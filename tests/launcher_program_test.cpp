@@ -125,13 +125,18 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     fs::remove(game.folder.path / "game.toml");
     fs::copy("bin/disc", game.folder.path / "disc"); // the built-in title, which runs long enough
     game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
-    const ProcessResult match = game.run({}, "wait:100000");
+    const ProcessResult match = game.run({"--renderer", "opengl"}, "wait:100000");
     EXPECT_EQ(match.exit_code, 0);
     EXPECT_TOLD(match.output, "lobby server wss://lobby.example\n");
+    EXPECT_TOLD(match.output, "renderer = opengl");
     EXPECT_TOLD(match.output, "session 77 begins\n");
-    EXPECT_TOLD(match.output, "session ends at tick 100\n");
+    EXPECT_TOLD(match.output, "session ends at tick 200\n");
     EXPECT_TOLD(match.output, "back from the match: the other player has left\n");
     EXPECT_TOLD(match.output, CLOSED);
+
+    const auto state = [](const std::string& output) { return output.substr(output.find("state "), 15); };
+    const std::string other_players = game.run({"--renderer", "software"}, "wait:100000").output;
+    EXPECT_TOLD(match.output, state(other_players)) << "all machines must stay in the same state";
 
     setenv("TEST_START_FAILURE", "5", 1);
     EXPECT_TOLD(game.run({}, "wait:100000").output, "back from the match: the session couldn't be started\n");

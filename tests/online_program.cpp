@@ -1,12 +1,15 @@
-// The program with a fake session layer that includes the other player, who agrees to everything and is disconnected after a
+// The program with a fake session layer that includes the other player, who agrees to everything and is disconnected after two
 // hundred ticks. The launcher finds both players in a room, and the match begins.
 #include "platform/environment.h"
 #include "runtime/host/program/start_steps.h"
+#include "runtime/netplay/digest.h"
 #include "runtime/netplay/netplay.h"
 #include "tests/session_layer.h"
 
 #include <cstdio>
+#include <utility>
 
+constexpr u32 LAST_TICK = 200;
 static u32 s_tick;
 static SessionLayer s_pages;
 
@@ -21,8 +24,13 @@ static void attach_session() {
     layer.shutdown = [] { printf("session ends at tick %u\n", s_tick); };
     layer.is_running = layer.is_host = layer.needs_local_sample = [] { return 1; };
     layer.sim_tick = [] { return s_tick; };
+    layer.catchup_budget = [] { return 1; }; // as fast as possible
     layer.poll_admit = [] { return int(++s_tick != 0); };
-    layer.peer_disconnected = [] { return int(s_tick >= 100); };
+    layer.poll_snap = [](CPUState* cpu, u32) { // called more than once in a tick
+        static bool s_told;
+        if (s_tick == LAST_TICK && !std::exchange(s_told, true)) printf("state %08x\n", netplay_digest(cpu));
+    };
+    layer.peer_disconnected = [] { return int(s_tick >= LAST_TICK); };
 }
 
 int main(int argc, char** argv) {

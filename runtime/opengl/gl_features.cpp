@@ -60,6 +60,7 @@ static constexpr GpuTextures TEXTURES = {
 extern constinit const GpuFeatures GL_FEATURES = {
     .most_scale = GL_MOST_SCALE,
     .set_accurate_blending = gl_renderer_set_accurate_blending,
+    .set_exact_vram = gl_renderer_set_cpu_auth_dual,
     .upload_costs = gl_renderer_runtime_diag,
     .window = &GL_WINDOW,
     .drawing = &DRAWING,

@@ -141,6 +141,7 @@ struct GlUploadCosts { // totals of what was uploaded from memory to the card
 struct GpuFeatures {
     int most_scale;                                  // of the internal resolution
     void (*set_accurate_blending)(int on) = nullptr; // colors in steps of the console's 5 bits
+    void (*set_exact_vram)(int on) = nullptr;        // 1: the guest's VRAM is what the software renderer draws
     void (*upload_costs)(GlUploadCosts* out) = nullptr;
     const GpuWindow* window = nullptr; // null: others show finished pictures
     const GpuFineDrawing* drawing = nullptr;

@@ -23,6 +23,7 @@
 #include "runtime/host/messages.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/features.h"
 #include "runtime/reports/freeze_watch.h"
 
 #include <cstring>
@@ -96,12 +97,16 @@ int choose_renderer(Start& start) {
     if (args.headless) {
         where = args.headless_opengl ? " (hidden context)" : wanted != GR_SOFTWARE ? " (headless)" : "";
         wanted = args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
-    } else if (args.netplay.enabled) {
-        where = " (netplay: CPU-authoritative VRAM)";
-        wanted = GR_SOFTWARE; // the only one that leaves the same VRAM on every machine
     } else if (g_mods_want_opengl && args.renderer < 0 && wanted != GR_OPENGL) {
         where = " (for a mod)";
         wanted = GR_OPENGL;
+    }
+    if (args.netplay.enabled) { // all machines must have the same VRAM
+        where = " (netplay: CPU-authoritative VRAM)";
+        if (const auto set_exact_vram = gr_features_of(wanted).set_exact_vram)
+            set_exact_vram(1);
+        else
+            wanted = GR_SOFTWARE;
     }
     log_info("renderer backend requested: %s%s", RENDERER_NAMES[wanted], where);
     gr_set_backend(wanted);
