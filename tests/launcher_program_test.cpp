@@ -135,7 +135,9 @@ TEST(Match, StartsFromTheLobbyAndReturnsThere) {
     EXPECT_TOLD(match.output, CLOSED);
 
     const auto state = [](const std::string& output) { return output.substr(output.find("state "), 15); };
+    setenv("PSX_TEXTURE_FILTER", "1", 1);
     const std::string other_players = game.run({"--renderer", "software"}, "wait:100000").output;
+    unsetenv("PSX_TEXTURE_FILTER");
     EXPECT_TOLD(match.output, state(other_players)) << "all machines must stay in the same state";
 
     setenv("TEST_START_FAILURE", "5", 1);

@@ -13,6 +13,7 @@
 #include "runtime/menu/menu.h"
 #include "runtime/menu/osd.h"
 #include "runtime/netplay/session.h"
+#include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
@@ -80,6 +81,7 @@ int start_netplay(Start& start) {
     const int failure = psx_netplay_start(&net);
     if (failure == 0) {
         show_own_half(start.title);
+        sw_set_faithful_authority(1);    // a player's filters would change the VRAM that all machines must share
         g_present_vsync_disabled = true; // the network isn't read while the picture waits for the display
         if (g_sdl_window) refresh_host_display_cadence(true);
         return GO_ON;
