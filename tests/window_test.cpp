@@ -1,5 +1,6 @@
 // From VRAM to the window. SDL's dummy driver keeps the window in memory.
 #include "platform/files.h"
+#include "runtime/core/game_start.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame/screenshot.h"
@@ -7,6 +8,7 @@
 #include "runtime/host/session.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/display_fit.h"
+#include "runtime/widescreen/widescreen.h"
 #include "tests/temp_folder.h"
 
 #include <SDL3/SDL.h>
@@ -153,6 +155,27 @@ TEST_F(Window, ShowsTheDisplayedPartOfVram) {
 
     show_display(64, 17, false);
     EXPECT_EQ(count_differences(take_screenshot(), [](size_t, size_t) { return 0u; }), 0);
+}
+
+TEST_F(Window, ShowsOnlyTheOwnHalfOfASplitScreen) {
+    fill_vram();
+    show_display(0, 0, true);
+    game_start_restore(true);
+    for (const int port : {0, 1}) {
+        gpu_ws_set_netplay_local_viewport(1, port);
+        for (const u32 left : {0, 160}) {
+            gpu_write_gp0(0xE3000000 | left);
+            gpu_write_gp0(0xE4000000 | (left + 159) | 239 << 10);
+        }
+        gpu_vblank_tick();
+        EXPECT_EQ(count_differences(take_screenshot(),
+                                    [&](size_t x, size_t y) {
+                                        return window_color(gpu_get_vram()[y * VRAM_W + size_t(port) * 160 + x / 2]);
+                                    }),
+                  0);
+    }
+    gpu_ws_set_netplay_local_viewport(0, 0);
+    game_start_restore(false);
 }
 
 TEST_F(Window, ShowsMoviesWithAllTheirColors) {

@@ -167,7 +167,7 @@ static void present_blank(const GpuDisplayInfo& d) {
 }
 
 void present_frame() {
-    const GpuDisplayInfo d = gpu_get_shown_picture();
+    GpuDisplayInfo d = gpu_get_shown_picture();
     watch_for_movie(d.is_24bit);
     if (d.disabled || d.width <= 0 || d.height <= 0) {
         present_blank(d);
@@ -177,10 +177,11 @@ void present_frame() {
 
     if (!s_presenter) return;
 
+    const bool is_half = ws_crop_to_own_half(&d);
     Picture picture = {};
     picture.movie = d.is_24bit;
     picture.part = gpu_display_screen_part();
-    picture.blends = !d.is_24bit && game_has_started() && !ws_picture_is_43();
+    picture.blends = !d.is_24bit && game_has_started() && (is_half || !ws_picture_is_43());
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
     if (picture.blends && g_ws_on && ws_picture_is_stale()) return; // the window keeps what it shows until then
@@ -190,7 +191,7 @@ void present_frame() {
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;
         }
-        picture.is_43 = true; // only the middle is there
+        picture.is_43 = !is_half; // only the middle is there
     }
     if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture)) {
         note_present(kind, d.width, d.height);

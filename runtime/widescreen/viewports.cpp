@@ -131,6 +131,13 @@ int gpu_ws_netplay_local_viewport_width() {
     return ws_local_viewport_layout(&half) ? half.width : 0;
 }
 
+bool ws_crop_to_own_half(GpuDisplayInfo* picture) {
+    if (!g_ws.local_viewport_cfg || !ws_split_is_live() || !is_usable(*picture)) return false;
+    picture->width /= 2;
+    picture->x += picture->width * g_ws.local_viewport_slot;
+    return true;
+}
+
 void gpu_ws_set_netplay_local_viewport(int enabled, int port) {
     g_ws.local_viewport_cfg = enabled != 0;
     g_ws.local_viewport_slot = port == 1;

@@ -9,6 +9,8 @@
 
 #include <vector>
 
+struct GpuDisplayInfo;
+
 enum WidescreenMode {
     WS_OFF,
     WS_RATIO,      // the guest's positions are squeezed toward the middle, the picture is stretched back
@@ -71,4 +73,5 @@ u32 psx_ws_local_viewport_width(u32 width);
 int gpu_last_frame_vertical_split_screen();
 int gpu_ws_netplay_local_viewport_width(); // 0: no such half is shown
 int gpu_ws_netplay_local_viewport_base_x();
+bool ws_crop_to_own_half(GpuDisplayInfo* picture); // false: everyone sees the whole picture
 void gpu_vertical_split_debug(int* active, int* left_age, int* right_age);
