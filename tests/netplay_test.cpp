@@ -1,5 +1,6 @@
 // Netplay as far as it goes without a session: the configuration, identical pads, the lobby, and the trace of the Start button.
 #include "runtime/host/session.h"
+#include "runtime/netplay/admission.h"
 #include "runtime/netplay/for_layers/lobby.h"
 #include "runtime/netplay/for_layers/rollback.h"
 #include "runtime/netplay/for_layers/scheduler.h"
@@ -111,6 +112,25 @@ TEST(NetplaySession, ReturnsToTheLauncherIfItCantStart) {
         EXPECT_TRUE(session_quit_requested());
         EXPECT_EQ(session_next(), via_lobby ? AFTER_SESSION_LAUNCHER : AFTER_SESSION_EXIT);
     }
+}
+
+TEST(NetplaySession, ShowsFramesOnlyOnce) {
+    static u32 s_tick;
+    static int s_behind;
+    g_netplay_active = 1;
+    g_netplay_layer.sim_tick = [] { return s_tick; };
+    g_netplay_layer.is_resimulating = [] { return s_behind; };
+    const auto shown = [](u32 from, u32 to, bool behind) {
+        std::string ticks;
+        s_behind = behind;
+        for (s_tick = from; s_tick <= to; s_tick++) ticks += netplay_shows_frame() ? char('0' + s_tick) : '-';
+        return ticks;
+    };
+    EXPECT_EQ(shown(1, 5, false), "12345");
+    EXPECT_EQ(shown(3, 7, true), "---67"); // two ticks haven't been shown yet
+    EXPECT_EQ(shown(8, 9, false), "89");
+    g_netplay_active = 0;
+    g_netplay_layer = {};
 }
 
 TEST(NetplayLobby, AgreesOnTheBundledBios) {

@@ -92,8 +92,14 @@ static bool shows_repeated_frame() {
 }
 
 bool netplay_shows_frame() {
+    static i32 s_newest; // tick that was shown
     if (movie_frame_is_left_out()) return false;
-    return !psx_netplay_is_resimulating() || shows_repeated_frame();
+    const i32 tick = i32(psx_netplay_sim_tick());
+    // A session that has fallen behind also runs new frames before it has caught up.
+    const bool is_new = tick > s_newest && !psx_netplay_rb_fmv_media_active();
+    if (psx_netplay_is_resimulating() && !is_new) return shows_repeated_frame();
+    s_newest = tick;
+    return true;
 }
 
 // --- The wait ---
