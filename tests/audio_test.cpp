@@ -4,6 +4,7 @@
 #include "runtime/audio/sdl_audio.h"
 #include "runtime/core/events.h"
 #include "runtime/diagnostics/audio_trace.h"
+#include "runtime/netplay/netplay.h"
 #include "spu_rig.h"
 #include <cstdio>
 #include <filesystem>
@@ -307,6 +308,23 @@ TEST_F(AudioPump, MutesSkippedMoviesAndFadesBackIn) {
     EXPECT_NEAR(heard[735 + 367], 5000, 30);
     EXPECT_NEAR(heard[2 * 735 + 882], 5000, 30);
     EXPECT_EQ(heard[2 * 735 + 1770], 10000);
+}
+
+TEST_F(AudioPump, PlaysFramesOnlyOnce) {
+    static int s_runs_again;
+    g_netplay_active = 1;
+    g_netplay_layer.is_resimulating = [] { return s_runs_again; };
+    frame();
+    s_runs_again = 1;
+    pass_frames(735);
+    sdl_audio_pump(false);
+    s_runs_again = 0;
+    frame();
+    g_netplay_active = 0;
+    g_netplay_layer = {};
+    std::vector<i16> expected = counted(1, 735);
+    std::ranges::copy(counted(2 * 735 + 1, 3 * 735), std::back_inserter(expected));
+    EXPECT_EQ(played(), expected);
 }
 
 TEST_F(AudioPump, DiscardsTheSoundOfFastLoadsIfEnabled) {

@@ -8,6 +8,8 @@
 #include "runtime/board/vblank.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/audio_trace.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/state/self_check.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -283,10 +285,13 @@ static void start_device(int buffer_ms) {
     s_drc_ready = false;
 }
 
+// Frames that run again were heard the first time.
+static int is_silent() { return s_gate == MUTED || psx_netplay_is_resimulating() || psx_selfcheck_resim_active(); }
+
 void audio_start(bool device, int buffer_ms) {
     audio_trace_init();
     if (device) start_device(buffer_ms);
-    spu_set_output_gate([] { return static_cast<int>(s_gate == MUTED); });
+    spu_set_output_gate(is_silent);
     psx_set_midframe_audio_pump(sdl_audio_pump_midframe);
     sdl_audio_pump_midframe();
 }
