@@ -5,6 +5,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/loading.h"
+#include "runtime/netplay/netplay.h"
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -45,6 +46,9 @@ TEST_F(Loading, IsSpedUpIfItTakesLong) {
     EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
     EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // and six frames more
     EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // which another load finds still running
+    g_netplay_active = 1;
+    EXPECT_EQ(watch("LLLLLL"), "......");
+    g_netplay_active = 0;
     game_start_restore(false);
     EXPECT_EQ(watch("LLLLLL"), "......");
     EXPECT_EQ(g_load_transitions.get(0)->load, true);

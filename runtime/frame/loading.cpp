@@ -56,10 +56,10 @@ static void note_transition(const LoadTransitionRecord& now) {
     g_load_transitions.push(now);
 }
 
-// Short reads aren't hurried.
+// Short reads aren't hurried, and in a session nothing is: all machines run at the same speed.
 static bool hurries(bool loads) {
     constexpr int SHORT_LOAD = 3, LONGEST = 0xFFFF;
-    if (!g_turbo_loads_enabled) {
+    if (!g_turbo_loads_enabled || psx_netplay_active()) {
         s_load_run = s_release_run = 0;
         return false;
     }
