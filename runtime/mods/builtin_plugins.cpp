@@ -6,6 +6,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/halvering.h"
+#include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
 #include "runtime/precision/precision.h"
 
@@ -78,8 +79,10 @@ static void ask_rewind() {
 // Only sets the picture's shape; how the game fills it depends on its game.toml.
 static void ask_wide_picture() {
     const Option shape("shape");
-    unsigned num, den;
-    if (sscanf(shape.text, "%u:%u", &num, &den) == 2)
+    unsigned num = 16, den = 9;
+    const bool is_fixed = sscanf(shape.text, "%u:%u", &num, &den) == 2;
+    const bool is_match = !PSXTovelV4::mod_runtime_session_plan_fp().empty(); // everyone needs the same shape
+    if (is_fixed || is_match)
         psx_mod_set_fixed_display_aspect(num, den);
     else
         psx_mod_set_adaptive_display_aspect(0, 0); // the window's
