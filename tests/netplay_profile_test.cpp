@@ -19,8 +19,8 @@ struct NetplayProfile : testing::Test, ModsFolder {
     PsxLobbyMatchCaps host = {};
 
     NetplayProfile() {
-        static constexpr PSXModNetplayProfile PROFILE = {"duel",  "duel.rules", "duel.wide", "duel", "rules",
-                                                         "speed", "9",          1,           0,      0};
+        static constexpr PSXModNetplayProfile PROFILE = {
+            "duel", "duel.rules", "duel.wide", "duel", "rules", "speed", "9", 1, 0, 0, 1};
         static const bool once = psx_mod_register_netplay_profile(&PROFILE);
         EXPECT_TRUE(once);
         EXPECT_FALSE(psx_mod_register_netplay_profile(&PROFILE)) << "there is one";
@@ -59,6 +59,7 @@ TEST_F(NetplayProfile, TakesItsOptionsFromTheHost) {
     EXPECT_EQ(plugins(), std::vector<std::string>{"duel.rules"});
     EXPECT_TRUE(psx_mod_netplay_is_active());
     EXPECT_FALSE(psx_mod_netplay_savestates_supported());
+    EXPECT_TRUE(psx_mod_netplay_requires_texture_banks());
     const std::string plan = mod_runtime_fingerprint();
     ASSERT_TRUE(join("rules=speed~9", fast)) << error;
     EXPECT_EQ(plugins(), (std::vector<std::string>{"duel.rules", "duel.wide"}));

@@ -331,6 +331,7 @@ typedef struct PSXModNetplayProfile { /* the strings must stay valid; all but th
     const char *renderer_option, *renderer_value;
     u32 aspects; /* with an aspect of 1 to `aspects` it runs as well */
     int rollback_supported, savestates_supported;
+    int texture_banks_required; /* everyone then needs OpenGL */
 } PSXModNetplayProfile;
 int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile); /* 0: there is one already */
 const PSXModNetplayProfile* psx_mod_netplay_profile(void);                 /* null: none */
@@ -338,6 +339,7 @@ int psx_mod_netplay_is_active(void);                                       /* th
 int psx_mod_netplay_set_aspect(int aspect);                                /* 0: not in the profile */
 int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, like the next */
 int psx_mod_netplay_savestates_supported(void);
+int psx_mod_netplay_requires_texture_banks(void);
 /* Hooks at guest functions, for network sessions only. */
 int psx_game_register_netplay_function_entry(u32 address, ModFunctionEntryFn callback);
 int psx_game_register_netplay_function_filter(u32 address, ModFunctionFilterFn callback);

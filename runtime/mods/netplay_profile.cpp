@@ -21,6 +21,7 @@ const PSXModNetplayProfile* psx_mod_netplay_profile() { return s_profile.id ? &s
 int psx_mod_netplay_is_active() { return PSXTovelV4::mods().from_profile; }
 int psx_mod_netplay_rollback_supported() { return !s_profile.id || s_profile.rollback_supported; }
 int psx_mod_netplay_savestates_supported() { return !psx_mod_netplay_is_active() || s_profile.savestates_supported; }
+int psx_mod_netplay_requires_texture_banks() { return psx_mod_netplay_is_active() && s_profile.texture_banks_required; }
 
 int psx_mod_netplay_set_aspect(int aspect) {
     if (aspect < 0 || aspect > int(s_profile.aspects)) return 0;

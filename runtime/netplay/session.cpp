@@ -6,6 +6,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/netplay/netplay.h"
 
 #include <cstring>
@@ -24,6 +25,10 @@ static void poll(CPUState* cpu, u32 pc) {
 int psx_netplay_start(const PsxNetplayConfig* config) {
     static bool s_polls;
     s_from_lobby = config && config->via_lobby;
+    if (psx_mod_netplay_requires_texture_banks() && !psx_mod_texture_banks_supported()) {
+        log_error("this game can only be played online with the OpenGL renderer");
+        return 1;
+    }
     const int failure = config ? g_netplay_layer.start(config) : -1;
     if (failure) return failure;
     if (!s_polls) psx_poll_add(poll);

@@ -2,6 +2,7 @@
 #include "runtime/opengl/gl_hd.h"
 
 #include "platform/environment.h"
+#include "runtime/include/plugin_api.h"
 
 #include <unordered_map>
 
@@ -152,7 +153,9 @@ static constexpr u32 BANKS = 65536;
 static GLuint s_banks[BANKS];
 
 int gl_renderer_texture_banks_supported() {
-    return g_gl.raster_ok && !g_gl.hd_native_authority && !g_gl.cpu_auth_dual && s_source && s_source->bank;
+    // Triangles whose bank is missing aren't drawn at all. In a match, either all players have banks or none has.
+    const bool everyone_has = !g_gl.cpu_auth_dual || psx_mod_netplay_requires_texture_banks();
+    return g_gl.raster_ok && !g_gl.hd_native_authority && everyone_has && s_source && s_source->bank;
 }
 
 static GLuint bank_texture(u32 bank) {

@@ -133,6 +133,7 @@ static void call_everything(void) {
     psx_mod_netplay_is_active();
     psx_mod_netplay_set_aspect(0);
     psx_mod_netplay_rollback_supported();
+    psx_mod_netplay_requires_texture_banks();
     psx_mod_netplay_savestates_supported();
     psx_game_register_netplay_function_entry(0, NULL);
     psx_game_register_netplay_function_filter(0, NULL);

@@ -106,7 +106,7 @@ int use_mods_of_game(Start& start) {
 static void grant_requests() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
-    if (asked.crt) g_mods_want_opengl = true; // no other renderer has that filter
+    if (asked.crt || psx_mod_netplay_requires_texture_banks()) g_mods_want_opengl = true; // only OpenGL has either
     if (asked.audio) spu_shadow_set_enabled(true);
     psx_rewind_set_enabled(asked.rewind);
     if (asked.rewind) {
