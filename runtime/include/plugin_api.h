@@ -337,6 +337,7 @@ int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile); /* 0:
 const PSXModNetplayProfile* psx_mod_netplay_profile(void);                 /* null: none */
 int psx_mod_netplay_is_active(void);                                       /* this run's mods are the profile's */
 int psx_mod_netplay_set_aspect(int aspect);                                /* 0: not in the profile */
+int psx_mod_netplay_aspect(void);                                          /* of this session; 0: the default */
 int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, like the next */
 int psx_mod_netplay_savestates_supported(void);
 int psx_mod_netplay_requires_texture_banks(void);

@@ -28,6 +28,7 @@ int psx_mod_netplay_set_aspect(int aspect) {
     s_aspect = aspect;
     return 1;
 }
+int psx_mod_netplay_aspect() { return s_aspect; }
 
 namespace PSXTovelV4 {
 

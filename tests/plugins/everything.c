@@ -132,6 +132,7 @@ static void call_everything(void) {
     psx_mod_netplay_profile();
     psx_mod_netplay_is_active();
     psx_mod_netplay_set_aspect(0);
+    psx_mod_netplay_aspect();
     psx_mod_netplay_rollback_supported();
     psx_mod_netplay_requires_texture_banks();
     psx_mod_netplay_savestates_supported();
