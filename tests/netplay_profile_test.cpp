@@ -1,4 +1,6 @@
 // A title with a netplay profile of its own.
+#include "launcher/mod_provider.h"
+#include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/netplay_profile.h"
@@ -79,6 +81,7 @@ TEST_F(NetplayProfile, TakesItsOptionsFromTheHost) {
         EXPECT_EQ(error, r.error);
     }
     EXPECT_FALSE(psx_mod_netplay_is_active());
+    EXPECT_FALSE(mod_runtime_launcher_provider()->commit_netplay(nullptr, "")) << "players learn it before the match begins";
 
     PsxNetplayConfig config;
     setenv("PSX_NET_MODE", "rollback", 1);
