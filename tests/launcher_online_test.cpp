@@ -210,7 +210,7 @@ TEST(OnlinePages, HostsPickTheModsOfARoom) {
     window.info.mod_provider = &mods;
     window.layer.enter_room(true);
     window.layer.table.plan_changed = [](void*) { return s_told = true, 0; };
-    window.play("wait:6; press:Mods; wait:6; tick:Night (Skies); wait:5");
+    window.play("wait:6; press:Mods; wait:6; tick:Night (Skies); wait:5; press:Close; wait:3; press:Mods: Night");
     EXPECT_TRUE(s_mod_enabled);
     EXPECT_TRUE(s_told);
 

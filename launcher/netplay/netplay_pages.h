@@ -16,6 +16,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int width);   
 // --- Around them ---
 bool netplay_shows_name(const LauncherModel* model); // in the window's header
 void draw_netplay_name_button(LauncherModel* model, float width, float height);
+std::string room_mods_summary(const LauncherModel* model); // for the same place in a room: "Mods: Night +2 more"
 bool draw_netplay_footer(LauncherModel* model,
                          const LauncherTheme& theme); // false: this view has the default footer
 void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme);

@@ -118,6 +118,33 @@ std::string mods_of_match(const LauncherModel* model, const Net& net) {
     return all;
 }
 
+// --- Their names ---
+
+static std::vector<std::string> names_of_mods(const LauncherModel* model, const Net& net) {
+    std::vector<std::string> names;
+    if (!net(&NetLayer::is_host)) {
+        TovelLauncherCNetplayPlanEntry entry;
+        for (int i = 0; i < net.count(&NetLayer::plan_count); i++)
+            if (net.get(&NetLayer::plan_get, i, entry) && entry.included) names.push_back(text_or(entry.name, entry.package));
+        return names;
+    }
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    const int count = mods.feature_count && mods.feature_get ? mods.feature_count(mods.user_data) : 0;
+    for (int i = 0; i < count; i++) {
+        TovelLauncherCModFeature feature = {};
+        if (mods.feature_get(mods.user_data, i, &feature) && feature.enabled && launcher_mod_feature_listed(&mods, &feature))
+            names.push_back(feature.name);
+    }
+    return names;
+}
+
+std::string room_mods_summary(const LauncherModel* model) {
+    if (!model->info.mod_provider) return "LOBBY";
+    const std::vector<std::string> names = names_of_mods(model, Net(model));
+    if (names.empty()) return "Mods: vanilla match";
+    return "Mods: " + names[0] + (names.size() > 1 ? fmt::format(" +{} more", names.size() - 1) : "");
+}
+
 // --- The host's choice ---
 
 static void draw_host_feature(LauncherModel* model, const Net& net, const TovelLauncherCModFeature& feature,

@@ -116,6 +116,16 @@ static void draw_title(const LauncherModel* model) {
     ImGui::SetCursorPosY(top + 6);
 }
 
+constexpr float HEAD_HEIGHT = 33; // of what is beside the title
+
+static void draw_room_mods(LauncherModel* model) {
+    const std::string text = elide_right(room_mods_summary(model), ImGui::GetContentRegionAvail().x);
+    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - ImGui::CalcTextSize(text.c_str()).x);
+    begin_container("mods", {0, HEAD_HEIGHT});
+    muted_text(text.c_str());
+    ImGui::EndChild();
+}
+
 static void draw_view_buttons(LauncherModel* model) {
     struct ViewButton {
         const char* label;
@@ -129,9 +139,9 @@ static void draw_view_buttons(LauncherModel* model) {
         {"Mods", VIEW_MODS, home && model->info.mod_provider, launcher_model_can_open_mods(model)},
         {"Assist Tools", VIEW_ASSIST_TOOLS, home && model->info.assist_offered, true},
         {"Credits", VIEW_CREDITS, home && has_text(model->info.credits), true},
-        {"< Back", back, !home && model->view != VIEW_LOBBY, true},
+        {"< Back", back, !home, true},
     };
-    constexpr float WIDTH = 110, HEIGHT = 33, GAP = 6;
+    constexpr float WIDTH = 110, HEIGHT = HEAD_HEIGHT, GAP = 6;
     const auto count = float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
     constexpr float NAME_WIDTH = 170;
     const bool has_name = netplay_shows_name(model);
@@ -261,7 +271,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     ImGui::Begin("##launcher", nullptr, FIXED);
     const int view_drawn = model->view;
     draw_title(model);
-    draw_view_buttons(model);
+    (model->view == VIEW_LOBBY ? draw_room_mods : draw_view_buttons)(model);
     draw_head_rule(theme);
     begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
     begin_out_of_reach(s_focus.in_foot && !focus_goes_up()); // items scrolled out of sight may be at the footer's height
