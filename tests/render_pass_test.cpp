@@ -416,6 +416,22 @@ TEST_F(Passes, AreShownBetweenTwoFrames) {
     EXPECT_EQ(counts.frames, 3u);
 }
 
+// A game may begin its picture above the lines that a television shows.
+TEST_F(Passes, AreShownIfTheScreenCutsTheirTopOff) {
+    constexpr u32 TOP = 8, HIDDEN = 8; // the screen begins at line 16
+    gpu_write_gp1(0x07000000 | (TOP + HEIGHT) << 10 | TOP);
+    const auto promotions = [] { // after showing the rest
+        gl_renderer_present_vram(0, HIDDEN, WIDTH, HEIGHT - HIDDEN, {}, false, false);
+        PassCounts counts;
+        gl_renderer_pass_diag(&counts);
+        return counts.promotions;
+    };
+    const u64 before = promotions();
+    EXPECT_EQ(pass(draw), 1);
+    fill(0, 0, WIDTH, HEIGHT, 0x20);
+    EXPECT_EQ(promotions(), before + 1);
+}
+
 // They are shown once the game displays the buffer that they were drawn into. With `flip_shown`, it is the other buffer.
 TEST_F(Passes, AreShownWithTheirBuffer) {
     const auto show_at = [](int x) { // returns whether the pictures are shown now

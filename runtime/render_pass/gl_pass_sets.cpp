@@ -3,6 +3,7 @@
 #include "common/png.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
+#include "runtime/gpu/display.h"
 #include "runtime/render_pass/gl_passes_local.h"
 #include "runtime/render_pass/phases.h"
 
@@ -84,13 +85,16 @@ static int choose_set() {
 static const char* open_set(const VramRect& rect, u32 period) {
     const InterpolationNow now = interpolation_now();
     const CapturedFrame& f = now.frame;
-    if (f.h > rect.height() || (f.path == PATH_VRAM && f.w > rect.width())) return "capture_size";
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const int top = display.pad_top; // these lines are cut off
+    if (top + f.h > rect.height() || (f.path == PATH_VRAM && f.w > rect.width())) return "capture_size";
     if (now.w != f.w * g_gl.out_scale || now.h != f.h * g_gl.out_scale) return "capture_size";
     if (!pass_set_room(now.w, now.h)) return "generation_slot_cap";
     s_filling = choose_set();
     PassSet& set = s_sets[s_filling];
     set = {};
-    set.picture = {f.path, rect.x0, rect.y0, f.w, f.h};
+    set.picture = {f.path, rect.x0, rect.y0 + top, f.w, f.h};
     if (!capture(set.picture, s_pictures[s_filling][0])) return "generation_texture";
     set.serial = ++s_serial;
     set.opened = psx_get_cycle_count();
