@@ -6,6 +6,7 @@
 #include "runtime/hooks/overrides.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_local.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
@@ -450,6 +451,36 @@ TEST_F(Passes, AreShownWithTheirBuffer) {
     EXPECT_FALSE(show_at(0));
     EXPECT_TRUE(show_at(WIDTH));
     psx_mod_set_render_pass_flip(0);
+}
+
+// While playing over the net, the guest's VRAM is the software renderer's, and each player can have a picture of their own.
+TEST_F(Passes, CanReplaceThePictureInSessions) {
+    const RenderPassCallback own_view = [](CPUState* c, void*, u32) {
+        return i32(psx_mod_local_view_scope() && draw(c, nullptr, 0));
+    };
+    EXPECT_EQ(psx_mod_render_local_view_status(), PASS_OTHER_TIME);
+    g_netplay_active = 1;
+    gl_renderer_set_cpu_auth_dual(1);
+    fill(0, 0, WIDTH, HEIGHT, 0x20);
+    show();
+    const u64 before = state_hash(cpu);
+    const std::vector<u32> shown = picture_on_card();
+    EXPECT_EQ(psx_mod_render_local_view(cpu, &request, own_view, nullptr), 1);
+    EXPECT_EQ(state_hash(cpu), before);
+    EXPECT_FALSE(picture_on_card() == shown);
+    EXPECT_TRUE(gl_renderer_present_rect_dirty(0, 0, WIDTH, HEIGHT)); // so that it gets to the window
+    EXPECT_EQ(psx_mod_local_view_scope(), 0);
+
+    fill(0, 0, WIDTH, HEIGHT, 0x20); // the guest's next frame
+    EXPECT_TRUE(picture_on_card() == shown);
+    EXPECT_EQ(pass(draw), 0); // not requested
+    psx_mod_set_render_pass_netplay(1);
+    show();
+    EXPECT_EQ(pass(draw), 1);
+    EXPECT_EQ(state_hash(cpu), before);
+    EXPECT_TRUE(picture_on_card() == shown);
+    gl_renderer_set_cpu_auth_dual(0);
+    g_netplay_active = 0;
 }
 
 TEST_F(Passes, ArePlannedForTheAvailableTime) {

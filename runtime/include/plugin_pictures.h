@@ -42,8 +42,8 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
-/* One player's own view of a game that is played over the net. Always refused, because no session layer supports such views
- * yet. */
+/* One player's own view of a game that is played over the net. It replaces the game's picture in that part of VRAM until the
+ * game draws there again. Only with OpenGL. `phase` is ignored. */
 i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 int psx_mod_local_view_scope(void); /* 1 while `draw` of such a view runs */
 /* Allows passes while playing over the net. */

@@ -82,7 +82,11 @@ static bool run_guest_function(CPUState* cpu, u32 address) {
     return false;
 }
 
-// For plugins that the other players don't have: they can read the guest, but only change a copy of the processor.
+// In a session, plugins that the other players don't have may only change the guest in passes that draw this player's own view,
+// because everything is restored afterwards.
+static bool may_change_guest() { return !mods().own_view || render_local_view_runs(); }
+
+// For plugins that mustn't change the guest: they can read it, but only change a copy of the processor.
 static void run_looking_hooks(const CPUState* cpu, u32 address) {
     for (size_t i = 0; i < s_entries.size(); i++) {
         const EntryHook& hook = s_entries[i];
@@ -109,7 +113,7 @@ static bool run_netplay_hooks(CPUState* cpu, u32 address) {
 }
 
 static int run_function_hooks(CPUState* cpu, u32 address) {
-    if (mods().own_view)
+    if (!may_change_guest())
         run_looking_hooks(cpu, address);
     else if (run_guest_function(cpu, address) || run_entry_hooks(cpu, address))
         return 1;
@@ -126,7 +130,7 @@ static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
     u32 word = 0; // from memory: other hooks may have changed the one in `step`
     psx_peek_word(step.address, &word);
-    if (word != hook.expected || mods().own_view) return; // there is other code here now
+    if (word != hook.expected || !may_change_guest()) return; // there is other code here now
     if (hook.instruction) {
         const u32 pc = cpu->pc;
         as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });

@@ -45,9 +45,12 @@ int psx_mod_render_local_view_status() { return transaction_status(PASS_LOCAL_VI
 int psx_mod_render_stereo_status() { return render_stereo_status(); }
 
 i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
-    return render_local_view(cpu, request, draw, user);
+    const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
+    const i32 good = render_local_view(cpu, request, draw, user);
+    PSXTovelV4::mods().scope = scope;
+    return good;
 }
-int psx_mod_local_view_scope() { return 0; }
+int psx_mod_local_view_scope() { return render_local_view_runs(); }
 int psx_mod_set_render_pass_netplay(i32 on) {
     render_pass_allow_netplay(on != 0);
     return 1;

@@ -2,6 +2,7 @@
 // words on the card and in memory.
 #include "common/log.h"
 #include "platform/environment.h"
+#include "runtime/gpu/display.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render_pass/gl_passes_local.h"
 #include "runtime/render_pass/render_pass.h"
@@ -42,12 +43,12 @@ static bool fit_surface(KeptSurface& s, GLenum format, int w, int h) {
     return false;
 }
 
-static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h, bool only_colors) {
-    const GLbitfield all = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
+constexpr GLbitfield COLORS = GL_COLOR_BUFFER_BIT, THE_REST = GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
+
+static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h, GLbitfield what) {
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, only_colors ? GL_COLOR_BUFFER_BIT : all,
-                        GL_NEAREST);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, what, GL_NEAREST);
 }
 
 // --- Rectangles of VRAM ---
@@ -75,17 +76,17 @@ static bool keep(const PassRect& r) {
         k.room = size;
     }
     gl_reset_state();
-    copy_pixels(g_targets->vram.fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
-    copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, true);
+    copy_pixels(g_targets->vram.fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, COLORS | THE_REST);
+    copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, COLORS);
     for (int y = 0; y < r.h; y++) memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
     s_rects[s_count++] = r;
     return true;
 }
 
-static void put_back(const KeptRect& k, const PassRect& r) {
+static void put_back(const KeptRect& k, const PassRect& r, GLbitfield what) {
     const int s = s_scale;
-    copy_pixels(k.scaled.fbo, 0, 0, g_targets->vram.fbo, r.x * s, r.y * s, r.w * s, r.h * s, false);
-    copy_pixels(k.words.fbo, 0, 0, g_gl.raw_fbo, r.x, r.y, r.w, r.h, true);
+    copy_pixels(k.scaled.fbo, 0, 0, g_targets->vram.fbo, r.x * s, r.y * s, r.w * s, r.h * s, what);
+    copy_pixels(k.words.fbo, 0, 0, g_gl.raw_fbo, r.x, r.y, r.w, r.h, COLORS);
     for (int y = 0; y < r.h; y++) memcpy(g_gl.vram + (r.y + y) * VRAM_W + r.x, k.pixels + y * r.w, size_t(r.w) * sizeof(u16));
 }
 
@@ -108,10 +109,19 @@ static bool make_own(const PassRect& r) {
         }
         const int s = slot.scale, y = r.y * s;
         gl_reset_state();
-        copy_pixels(slot.fbo, 0, y, own.fbo, 0, y, slot.width * s, r.h * s, false);
+        copy_pixels(slot.fbo, 0, y, own.fbo, 0, y, slot.width * s, r.h * s, COLORS | THE_REST);
         static_cast<GlSurface&>(slot) = own;
     }
     return true;
+}
+
+// Copies the pass's wide pictures over the guest's.
+static void keep_wide_pictures(const PassRect& r) {
+    for (int i = 0; i < WIDE_SLOTS; i++) {
+        const GlWideSlot &own = s_own.wide.slots[i], &guests = g_guest_targets.wide.slots[i];
+        const int s = own.scale, y = r.y * s;
+        if (own.fbo != guests.fbo) copy_pixels(own.fbo, 0, y, guests.fbo, 0, y, own.width * s, r.h * s, COLORS);
+    }
 }
 
 void pass_vram_end() {
@@ -145,10 +155,18 @@ int gl_renderer_pass_unavailable() {
     gl_enter("pass_unavailable");
     const InterpolationNow now = interpolation_now();
     if (!g_gl.ctx || !g_gl.raster_ok || !now.follows_frames || now.guest_hz <= 0) return PASS_IMPOSSIBLE;
-    if (g_gl.cpu_authority() || g_gl.hiw || pass_is_refused()) return PASS_REFUSED;
+    // In a match, the software renderer draws the guest's VRAM, but not what passes draw.
+    if (g_gl.hd_native_authority || g_gl.depth24_skip_up || g_gl.hiw || pass_is_refused()) return PASS_REFUSED;
     return now.has_frame ? PASS_READY : PASS_BUSY;
 }
 int gl_renderer_pass_ready() { return gl_renderer_pass_unavailable() == PASS_READY; }
+
+int gl_renderer_local_view_unavailable() {
+    gl_enter("local_view_unavailable");
+    if (!g_gl.ctx || !g_gl.raster_ok || gpu_display_is_depth24()) return PASS_IMPOSSIBLE;
+    // The guest mustn't read what only this player sees.
+    return g_gl.cpu_auth_dual && !g_gl.hiw && !pass_is_refused() ? PASS_READY : PASS_REFUSED;
+}
 
 // --- Writes outside of the pass's rectangle ---
 
@@ -213,11 +231,12 @@ void pass_flush() {
     flush_cpu_upload();
 }
 
-void pass_vram_put_back() {
+void pass_vram_put_back(bool keeps_picture) {
     gl_draw_into(nullptr);
     gl_reset_state();
-    for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
-    s_count = 1; // the next pass may use the first one again
+    if (keeps_picture) keep_wide_pictures(s_rects[0]);
+    for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i], keeps_picture && i == 0 ? THE_REST : COLORS | THE_REST);
+    s_count = !keeps_picture; // the next pass may use the first one again
     gl_end_pass();
 }
 
@@ -248,4 +267,24 @@ void gl_renderer_pass_end(u32 phase, int ok) {
     pass_flush();
     if (ok && phase) pass_set_add(phase);
     pass_vram_put_back();
+}
+
+// --- One player's own view ---
+
+int gl_renderer_local_view_begin(int x, int y, int w, int h) {
+    gl_enter("local_view_begin");
+    const PassRect r = {x, y, w, h};
+    const char* reason = pass_vram_check(r, gl_renderer_local_view_unavailable());
+    if (!reason) pack_drawn(vram_rect(x, y, w, h)); // later it would pack this view instead
+    if (!reason) reason = pass_vram_begin(r, false);
+    return pass_note_begin(w * g_targets->vram.scale, h * g_targets->vram.scale, reason);
+}
+
+int gl_renderer_local_view_end(int ok) {
+    gl_enter("local_view_end");
+    if (!g_gl.pass_active) return 0;
+    pass_flush();
+    pass_vram_put_back(ok != 0);
+    if (ok) coh_record(COH_DRAW, g_gl.pass_rect);
+    return ok;
 }

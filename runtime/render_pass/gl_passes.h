@@ -26,6 +26,11 @@ void gl_renderer_pass_end(u32 phase, int ok); // ok: the picture is good
 void gl_renderer_pass_begin_diag(PassBeginDiag* out);
 u32 gl_renderer_pass_leaks(); // writes to VRAM that were refused, so far
 
+// --- One player's own view, while playing over the net: the surfaces keep it until the guest draws there again ---
+int gl_renderer_local_view_unavailable();
+int gl_renderer_local_view_begin(int x, int y, int w, int h);
+int gl_renderer_local_view_end(int ok); // ok: the view is good; returns whether it is kept
+
 // 1: new sets are shown once the guest displays its other buffer; 0: once it displays the one that the passes drew into.
 int gl_renderer_pass_set_flip_shown(int on);
 

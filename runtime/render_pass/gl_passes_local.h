@@ -24,7 +24,7 @@ const char* pass_vram_check(const PassRect& r, int status);
 const char* pass_vram_begin(const PassRect& r, bool restored); // saves the rectangle; writes outside it are then guarded
 int pass_note_begin(int w, int h, const char* reason);         // for gl_renderer_pass_begin_diag; returns 1 if `reason` is null
 void pass_flush();                                             // finishes all drawing that is still pending
-void pass_vram_put_back();
+void pass_vram_put_back(bool keeps_picture = false);           // true: the surfaces keep what the pass drew into its rectangle
 void pass_vram_end();   // frees the memory for saved parts of VRAM
 bool pass_is_refused(); // by gl_renderer_pass_force_refuse() or the environment
 

@@ -12,8 +12,9 @@ void render_pass_allow_netplay(bool on); // until the session ends
 
 // 1: the picture was taken.
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
-// The same for one player's own view of a shared game.
+// The same for one player's own view of a game that is played over the net. It replaces the guest's picture.
 i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
+bool render_local_view_runs();
 
 // Chooses the phases of the next pictures, and returns how many there is time for in the next `period` guest frames.
 u32 render_pass_choose_phases(u32 period, u32 offset, u32* phases, u32 capacity);

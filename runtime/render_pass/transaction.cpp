@@ -23,6 +23,7 @@
 #include "runtime/render_pass/stereo.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <algorithm>
 
@@ -96,13 +97,20 @@ static u64 watchdog_budget() {
 static bool s_netplay_allowed;
 void render_pass_allow_netplay(bool on) { s_netplay_allowed = on; }
 
+static int renderer_status(int kind) {
+    switch (kind) {
+    case PASS_EYE: return gl_renderer_stereo_unavailable();
+    case PASS_LOCAL_VIEW: return gl_renderer_local_view_unavailable();
+    default: return gl_renderer_pass_unavailable();
+    }
+}
+
 int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
     if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_OTHER_TIME;
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_OTHER_TIME;
     if (psx_presentation_fast_forward()) return PASS_HURRY;
-    if (kind == PASS_LOCAL_VIEW) return PASS_IMPOSSIBLE;
-    if (const int status = kind == PASS_EYE ? gl_renderer_stereo_unavailable() : gl_renderer_pass_unavailable()) return status;
+    if (const int status = renderer_status(kind)) return status;
     const bool busy = s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;
 }
@@ -151,6 +159,13 @@ static i32 fail(u64& count, const char* reason, int status) {
 }
 
 // --- One pass ---
+
+static bool s_local_view;
+bool render_local_view_runs() { return s_local_view; }
+static void set_local_view(bool on) {
+    s_local_view = on;
+    gpu_ws_set_local_view_scope(on);
+}
 
 // Runs the callback while guest time is stopped. False: there is no picture.
 static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user, EyePass* eye) {
@@ -219,14 +234,16 @@ static u64 note_times(u64 begin_ns, u64 guest_ns, u64 end_ns, int eye) {
     return all;
 }
 
-// --- What the renderer does for pictures, and for eyes ---
+// --- What the renderer does for each kind ---
 
-static int begin_drawing(const RenderPassRequest& r, const EyePass* eye, bool restored) {
-    if (eye) return gl_renderer_stereo_begin(r.x, r.y, r.w, r.h, restored);
+static int begin_drawing(const RenderPassRequest& r, RenderPassKind kind, bool restored) {
+    if (kind == PASS_LOCAL_VIEW) return gl_renderer_local_view_begin(r.x, r.y, r.w, r.h);
+    if (kind == PASS_EYE) return gl_renderer_stereo_begin(r.x, r.y, r.w, r.h, restored);
     return gl_renderer_pass_begin(r.x, r.y, r.w, r.h, s_plan.opens, s_plan.period, restored);
 }
 
-static bool end_drawing(u32 phase, EyePass* eye, bool good) {
+static bool end_drawing(u32 phase, RenderPassKind kind, EyePass* eye, bool good) {
+    if (kind == PASS_LOCAL_VIEW) return gl_renderer_local_view_end(good);
     if (!eye)
         gl_renderer_pass_end(phase, good);
     else if (!gl_renderer_stereo_end(eye->eye, good))
@@ -252,6 +269,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     s_fault = nullptr;
     const bool valid = is_valid(ctx, request, callback, kind == PASS_PICTURE);
     if (valid) s_attempt.request = *request;
+    if (kind == PASS_LOCAL_VIEW) s_attempt.request.phase = 0;
     const int status = transaction_status(kind);
     if (!valid) return fail(s_stats.bad_arguments, "arguments", status);
     if (status != PASS_READY) return fail(s_stats.refused, "status", status);
@@ -262,19 +280,21 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     const bool restored = s_is_restored && s_restored == current_position() && !opens;
     const bool kept = eye && restored && s_eye_kept;
     const u64 hash = render_pass_verification_enabled() ? state_hash(ctx) : 0;
-    if (!begin_drawing(r, eye, restored)) {
+    if (!begin_drawing(r, kind, restored)) {
         PassBeginDiag diag;
         gl_renderer_pass_begin_diag(&diag);
         return fail(s_stats.not_begun, diag.reason, diag.status);
     }
-    if (!eye) s_plan.opens = false;
+    if (kind == PASS_PICTURE) s_plan.opens = false;
     const u32 leaks_before = gl_renderer_pass_leaks();
     if (const char* missing = keep_machine(ctx, eye, kept, hash)) {
-        end_drawing(0, eye, false);
+        end_drawing(0, kind, eye, false);
         return fail(s_stats.no_checkpoint, missing, PASS_READY);
     }
     const u64 begun = monotonic_ns();
+    set_local_view(kind == PASS_LOCAL_VIEW);
     bool good = run(ctx, r, callback, user, eye);
+    set_local_view(false);
     const u64 ran = monotonic_ns();
     const u32 leaks = gl_renderer_pass_leaks() - leaks_before;
     psx_frame_trace_guest(s_stats.last_cycles, leaks, kept);
@@ -283,10 +303,10 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
         if (!s_fault) s_fault = "VRAM write outside the pass rect";
         good = false;
     }
-    good = end_drawing(r.phase, eye, good);
+    good = end_drawing(r.phase, kind, eye, good);
     const u64 ended = monotonic_ns();
     s_restored = current_position();
-    s_is_restored = true;
+    s_is_restored = kind != PASS_LOCAL_VIEW || !good;
     s_eye_kept = eye && good && s_may_reuse_eye;
     if (render_pass_verification_enabled() && !verify(hash, ctx) && eye) {
         if (kept) s_may_reuse_eye = false;
@@ -297,7 +317,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     const u64 cost = note_times(begun - start, ran - begun - s_restore_ns, ended - ran, eye ? eye->eye : 0);
     s_stats.commits += good;
     if (s_fault) note_fault();
-    if (eye) return good;
+    if (kind != PASS_PICTURE) return good;
     gl_renderer_pass_note_cost(cost);
     gl_renderer_pass_service_presents();
     return good;
