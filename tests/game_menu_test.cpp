@@ -1,6 +1,7 @@
 // Our in-game menu as a host sees it: keys go in, requests come out.
 #include "config/host_keymap.h"
 #include "runtime/menu/provider.h"
+#include "runtime/state/slot_menu.h"
 
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
@@ -137,10 +138,17 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
 
 TEST_F(GameMenu, GivesAnImageToOtherPresenters) {
     attach(1);
-    EXPECT_FALSE(psx_host_overlay_images(640, 480).menu.pixels);
+    EXPECT_FALSE(psx_host_overlay_images(640, 480, true).menu.pixels);
     EXPECT_TRUE(press(SDLK_F10));
-    EXPECT_TRUE(psx_host_overlay_images(640, 480).menu.pixels);
-    EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // without a size, the presenter draws the menu itself
+    EXPECT_TRUE(psx_host_overlay_images(640, 480, true).menu.pixels);
+    EXPECT_FALSE(psx_host_overlay_images(640, 480, false).menu.pixels); // the presenter draws the menu itself
+}
+
+TEST_F(GameMenu, KeepsTheShapeOfSaveStatesInWideWindows) {
+    psx_savestate_menu_set_state(true, 0);
+    const OverlayImages::Image slots = psx_host_overlay_images(1920, 1080, false).menu;
+    EXPECT_NEAR(slots.w * 1080, slots.h * 1920, 1080);
+    psx_savestate_menu_set_state(false, 0);
 }
 
 TEST_F(GameMenu, RefusesUnknownHostVersions) {

@@ -129,11 +129,15 @@ bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
     return psx_runtime_menu_overlay_image(pixels, width, height) || psx_savestate_menu_overlay_image(pixels, width, height);
 }
 
-OverlayImages psx_host_overlay_images(int window_w, int window_h) {
+OverlayImages psx_host_overlay_images(int window_w, int window_h, bool with_game_menu) {
+    constexpr int HEIGHT = 480, NARROWEST = 640, WIDEST = 1920; // of the pictures
+    const int width = std::clamp(HEIGHT * window_w / std::max(window_h, 1), NARROWEST, WIDEST);
+    psx_rewind_set_width(width);
+    psx_savestate_menu_set_width(width);
     OverlayImages images = {};
     psx_rewind_overlay_image(&images.rewind.pixels, &images.rewind.w, &images.rewind.h);
     OverlayImages::Image& menu = images.menu;
-    if (!window_w || !tovel_ui_psx_menu_image(window_w, window_h, &menu.pixels, &menu.w, &menu.h))
+    if (!with_game_menu || !tovel_ui_psx_menu_image(window_w, window_h, &menu.pixels, &menu.w, &menu.h))
         psx_host_menu_overlay_image(&images.menu.pixels, &images.menu.w, &images.menu.h);
     images.slide = psx_rewind_slide();
     return images;

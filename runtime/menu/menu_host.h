@@ -106,9 +106,10 @@ bool psx_host_overlay_has_draw();
 // The disc menu's picture, or the savestate menu's: 0xAARRGGBB, to be stretched over the whole window. False, null and
 // zeros when neither is open.
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
-// The same, with the rewind browser's picture. Emulation thread only. Presenters that don't call psx_host_overlay_draw pass the
-// window's size, to get the in-game menu's picture here.
-OverlayImages psx_host_overlay_images(int window_w = 0, int window_h = 0);
+// The same, with the rewind browser's picture. Save states and rewind get the window's shape, so that nothing looks stretched.
+// Emulation thread only. `with_game_menu`: also the in-game menu's picture, for presenters that don't call
+// psx_host_overlay_draw.
+OverlayImages psx_host_overlay_images(int window_w, int window_h, bool with_game_menu);
 
 // --- Who gets the input ---
 // The sink is offered every event of the host first.

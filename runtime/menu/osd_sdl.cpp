@@ -78,7 +78,7 @@ static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const Overla
 // The rewind browser slides in from below; the other menus cover everything.
 static void draw_menus(SDL_Renderer* renderer, int w, int h) {
     constexpr int DESIGNED_HEIGHT = 480;
-    const auto [rewind, menu, slide] = psx_host_overlay_images();
+    const auto [rewind, menu, slide] = psx_host_overlay_images(w, h, false);
     const float shown = float(rewind.h * std::max(h, DESIGNED_HEIGHT)) / DESIGNED_HEIGHT;
     draw_overlay(renderer, s_rewind, rewind, {0, float(h) - std::round(shown * slide), float(w), shown});
     draw_overlay(renderer, s_menu, menu, {0, 0, float(w), float(h)});

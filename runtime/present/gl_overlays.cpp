@@ -18,7 +18,7 @@ Overlays collect_overlays() {
     Overlays o = {};
     SDL_GetWindowSizeInPixels(g_gl.win, &o.window.w, &o.window.h);
     o.window = {std::max(o.window.w, 1), std::max(o.window.h, 1)};
-    o.images = psx_host_overlay_images();
+    o.images = psx_host_overlay_images(o.window.w, o.window.h, false);
     o.wanted = o.images.menu.pixels || host_osd_needs_present();
     return o;
 }

@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 bool g_rewind_enabled;
 
@@ -48,6 +49,7 @@ struct {
     int held_direction;
     u64 next_step; // while a direction is held
     bool accept_held, cancel_held;
+    int width = 640;
     OverlayPicture picture;
 } s_browser;
 
@@ -102,9 +104,10 @@ void move(int direction) {
 
 // A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
 void draw_browser(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 130, PITCH = 70, FILM_TOP = 32, MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
+    constexpr int HEIGHT = 130, PITCH = 70, FILM_TOP = 32;
+    const int width = s_browser.width, middle = (width - Thumbnail::WIDTH) / 2;
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
-    draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
+    draw::clear(picture, width, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
     draw::text(picture, 120, 8, 2, GRAY, "LEFT / RIGHT");
     draw::text_centered(picture, HEIGHT - 42, 2, GRAY, "ENTER / CROSS: CONTINUE FROM HERE");
@@ -115,10 +118,10 @@ void draw_browser(OverlayPicture& picture) {
     char position[64];
     snprintf(position, sizeof position, "%d/%d  -%.1f s", chosen + 1, count,
              double(s_recorder.played - s_recorder.film[size_t(chosen)].played) / CYCLES_PER_SECOND);
-    draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
-    draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
+    draw::text(picture, width - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
+    draw::box(picture, middle - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
-        draw::image(picture, MIDDLE + (i - chosen) * PITCH, FILM_TOP, s_recorder.film[size_t(i)].pixels.data(),
+        draw::image(picture, middle + (i - chosen) * PITCH, FILM_TOP, s_recorder.film[size_t(i)].pixels.data(),
                     Thumbnail::WIDTH, Thumbnail::HEIGHT);
 }
 
@@ -227,6 +230,7 @@ int psx_rewind_discard_history() {
 
 float psx_rewind_slide() { return s_browser.slide; }
 bool psx_rewind_needs_present() { return s_browser.open || s_browser.slide > 0; }
+void psx_rewind_set_width(int width) { s_browser.changed |= std::exchange(s_browser.width, width) != width; }
 
 bool psx_rewind_overlay_image(const u32** pixels, int* width, int* height) {
     constexpr float BARELY_VISIBLE = 0.01f;

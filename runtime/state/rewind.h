@@ -31,6 +31,7 @@ int psx_rewind_discard_history(); // after a change of discs, for example; retur
 // --- What the player sees ---
 float psx_rewind_slide(); // 0 out of sight, 1 fully there
 bool psx_rewind_needs_present();
+void psx_rewind_set_width(int width); // of the picture; at least 640
 // 0xAARRGGBB; false, null and zeros when there is nothing to show.
 bool psx_rewind_overlay_image(const u32** pixels, int* width, int* height);
 

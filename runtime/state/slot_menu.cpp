@@ -10,7 +10,7 @@
 
 static struct {
     bool open, changed, no_title;
-    int chosen;
+    int chosen, width = 640;
     OverlayPicture picture;
 } s_menu;
 
@@ -41,14 +41,16 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
 }
 
 static void draw_menu(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 480, LEFT = 29, TOP = 40, COLUMN = 151, ROW = 126;
+    constexpr int HEIGHT = 480, TOP = 40, COLUMN = 151, ROW = 126;
+    constexpr int SLOTS_WIDTH = (SLOT_COLUMNS - 1) * COLUMN + StateThumbnail::WIDTH;
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
-    draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
+    draw::clear(picture, s_menu.width, HEIGHT, BACKGROUND);
+    const int left = (s_menu.width - SLOTS_WIDTH) / 2;
     const int disc = savestate_disc_scope();
     const std::string title = disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES";
     if (!s_menu.no_title) draw::text_centered(picture, 14, 2, WHITE, title);
     for (int slot = 0; slot < STATE_SLOTS; slot++)
-        draw_slot(picture, slot, LEFT + slot % SLOT_COLUMNS * COLUMN, TOP + slot / SLOT_COLUMNS * ROW);
+        draw_slot(picture, slot, left + slot % SLOT_COLUMNS * COLUMN, TOP + slot / SLOT_COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 60, 2, GRAY, "ENTER / CROSS: LOAD");
     draw::text_centered(picture, HEIGHT - 41, 2, GRAY, "SHIFT + ENTER / SQUARE: SAVE");
     draw::text_centered(picture, HEIGHT - 22, 2, GRAY, host_keymap_close_hint(HOST_SAVE_STATE_MENU));
@@ -63,6 +65,7 @@ void psx_savestate_menu_note_slots_changed() { s_menu.changed = true; }
 void psx_savestate_menu_show_title(bool on) { s_menu.changed |= std::exchange(s_menu.no_title, !on) == on; }
 
 bool psx_savestate_menu_needs_present() { return s_menu.open; }
+void psx_savestate_menu_set_width(int width) { s_menu.changed |= std::exchange(s_menu.width, width) != width; }
 
 bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height) {
     if (s_menu.open && s_menu.changed) {

@@ -11,5 +11,6 @@ void psx_savestate_menu_note_slots_changed();
 void psx_savestate_menu_show_title(bool on); // off while a message is in its place
 
 bool psx_savestate_menu_needs_present();
+void psx_savestate_menu_set_width(int width); // of the picture, which is 480 high; at least 640
 // 0xAARRGGBB, to be stretched over the whole window; false, null and zeros while the menu is closed.
 bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height);

@@ -112,7 +112,7 @@ std::vector<Overlay> send_overlays() {
     const auto add = [&](Picture& p, const u32* pixels, int pw, int ph, const Box& to) {
         if (pixels && pw > 0 && ph > 0 && send(p, pixels, pw, ph)) overlays.push_back({&p, to});
     };
-    const auto [rewind, menu, slide] = psx_host_overlay_images(w, h);
+    const auto [rewind, menu, slide] = psx_host_overlay_images(w, h, true);
     const int high = std::max(h * rewind.h / 480, 8), visible = int(std::lround(float(high) * slide));
     add(s_rewind, rewind.pixels, rewind.w, rewind.h, {0, h - visible, w, high});
     add(s_menu, menu.pixels, menu.w, menu.h, {0, 0, w, h});
