@@ -14,6 +14,7 @@
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
+#include "runtime/menu/input_guard.h"
 #include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
 #include "runtime/menu/video_settings.h"
@@ -317,6 +318,7 @@ void host_pause_service() {
     change_mods();
     open_menu_when_minimized();
     const bool open = menu_is_open();
+    if (!open && psx_host_ui_capture_active()) input_guard_open();
     psx_host_set_ui_capture(open);
     hold_or_release_guest();
     keep_pause_in_menu();
