@@ -180,19 +180,26 @@ std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     return keys;
 }
 
-// Returns the other hotkeys that share a key with this one: only the first of them gets it.
-static std::string other_hotkeys(const LauncherModel* model, u32 hotkey) {
+// Returns the other hotkeys and the controller buttons that share a key with this hotkey: only one of them gets it.
+static std::string other_uses(const LauncherModel* model, u32 hotkey) {
     std::string others;
-    for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {
-        if (i == hotkey || !(shown_hotkeys(model) >> i & 1)) continue;
-        if (!share_input(model->hotkey_labels[i], model->hotkey_labels[hotkey])) continue;
-        others += (others.empty() ? "" : ", ") + std::string(tr(launcher_hotkey_name(i)));
+    const auto add = [&](const char* name) { others += (others.empty() ? "" : ", ") + std::string(tr(name)); };
+    const std::string keys = hotkey_keys(model, hotkey);
+    for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++)
+        if (i != hotkey && shown_hotkeys(model) >> i & 1 && share_input(hotkey_keys(model, i), keys))
+            add(launcher_hotkey_name(i));
+    for (int player = 0; player < launcher_model_visible_player_count(model); player++) {
+        if (model->settings.source[player] != SOURCE_KEYBOARD) continue;
+        for (u32 row = 0; row < launcher_model_active_button_count(model, player); row++)
+            if (share_input(model->key_labels[player][row], keys) ||
+                share_input(model->alternate_key_labels[player][row], keys))
+                add(model->profile->buttons[row]);
     }
     return others;
 }
 
 void draw_hotkey(LauncherModel* model, const LauncherTheme& theme, u32 hotkey, const char* prompt, float width) {
-    const std::string others = other_hotkeys(model, hotkey);
+    const std::string others = other_uses(model, hotkey);
     const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
     ImGui::PushID(int(hotkey));
     ImGui::PushStyleColor(ImGuiCol_Text, color(others.empty() ? theme.text : theme.warning));
