@@ -149,6 +149,7 @@ TEST_F(ModProviderTest, ShowsConflicts) {
     TovelLauncherCModDiagnostic diagnostic;
     ASSERT_TRUE(table.diagnostic_get(nullptr, "b", "f", 0, &diagnostic));
     EXPECT_STREQ(diagnostic.other_package, "a");
+    EXPECT_STREQ(diagnostic.message, "The f (b) can't be on together with The f (a). Turn one of them off.");
     EXPECT_TRUE(feature_at(0).has_diagnostic);
     EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
 }

@@ -32,6 +32,17 @@ static void explain_wrong_disc(std::string& text) {
     }
 }
 
+// "A collides at main_exe:0x80010000-0x80010001 with B": where they do is of no use to players.
+static void explain_conflict(std::string& text) {
+    for (const std::string reason : {" collides at ", " has an incompatible guard at "})
+        for (size_t at = 0; (at = text.find(reason, at)) != std::string::npos;) {
+            const size_t other = text.find(" with ", at);
+            if (other == std::string::npos) break;
+            text.replace(at, other - at, " can't be on together");
+            text.insert(std::min(text.find('\n', at), text.size()), ". Turn one of them off.");
+        }
+}
+
 std::string mod_runtime_with_names(std::string text) {
     for (const auto& [id, versions] : mods().catalog().packages) {
         const ModPackage* package = mods().catalog().selected_package(id);
@@ -42,6 +53,7 @@ std::string mod_runtime_with_names(std::string text) {
         if (!may_be_a_word) replace_id(text, id, package->name);
     }
     explain_wrong_disc(text);
+    explain_conflict(text);
     return text;
 }
 
