@@ -166,6 +166,7 @@ void launcher_model_set_view(LauncherModel* model, int view) {
         netplay.list_requested = false, netplay.status.clear();
     const bool enters = is_netplay_view(view) && launcher_model_netplay_available(model) && !netplay.active;
     const bool leaves = view == VIEW_DASHBOARD && netplay.active;
+    if (model->view == VIEW_SETTINGS && view != VIEW_SETTINGS) model->error.clear(); // the first page would show it again
     model->view = view;
     if (!enters && !leaves) return;
     netplay.active = enters;
