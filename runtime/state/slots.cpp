@@ -126,8 +126,8 @@ bool savestate_slot_compatible(int slot, std::string* reason) {
 }
 
 const SlotFault* savestate_slot_fault(int slot) {
-    static constexpr SlotFault OTHER_MEMORY = {"8 MIB OF MEMORY", "Cannot load: saved with 8 MiB of memory", false},
-                               USUAL_MEMORY = {"2 MIB OF MEMORY", "Cannot load: saved without 8 MiB of memory", false},
+    static constexpr SlotFault OTHER_MEMORY = {"8 MIB MEMORY", "Cannot load: saved with 8 MiB of memory", false},
+                               USUAL_MEMORY = {"2 MIB MEMORY", "Cannot load: saved without 8 MiB of memory", false},
                                OTHER_VERSION = {"OTHER VERSION", "Cannot load: saved by another version of psxtovel", false},
                                OTHER_BIOS = {"OTHER BIOS", "Cannot load: saved with another BIOS or BIOS version", false},
                                OTHER_GAME = {"OTHER GAME", "Cannot load: saved in another game", false},
