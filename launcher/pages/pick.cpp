@@ -19,10 +19,12 @@ namespace fs = std::filesystem;
 
 bool g_native_picker_failed;
 
+// Both ask the drive first: if it doesn't answer, looking at the file itself would freeze the window.
 static bool is_folder(const fs::path& path) {
     std::error_code error;
     return drive_answers(path / "") && fs::is_directory(path, error);
 }
+static bool is_file(const fs::path& path) { return drive_answers(path) && file_exists(path); }
 
 // --- The request under way ---
 
@@ -107,7 +109,7 @@ PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLaunc
     request.in_wizard = in_wizard;
     set_patterns(request, patterns);
     for (const std::string& start : {model->game.path, std::string(env_text("TOVEL_DISC_HINT"))})
-        if (request.start.empty() && drive_answers(start) && file_exists(start)) request.start = start;
+        if (request.start.empty() && is_file(start)) request.start = start;
     return request;
 }
 
@@ -167,7 +169,7 @@ static void show_folder(const fs::path& folder) {
 void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
-    const bool is_named = request.kind == PickKind::save_file ? !is_folder(start) : file_exists(start);
+    const bool is_named = request.kind == PickKind::save_file ? !is_folder(start) : is_file(start);
     const fs::path candidates[] = {is_named ? start.parent_path() : start, s_last_folders[request.title],
                                    fs::path(model->game.path).parent_path(),
                                    fs::path(env_text("TOVEL_APPIMAGE_PATH")).parent_path(), env_text("HOME")};
@@ -309,7 +311,7 @@ static void confirm() {
     const bool has_name = g_picker.name[0] && named.has_filename();
     std::error_code error;
     if (kind == PickKind::open_file) {
-        if (has_name && file_exists(named) && builtin_picker_matches(named, g_picker.request.patterns))
+        if (has_name && is_file(named) && builtin_picker_matches(named, g_picker.request.patterns))
             return builtin_picker_finish(named.c_str());
         g_picker.error = g_picker.request.label.empty()
                              ? "Select an existing file of the right type."
