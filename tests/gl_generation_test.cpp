@@ -17,10 +17,13 @@ namespace {
 
 constexpr int H = 256, DEPTH = 1024;
 
-int s_area_width = 320;
+bool s_large_area; // to the end of VRAM
 
 // The rules for a frame whose buffer starts at row `top`.
-GpuRules rules(int top, int blending = -1) { return {.blending = blending, .area = vram_rect(0, top, s_area_width, 240)}; }
+GpuRules rules(int top, int blending = -1) {
+    return {.blending = blending,
+            .area = s_large_area ? VramRect{0, top, VRAM_W - 1, VRAM_H - 1} : vram_rect(0, top, 320, 240)};
+}
 
 // Draws a triangle in the world, with all that the GPU and the geometry engine would pass on.
 void triangle(const u32 (&ids)[3], const i32 at[3][2], i32 camera, int top, u16 color, i32 depth = DEPTH) {
@@ -276,19 +279,18 @@ TEST(Generation, FindsBuffersInLargerDrawingAreas) {
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
     gl_renderer_set_frame_generation(1);
     gl_renderer_frame_gen_configure(60, 60);
-    u64 before = 0, after = 0;
-    gl_renderer_frame_gen_counts(&before, nullptr);
-    s_area_width = VRAM_W;
+    s_large_area = true;
     for (int i = 0; i < 8; i++) {
         const int top = i % 2 * 256;
         world(i * 16, top);
         show(top);
     }
-    s_area_width = 320;
-    gl_renderer_set_frame_generation(0);
-    gl_renderer_frame_gen_counts(&after, nullptr);
-    EXPECT_GT(after, before);
+    s_large_area = false;
     gl_renderer_render_thread_stop();
+    char report[4096];
+    gl_renderer_frame_gen_json(report, sizeof report);
+    EXPECT_EQ(std::string(report).find("\"place_camera\":0,"), std::string::npos) << report;
+    gl_renderer_set_frame_generation(0);
 }
 
 TEST(Generation, KeepsNearWallsWhole) {

@@ -58,8 +58,8 @@ static void close_list() {
     for (const Capture& capture : s_captures) {
         if (!capture.area.overlaps(display)) continue;
         FgPrim prim = capture.prim;
-        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0, capture.area.x1 - display.x0,
-                            capture.area.y1 - display.y0};
+        const VramRect seen = capture.area.clipped(display); // what lies beyond may differ from buffer to buffer
+        const int area[] = {seen.x0 - display.x0, seen.y0 - display.y0, seen.x1 - display.x0, seen.y1 - display.y0};
         u32 words[4];
         std::memcpy(words, area, sizeof words);
         prim.match_key = fg_hash(prim.match_key, words, 4);
