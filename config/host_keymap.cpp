@@ -146,6 +146,9 @@ std::string label_of_key(u32 keycode) {
     return label;
 }
 
+// The menus' font only has ASCII: the label of "Ö" is "??".
+bool fits_font(const std::string& label) { return label.find('?') == std::string::npos; }
+
 } // namespace
 
 void host_keymap_load(const std::string& path) {
@@ -199,12 +202,13 @@ std::string host_keymap_menu_key() {
     const Action& menu = s_actions[HOST_OPEN_MENU];
     for (const Bindings* bindings : {&menu.bindings, &menu.default_bindings})
         for (const Binding& b : *bindings)
-            if (!psx_keybinds_uses_control(1, b.scancode) && host_keymap_opens_menu(b.keycode, b.scancode, b.modifiers))
+            if (fits_font(label_of_key(b.keycode)) && !psx_keybinds_uses_control(1, b.scancode) &&
+                host_keymap_opens_menu(b.keycode, b.scancode, b.modifiers))
                 return modifiers_of(b) + SDL_GetKeyName(b.keycode);
     return "";
 }
 
 std::string host_keymap_close_hint(int action) {
     const std::string key = uppered(host_keymap_label(action));
-    return key.empty() ? "ESC / CIRCLE: BACK" : "ESC / " + key + " / CIRCLE: BACK";
+    return key.empty() || !fits_font(key) ? "ESC / CIRCLE: BACK" : "ESC / " + key + " / CIRCLE: BACK";
 }

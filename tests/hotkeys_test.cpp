@@ -140,7 +140,8 @@ TEST_F(HostKeys, AlwaysIncludeOneForTheMenu) {
         {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false, "Escape"},
         {"Rewind = F10", {"F10", 0}, false, "Escape"},
         {"Rewind = Escape", {"Escape", 0}, false, "Ctrl+L"},
-        {"", {"Return", 0}, false, "Escape"}, // Start
+        {"OpenLauncher = Ö", {"Ö", 0}, true, "Escape"}, // the messages' font doesn't have it
+        {"", {"Return", 0}, false, "Escape"},           // Start
         {"OpenLauncher = Return", {"Return", 0}, false, "Escape"},
     };
     for (const auto& c : cases) {
