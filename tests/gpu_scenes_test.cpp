@@ -21,7 +21,7 @@ static const Scene SCENES[] = {
     {"texture_windows", texture_windows, 0x04DB6BDD},
     {"palettes", palettes, 0x78E26A32},
     {"drawn_textures", drawn_textures, 0xAC2A6E2B},
-    {"lines", lines, 0xD4E76C81},
+    {"lines", lines, 0x77AAA2A6},
     {"copies", copies, 0x2C51BD32},
     {"clipping", clipping, 0x887E97C3},
 };

@@ -225,6 +225,13 @@ TEST_F(Gpu, DithersLinesAndPolygonsThatHaveShades) {
     }
 }
 
+// Halfway between two pixels it matters which end a line is drawn from.
+TEST_F(Gpu, DrawsLinesFromTheLeft) {
+    gp0({command(LINE, WHITE), xy(4, 0), xy(0, 2)});
+    constexpr int Y[] = {2, 1, 1, 0, 0}; // as on a console
+    for (int x = 0; x < 5; x++) EXPECT_EQ(pixel(x, Y[x]), 0x7FFF) << x;
+}
+
 TEST_F(Gpu, ShadesPolylinesLikeLinesAlsoAfterLoadingAState) {
     constexpr u32 FROM = 0x0F0F0F, TO = 0x35F1C6;
     draw_mode(1 << 9);

@@ -106,10 +106,10 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     const float along = steep ? dy : dx, across = steep ? dx : dy;
     const float slope = along != 0 ? across / along : 0;
     // The middle of the band within a pixel: it runs through the points where pixels are sampled. Halfway between two pixels,
-    // the console has already stepped to the next one, except in steep lines.
+    // the console has already stepped to the next one, except in steep lines. It draws lines from left to right.
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
-    const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, steep ? -across : across);
+    const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, steep != (dx < 0) ? -across : across);
     // Colors change from one end's corner to the other's. The line's rightmost or lowest pixel has a single color.
     struct Cut {
         bool second_end;

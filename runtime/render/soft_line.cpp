@@ -48,9 +48,11 @@ static void plot_square(const Canvas& canvas, Point point, u16 color, const GpuR
 }
 
 void soft_line(const GpuShape& shape) {
-    const GpuCorner* const end = shape.corner;
-    const Point from = {end[0].x, end[0].y}, to = {end[1].x, end[1].y};
-    const u32 first = end[0].color, last = end[shape.shaded].color;
+    // The console draws lines from left to right, which matters where they pass halfway between two pixels.
+    const bool leftward = shape.corner[1].x < shape.corner[0].x;
+    const GpuCorner &left = shape.corner[leftward], &right = shape.corner[!leftward];
+    const Point from = {left.x, left.y}, to = {right.x, right.y};
+    const u32 first = shape.shaded ? left.color : shape.corner[0].color, last = shape.shaded ? right.color : first;
     const int steps = std::max({std::abs(to.x - from.x), std::abs(to.y - from.y), 1});
     const auto color_at = [&](Point at, int number) {
         if (first == last && !shape.rules.dither) return color15(first);
