@@ -40,8 +40,8 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
     std::error_code error;
     if (!is_folder_name(id)) return paths;
     for (const fs::directory_entry& entry : fs::directory_iterator(fs::path(root) / id, error)) {
-        if (texture_image_extension(entry.path()) && !entry.is_symlink(error) && entry.is_regular_file(error) &&
-            entry.file_size(error) <= LARGEST)
+        const bool is_picture = texture_image_extension(entry.path()) || lowered(entry.path().extension().string()) == ".tga";
+        if (is_picture && !entry.is_symlink(error) && entry.is_regular_file(error) && entry.file_size(error) <= LARGEST)
             paths.push_back(entry.path().string());
     }
     const auto order = [](const std::string& path) {

@@ -1,3 +1,4 @@
+#include "common/bytes.h"
 #include "common/texture_images.h"
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
@@ -8,11 +9,15 @@
 #include <cstdlib>
 #include <stb/stb_image.h>
 
-// Our own pictures may also be TGA. That format has no signature, so no other files are tried as TGA.
-static bool load_own(const std::string& path, TextureImage& image) {
-    const bool is_own = path.starts_with(program_folder() + "/assets/") && path.ends_with(".tga");
+// TGA has no signature. But its second byte is 0 or 1, unlike that of all other formats that the decoder would recognize.
+static bool load_tga(const std::string& path, TextureImage& image) {
+    constexpr size_t HAS_PALETTE = 1, WIDTH = 12, HEIGHT = 14, HEADER_SIZE = 18;
+    std::vector<u8> file;
+    if (!lowered(path).ends_with(".tga") || read_file(path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return false;
+    if (file.size() < HEADER_SIZE || file[HAS_PALETTE] > 1) return false;
+    if (u64(load_le16(&file[WIDTH])) * load_le16(&file[HEIGHT]) * 4 > TEXTURE_BYTES_MAX) return false;
     int width = 0, height = 0;
-    u8* pixels = is_own ? stbi_load(path.c_str(), &width, &height, nullptr, 4) : nullptr;
+    u8* pixels = stbi_load_from_memory(file.data(), int(file.size()), &width, &height, nullptr, 4);
     if (!pixels) return false;
     image = {u32(width), u32(height), {pixels, pixels + size_t(width) * size_t(height) * 4}};
     stbi_image_free(pixels);
@@ -49,7 +54,7 @@ static LauncherTexture* load(LauncherTexture* out, const char* path, bool has_ke
     GLint largest_side = 0;
     p_glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest_side);
     TextureImage image;
-    if (!has_text(path) || !(load_own(path, image) || texture_image_load(path, TEXTURE_BYTES_MAX, &image))) return out;
+    if (!has_text(path) || !(load_tga(path, image) || texture_image_load(path, TEXTURE_BYTES_MAX, &image))) return out;
     if (std::max(image.width, image.height) > u32(largest_side)) return out;
     if (has_key) clear_key_color(image.pixels, tolerance);
     *out = {upload(image), i32(image.width), i32(image.height)};
