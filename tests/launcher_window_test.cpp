@@ -116,6 +116,20 @@ TEST(LauncherWindow, BindsGamepadButtonsByPressingThem) {
     EXPECT_TRUE(std::regex_search(layout, std::regex("\nsquare += b\n"))) << layout;
 }
 
+TEST(LauncherWindow, BindsGamepadsOfOtherConsoles) {
+    const std::string bindings = folder() / "n64/input.cfg";
+    fs::create_directory(folder() / "n64");
+    Window window;
+    window.info.system_name = "NINTENDO 64";
+    window.info.binds_path = bindings.c_str();
+    window.play("gamepad:4; view:controller; wait:5; press:None; wait:5; press:Script; wait:5; press:Auto Map All; wait:3; "
+                "gamepad:1; gamepad:0; key:escape; wait:3; press:Save Profile; wait:3; press:Input Profile Saved!; quit");
+    std::string layout;
+    ASSERT_EQ(read_text_file(folder() / "n64/input.ini", layout, 10000), FileRead::ok);
+    layout.erase(0, layout.find("[mapping."));
+    EXPECT_TRUE(std::regex_search(layout, std::regex("\na += b\nb += a\n"))) << layout;
+}
+
 TEST(LauncherWindow, WaitingForAKeyCanBeCanceled) {
     Window window;
     for (const char* script : {"view:settings; wait:3; caphk:4; wait:3; gamepad:1; gamepad:1; gamepad:0; wait:20; quit",

@@ -1,5 +1,7 @@
 #include "launcher/consoles/binding_store.h"
 
+#include "launcher/bindings/bindings.h"
+#include "launcher/consoles/other_bindings.h"
 #include "launcher/text.h"
 
 const ConsoleBindings* console_bindings(const LauncherModel* model) {
@@ -10,4 +12,15 @@ const ConsoleBindings* console_bindings(const LauncherModel* model) {
     for (const ConsoleBindings* console : consoles)
         if (id == console->profile) return console;
     return id == "gbc" ? &GAME_BOY_BINDINGS : &GENERIC_BINDINGS;
+}
+
+const ConsoleGamepads* console_gamepads(const LauncherModel* model) {
+    static constexpr ConsoleGamepads psx = {launcher_binds_save_psx_gamepad, launcher_binds_rename_psx_gamepad,
+                                            launcher_binds_delete_psx_gamepad},
+                                     snes = {launcher_binds_save_snes_gamepad, launcher_binds_rename_snes_gamepad,
+                                             launcher_binds_delete_snes_gamepad},
+                                     n64 = {launcher_binds_save_n64_gamepad, launcher_binds_rename_n64_gamepad,
+                                            launcher_binds_delete_n64_gamepad};
+    const ConsoleBindings* console = console_bindings(model);
+    return !console ? &psx : console == &SNES_BINDINGS ? &snes : console == &N64_BINDINGS ? &n64 : nullptr;
 }

@@ -181,14 +181,16 @@ static void reset_pad(LauncherModel* model, int index) {
 
 const ConsoleBindings N64_BINDINGS = {"n64", "input.cfg", load, key, set_key, pad_label, set_pad, reset_keys, reset_pad};
 
-void launcher_binds_save_n64_gamepad(LauncherModel* model, int player) {
+bool launcher_binds_save_n64_gamepad(LauncherModel* model, int player) {
     const char* guid = guid_of(model, player - 1);
-    if (!has_text(guid)) return;
+    if (!has_text(guid)) return false;
     const char* name = model->settings.pad_name[player - 1];
     const PadProfile* profile = pads().file.find(guid);
-    tui_pad_binds_save_profile(pads(), guid, is_usable_pad_name(name) ? name : pad_fallback_name(guid),
-                               profile && profile->name_is_custom, std::clamp(model->settings.deadzone[player - 1], 0, 100));
+    const bool is_kept = tui_pad_binds_save_profile(pads(), guid, is_usable_pad_name(name) ? name : pad_fallback_name(guid),
+                                                    profile && profile->name_is_custom,
+                                                    std::clamp(model->settings.deadzone[player - 1], 0, 100));
     launcher_binds_refresh(model);
+    return is_kept;
 }
 
 void launcher_binds_rename_n64_gamepad(LauncherModel* model, int player, const char* name) {

@@ -5,6 +5,14 @@
 
 struct LauncherGamepadInfo;
 
+// --- Any console: the names and layouts that it keeps for each gamepad ---
+struct ConsoleGamepads {
+    bool (*save)(LauncherModel* model, int player); // false: it couldn't be saved
+    void (*rename)(LauncherModel* model, int player, const char* name);
+    void (*remove)(LauncherModel* model, int player);
+};
+const ConsoleGamepads* console_gamepads(const LauncherModel* model); // null: it keeps none
+
 // --- NES: light gun, and the keys of a camera ---
 void launcher_binds_set_zapper(LauncherModel* model, bool mouse, bool crosshair);
 void launcher_binds_refresh_camera(LauncherModel* model); // also reads the light gun's settings
@@ -15,11 +23,11 @@ void launcher_binds_reset_camera(LauncherModel* model);
 void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player);
 void launcher_binds_apply_snes_pad_profile(LauncherModel* model, int player);
-void launcher_binds_save_snes_gamepad(LauncherModel* model, int player);
+bool launcher_binds_save_snes_gamepad(LauncherModel* model, int player);
 void launcher_binds_rename_snes_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_snes_gamepad(LauncherModel* model, int player);
 
 // --- N64: in input.ini ---
-void launcher_binds_save_n64_gamepad(LauncherModel* model, int player);
+bool launcher_binds_save_n64_gamepad(LauncherModel* model, int player);
 void launcher_binds_rename_n64_gamepad(LauncherModel* model, int player, const char* name);
 void launcher_binds_delete_n64_gamepad(LauncherModel* model, int player);

@@ -122,19 +122,23 @@ bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player) 
     return !section.empty() && (!read_value(model, section, "Controls").empty() || !read_value(model, section, "Name").empty());
 }
 
-static void write_profile(const LauncherModel* model, const std::string& section,
+static bool write_profile(const LauncherModel* model, const std::string& section,
                           std::initializer_list<std::pair<const char*, std::string>> values) {
-    for (const auto& [key, value] : values) launcher_ini_kv_write(config_file(model), section.c_str(), key, value.c_str());
+    bool written = true;
+    for (const auto& [key, value] : values)
+        written &= launcher_ini_kv_write(config_file(model), section.c_str(), key, value.c_str());
+    return written;
 }
 
-void launcher_binds_save_snes_gamepad(LauncherModel* model, int player) {
+bool launcher_binds_save_snes_gamepad(LauncherModel* model, int player) {
     const std::string section = profile_section(model, player);
-    if (section.empty()) return;
+    if (section.empty()) return false;
     const TovelLauncherCSettings& s = model->settings;
-    write_profile(model, section,
-                  {{"Controls", list_from(read_order(model, player - 1))},
-                   {"Deadzone", std::to_string(std::clamp(s.deadzone[player - 1], 0, 100))}});
-    if (has_text(s.pad_name[player - 1])) write_profile(model, section, {{"Name", s.pad_name[player - 1]}});
+    const char* name = s.pad_name[player - 1];
+    return write_profile(model, section,
+                         {{"Controls", list_from(read_order(model, player - 1))},
+                          {"Deadzone", std::to_string(std::clamp(s.deadzone[player - 1], 0, 100))}}) &&
+           (!has_text(name) || write_profile(model, section, {{"Name", name}}));
 }
 
 void launcher_binds_rename_snes_gamepad(LauncherModel* model, int player, const char* name) {
@@ -173,7 +177,9 @@ void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherG
         for (int i = 0; i < count; i++) {
             if (strcmp(pads[i].guid, s.guid[index])) continue;
             s.pad_id[index] = int(pads[i].id);
-            if (!has_text(s.pad_name[index])) copy_text(s.pad_name[index], pads[i].name);
+            if (has_text(s.pad_name[index])) continue;
+            const std::string name = read_value(model, profile_section(model, index + 1), "Name");
+            copy_text(s.pad_name[index], text_or(name.c_str(), pads[i].name));
         }
     }
 }

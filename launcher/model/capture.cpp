@@ -29,11 +29,14 @@ static bool plays_with_known_gamepad(const LauncherModel* model) {
     return s.source[model->config_player] == SOURCE_GAMEPAD && has_text(s.guid[model->config_player]);
 }
 
+static u32 row_of_step(const LauncherModel* model, u32 step) {
+    return model->profile->bind_order ? model->profile->bind_order[step] : step;
+}
+
 void launcher_model_begin_map_all(LauncherModel* model) {
-    if (!model->profile->bind_order) return;
     model->capture = {};
     model->capture.map_all = true;
-    begin(model, model->profile->bind_order[0], 0, plays_with_known_gamepad(model));
+    begin(model, row_of_step(model, 0), 0, plays_with_known_gamepad(model));
 }
 
 void launcher_model_map_all_advance(LauncherModel* model) {
@@ -41,7 +44,7 @@ void launcher_model_map_all_advance(LauncherModel* model) {
     if (!capture.map_all) return;
     if (++capture.step >= model->profile->button_count) return launcher_model_cancel_capture(model);
     const bool pad = plays_with_known_gamepad(model);
-    begin(model, model->profile->bind_order[capture.step], 0, pad);
+    begin(model, row_of_step(model, capture.step), 0, pad);
     capture.wait_for_release = pad;
 }
 

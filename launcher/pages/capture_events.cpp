@@ -1,4 +1,5 @@
 #include "launcher/bindings/bindings.h"
+#include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/other_bindings.h"
 #include "launcher/model/input.h"
@@ -116,13 +117,17 @@ static bool has_held_control(LauncherModel* model, int pad) {
 }
 
 // D-pad rows accept only their own direction, and other rows accept no d-pad button: thumbs roll over several directions while
-// all rows are bound in turn.
-static bool fits_button(u32 row, int button) {
+// all rows are bound in turn. Other consoles have other rows, which accept everything.
+static bool fits_button(const LauncherModel* model, int button) {
+    if (console_bindings(model)) return true;
+    const u32 row = model->capture.target;
     const bool is_dpad = button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT;
     return row < DPAD_ROWS ? button == int(row) + SDL_GAMEPAD_BUTTON_DPAD_UP : !is_dpad;
 }
 
-static bool fits_axis(u32 row, int axis) { return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || row >= FIRST_STICK_ROW; }
+static bool fits_axis(const LauncherModel* model, int axis) {
+    return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || model->capture.target >= FIRST_STICK_ROW || console_bindings(model);
+}
 
 // A button that was held before the capture began doesn't end it.
 static void release_button(LauncherModel* model, int button) {
@@ -142,7 +147,7 @@ static void take_button(LauncherModel* model, int pad, int button) {
     if (pad != pad_of_player(model)) return;
     if (capture.wait_for_release)
         model->capture.wait_for_release = has_held_control(model, pad);
-    else if (fits_button(capture.target, button))
+    else if (fits_button(model, button))
         bind_pad(model, PAD_BINDING_BUTTON, button, 0);
 }
 
@@ -158,7 +163,7 @@ static void take_axis(LauncherModel* model, int pad, int axis, int value) {
     if (pad != pad_of_player(model)) return;
     if (capture.wait_for_release)
         model->capture.wait_for_release = has_held_control(model, pad);
-    else if (pushed && fits_axis(capture.target, axis))
+    else if (pushed && fits_axis(model, axis))
         bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
 }
 
@@ -167,7 +172,7 @@ static bool cancels_capture(const LauncherModel* model, const SDL_GamepadButtonE
     const LauncherCapture& capture = model->capture;
     if (event.button != SDL_GAMEPAD_BUTTON_EAST) return false;
     if (!capture.active || !capture.pad) return true;
-    return !capture.assist && (int(event.which) != pad_of_player(model) || !fits_button(capture.target, event.button));
+    return !capture.assist && (int(event.which) != pad_of_player(model) || !fits_button(model, event.button));
 }
 
 bool capture_event(LauncherModel* model, const SDL_Event& event) {
@@ -219,7 +224,7 @@ void capture_held_buttons(LauncherModel* model, double now) {
         capture.wait_for_release = has_held_control(model, pad);
         return;
     }
-    const int direction = int(capture.target) + SDL_GAMEPAD_BUTTON_DPAD_UP;
-    if (capture.target < DPAD_ROWS && launcher_input_gamepad_button_mask(pad) >> direction & 1)
-        bind_pad(model, PAD_BINDING_BUTTON, direction, 0);
+    const u32 held = launcher_input_gamepad_button_mask(pad);
+    for (int button = SDL_GAMEPAD_BUTTON_DPAD_UP; button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT; button++)
+        if (held >> button & 1 && fits_button(model, button)) return bind_pad(model, PAD_BINDING_BUTTON, button, 0);
 }

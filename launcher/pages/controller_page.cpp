@@ -1,5 +1,7 @@
 // The page of one player's controller: where its input comes from, and what each of its buttons is bound to.
 #include "launcher/bindings/bindings.h"
+#include "launcher/consoles/binding_store.h"
+#include "launcher/consoles/other_bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/focus.h"
@@ -42,7 +44,7 @@ static void draw_rename(LauncherModel* model, bool open) {
     const bool canceled = leave_button("Cancel", {120, 0});
     ImGui::SameLine();
     const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
-    if (confirmed) launcher_binds_rename_psx_gamepad(model, model->config_player + 1, s_name);
+    if (confirmed) console_gamepads(model)->rename(model, model->config_player + 1, s_name);
     if (confirmed || canceled) ImGui::CloseCurrentPopup();
     ImGui::EndPopup();
 }
@@ -58,10 +60,11 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::EndCombo();
     }
     ImGui::SameLine();
-    draw_rename(model, button_if(has_known_pad(model), tr("Rename Gamepad")));
+    const bool is_kept = has_known_pad(model) && console_gamepads(model);
+    draw_rename(model, button_if(is_kept, tr("Rename Gamepad")));
     const float delete_width = button_width("Delete Gamepad", 130);
     align_right(delete_width);
-    if (button_if(has_known_pad(model), tr("Delete Gamepad"), {delete_width, 0})) model->confirm_delete_gamepad = true;
+    if (button_if(is_kept, tr("Delete Gamepad"), {delete_width, 0})) model->confirm_delete_gamepad = true;
 
     int deadzone = std::clamp(model->settings.deadzone[player], 0, 100);
     row_label("Deadzone", theme);
@@ -270,17 +273,21 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::CalcTextSize(hint).x < room) ImGui::SameLine(0, BETWEEN);
     wrapped_text(hint, theme.faint);
     draw_grid(model, theme, pad);
-    if (model->profile->bind_order && ImGui::Button(tr("Map All Bindings"))) {
+    if (ImGui::Button(tr(model->profile->bind_order ? "Map All Bindings" : "Auto Map All"))) {
         launcher_model_begin_map_all(model);
         wait_for_release(model);
     }
     ImGui::SameLine();
     if (ImGui::Button(tr("Reset to Defaults"))) launcher_binds_reset_player(model, number);
-    const float save_width = button_width("Save Profile", 120);
-    align_right(save_width);
-    if (ImGui::Button(tr("Save Profile"), {save_width, 0})) {
-        s_is_saved = (pad ? launcher_binds_save_psx_gamepad : launcher_binds_save_psx_keyboard)(model, number);
-        s_told_until = ImGui::GetTime() + NOTICE_SECONDS;
+    const ConsoleGamepads* gamepads = pad ? console_gamepads(model) : nullptr;
+    const bool has_psx_keys = !pad && !console_bindings(model); // other consoles' keys are saved as they change
+    if (gamepads || has_psx_keys) {
+        const float save_width = button_width("Save Profile", 120);
+        align_right(save_width);
+        if (ImGui::Button(tr("Save Profile"), {save_width, 0})) {
+            s_is_saved = (gamepads ? gamepads->save : launcher_binds_save_psx_keyboard)(model, number);
+            s_told_until = ImGui::GetTime() + NOTICE_SECONDS;
+        }
     }
     draw_capture_hint(model, theme, pad);
     if (!model->capture.any()) draw_clearing_hint();

@@ -2,6 +2,8 @@
 
 #include "config/names.h"
 #include "launcher/bindings/bindings.h"
+#include "launcher/consoles/binding_store.h"
+#include "launcher/consoles/other_bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/widgets.h"
@@ -22,11 +24,10 @@ struct KnownPad {
 };
 
 // Adds all connected gamepads with this GUID; if there is none, the unplugged one.
-void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name) {
+void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name, bool own_name = false) {
     constexpr size_t MOST = 32;
     const auto is_same = [&](const KnownPad& pad) { return pad.guid == guid; };
     if (guid.empty() || std::any_of(pads.begin(), pads.end(), is_same)) return;
-    const bool own_name = launcher_binds_psx_name_is_custom(guid.c_str());
     const auto add = [&](const std::string& shown, int id, int number) {
         if (pads.size() >= MOST) return;
         pads.push_back({guid, shown.empty() || shown == "Gamepad" ? "Controller" : shown, id, number});
@@ -40,7 +41,9 @@ void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::s
 std::vector<KnownPad> known_pads(const LauncherModel* model, int player) {
     std::vector<KnownPad> pads;
     char guid[40], name[64];
-    for (int i = 0; launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++) add_pads(pads, guid, name);
+    const bool is_psx = !console_bindings(model); // other consoles only list connected gamepads
+    for (int i = 0; is_psx && launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++)
+        add_pads(pads, guid, name, launcher_binds_psx_name_is_custom(guid));
     if (model->settings.source[player] == SOURCE_GAMEPAD)
         add_pads(pads, model->settings.guid[player], model->settings.pad_name[player]);
     for (int i = 0; i < g_pad_count; i++) add_pads(pads, g_pads[i].guid, g_pads[i].name);
@@ -84,6 +87,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
         if (!combo_choice(label.c_str(), selected, flags)) continue;
         launcher_model_set_source(model, player, SOURCE_GAMEPAD, pad.id, pad.name.c_str(), pad.guid.c_str());
         launcher_binds_apply_psx_pad_profile(model, player);
+        launcher_binds_apply_snes_pad_profile(model, player + 1);
         launcher_binds_refresh(model);
     }
 }

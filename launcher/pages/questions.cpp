@@ -1,6 +1,6 @@
 #include "launcher/pages/questions.h"
 
-#include "launcher/bindings/bindings.h"
+#include "launcher/consoles/other_bindings.h"
 #include "launcher/consoles/settings_file.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
@@ -116,7 +116,7 @@ void ask_about_gamepad(LauncherModel* model, const LauncherTheme& theme) {
         {Tone::muted, name.c_str()}};
     static constexpr Answer answers[] = {{"Cancel", 120, [](LauncherModel* m) { m->confirm_delete_gamepad = false; }},
                                          {"Delete Gamepad", 150, [](LauncherModel* m) {
-                                              launcher_binds_delete_psx_gamepad(m, m->config_player + 1);
+                                              console_gamepads(m)->remove(m, m->config_player + 1);
                                               m->confirm_delete_gamepad = false;
                                           }}};
     ask("Delete this gamepad?", model->confirm_delete_gamepad, model, theme, 420, text, answers);
