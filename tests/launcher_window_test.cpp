@@ -137,6 +137,16 @@ TEST(LauncherWindow, WaitingForAKeyCanBeCanceled) {
         EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
 }
 
+TEST(LauncherWindow, PlugsATransferPakIn) {
+    Window window;
+    window.info.system_name = "NINTENDO 64";
+    window.info.tpak_offered = 1;
+    window.settings.source[0] = SOURCE_KEYBOARD;
+    window.play("view:controller; wait:5; press:None; wait:5; press:Transfer Pak; wait:5; view:dashboard; wait:5; "
+                "press:No cartridge; quit");
+    EXPECT_EQ(window.settings.tpak_state[0], 1);
+}
+
 TEST(LauncherWindow, EndsWithoutAGame) {
     Window window;
     EXPECT_EQ(window.play("wait:2; quit"), LAUNCHER_CLOSED);

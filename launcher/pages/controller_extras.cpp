@@ -1,4 +1,4 @@
-// What a controller may have besides buttons: a mouse, motion sensors, camera keys, a light gun.
+// What a controller may have besides buttons: a pak, a mouse, motion sensors, camera keys, a light gun.
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/consoles.h"
 #include "launcher/consoles/other_bindings.h"
@@ -12,6 +12,23 @@
 #include <fmt/core.h>
 
 static void title(const char* text, const LauncherTheme& theme) { ImGui::TextColored(color(theme.accent), "%s", tr(text)); }
+
+static void draw_pak(LauncherModel* model, const LauncherTheme& theme) {
+    const int port = model->config_player;
+    if (!model->info.tpak_offered || port >= launcher_model_pak_ports(model)) return;
+    begin_panel("cfg_pak");
+    title("CONTROLLER PAK", theme);
+    const bool fitted = launcher_model_tpak_enabled(model, port);
+    const auto name = [](bool is_transfer_pak) { return tr(is_transfer_pak ? "Transfer Pak" : "None"); };
+    ImGui::SetNextItemWidth(200);
+    if (ImGui::BeginCombo("##pakkind", name(fitted))) {
+        for (const bool kind : {false, true})
+            if (combo_choice(name(kind), kind == fitted) && kind != fitted) launcher_model_toggle_tpak(model, port);
+        ImGui::EndCombo();
+    }
+    if (fitted) muted_text("Its cartridge is on the first page.");
+    end_panel();
+}
 
 static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
     static constexpr const char* buttons[] = {"Left click", "Right click", "Middle click"};
@@ -135,6 +152,7 @@ static void draw_light_gun(LauncherModel* model, const LauncherTheme& theme) {
 }
 
 void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme) {
+    draw_pak(model, theme);
     draw_mouse(model, theme);
     draw_motion(model, theme);
     draw_camera(model, theme);
