@@ -129,6 +129,17 @@ TEST_F(Cartridge, KeepsAPasswordInItsSave) {
     EXPECT_TRUE(save.starts_with("progress"));
 }
 
+TEST_F(Cartridge, RemembersWhatAimsItsLightGun) {
+    TovelLauncherCSettings settings = {};
+    info.light_gun_offered = info.light_gun_in_settings = 1;
+    for (const bool mouse : {false, true}) {
+        launcher_model_init(&model, &settings, &info, nullptr);
+        launcher_model_toggle_zapper_mouse(&model);
+        EXPECT_EQ(model.zapper_mouse, mouse);
+        settings = model.settings;
+    }
+}
+
 TEST_F(Cartridge, WritesOnlySettingsThatChanged) {
     const std::string text = "[Graphics]\nWindowScale = 3 # mine\nFullscreen = 9\n[Sound]\nVolume = 40\n";
     file("config.ini", bytes(text));

@@ -144,6 +144,10 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
+    if (model->info.light_gun_in_settings) { // otherwise these are in the file with the bindings
+        model->zapper_mouse = model->settings.zapper_mouse >= 0;
+        model->zapper_crosshair = model->settings.zapper_crosshair >= 0;
+    }
     if (has_text(model->info.mods_error)) {
         launcher_model_set_view(model, VIEW_MODS);
         model->mods.error = model->info.mods_error;
