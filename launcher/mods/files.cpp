@@ -1,9 +1,7 @@
 // The player's own files and folders that features require.
 #include "launcher/mods/mods_local.h"
 #include "launcher/pages/pick.h"
-#include "platform/process.h"
 
-#include <SDL3/SDL.h>
 #include <fmt/core.h>
 
 static bool has_resources(const TovelLauncherCModProvider* mods) {
@@ -89,14 +87,9 @@ static void clear_path(LauncherModel* model, const TovelLauncherCModFeature& fea
 }
 
 static void open_folder(LauncherModel* model, const TovelLauncherCModResource& resource) {
-    std::string url, error;
-    if (find_program("xdg-open").empty()) {
-        error = "xdg-open not found. Install the package xdg-utils.";
-    } else if (launcher_directory_url(resource.path, url, error)) {
-        if (SDL_OpenURL(url.c_str())) return mod_note_done(model, fmt::format("{} opened.", resource.label));
-        error = text_or(SDL_GetError(), "The system folder opener failed.");
-    }
-    model->mods.error = fmt::format("Could not open folder: {}", error);
+    const std::string error = launcher_open_directory(resource.path);
+    if (error.empty()) return mod_note_done(model, fmt::format("{} opened.", resource.label));
+    model->mods.error = error;
 }
 
 // Puts the next button beside the last one, or below it if there is no room.

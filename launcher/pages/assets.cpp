@@ -2,7 +2,9 @@
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
+#include <SDL3/SDL.h>
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
@@ -71,4 +73,13 @@ bool launcher_directory_url(const char* folder, std::string& url, std::string& e
     else
         return url = launcher_directory_path_url(fs::absolute(folder, status).string()), true;
     return false;
+}
+
+std::string launcher_open_directory(const char* folder) {
+    std::string url, error;
+    if (find_program("xdg-open").empty())
+        error = "xdg-open not found. Install the package xdg-utils.";
+    else if (launcher_directory_url(folder, url, error) && !SDL_OpenURL(url.c_str()))
+        error = text_or(SDL_GetError(), "The system folder opener failed.");
+    return error.empty() ? "" : "Could not open folder: " + error;
 }

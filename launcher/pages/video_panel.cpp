@@ -80,7 +80,7 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
     for (const ShaderPresetEntry& preset : g_shader_presets)
         if (preset.is_chosen) shown = preset.label;
     row_label("Shader", theme);
-    ImGui::SetNextItemWidth(std::max(ImGui::GetContentRegionAvail().x - 78 - 64 - 2 * theme.gap, 120.f));
+    ImGui::SetNextItemWidth(std::max(ImGui::GetContentRegionAvail().x - 78 - 72 - 64 - 3 * theme.gap, 120.f));
     if (ImGui::BeginCombo("##shader_preset", shown.c_str())) {
         if (combo_choice(tr("None"), !has_text(stored))) launcher_model_clear_shader_path(model);
         for (const ShaderPresetEntry& preset : g_shader_presets) {
@@ -96,7 +96,16 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
                          if (path) launcher_model_set_shader_path(model, path);
                      });
     ImGui::SameLine(0, theme.gap);
+    if (ImGui::Button(tr("Folder"), {72, 30})) {
+        std::error_code error;
+        const std::string folder = asset("assets/shaders");
+        fs::create_directories(folder, error);
+        model->error = launcher_open_directory(folder.c_str());
+    }
+    tooltip("Open assets/shaders to add presets.");
+    ImGui::SameLine(0, theme.gap);
     if (button_if(has_text(stored), tr("Clear"), {64, 30})) launcher_model_clear_shader_path(model);
+    if (!model->error.empty() && !avail_system(model)) wrapped_text(model->error, theme.warning); // or the system panel does
 }
 
 // --- Rows with choices of their own ---

@@ -64,3 +64,4 @@ struct launcher_artwork { // covers of one game
 // False: `error` says why.
 bool launcher_directory_url(const char* folder, std::string& url, std::string& error);
 std::string launcher_directory_path_url(const std::string& path);
+std::string launcher_open_directory(const char* folder); // in the desktop's file manager; "" or why it couldn't be opened
