@@ -86,6 +86,9 @@ static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
 
 // --- BIOS and disc ---
 
+// Players of other consoles need a BIOS image of their own.
+static bool has_openbios(const LauncherModel* model) { return model->profile->disc_media; }
+
 static void draw_media_heading(const LauncherModel* model, const LauncherTheme& theme) {
     const char *title = model->info.title, *noun = model->info.media_noun;
     const bool bios = launcher_model_bios_applies(model);
@@ -98,14 +101,17 @@ static void draw_media_heading(const LauncherModel* model, const LauncherTheme& 
                         "compile this one in (you need a disc image for that), or switch back to OpenBIOS to play now.",
                         title));
     }
+    const bool needs_bios = bios && !has_openbios(model);
     if (launcher_model_setup_media_confirm_only(model))
         return heading(theme, fmt::format("Confirm {}{}", bios ? "BIOS and " : "", noun),
                        fmt::format("This build is already generated. {} so {} can launch.",
-                                   bios ? "Select a PlayStation BIOS (or keep OpenBIOS) and a disc image"
-                                        : "Confirm a playable disc image",
+                                   needs_bios ? "Select a BIOS image and a game"
+                                   : bios     ? "Select a PlayStation BIOS (or keep OpenBIOS) and a disc image"
+                                              : "Confirm a playable disc image",
                                    title));
     heading(theme, "Setup required",
-            fmt::format("{} needs a {} to launch. You must legally own the dumps.", title, lowered(noun)));
+            fmt::format("{} needs a {}{} to launch. You must legally own the dumps.", title,
+                        needs_bios ? "BIOS image and a " : "", has_openbios(model) ? lowered(noun) : noun));
 }
 
 void draw_bios_build(LauncherModel* model, const LauncherTheme& theme) {
@@ -117,7 +123,26 @@ void draw_bios_build(LauncherModel* model, const LauncherTheme& theme) {
         launcher_model_setup_start_bios_regen(model);
 }
 
+static void draw_needed(const LauncherTheme& theme) {
+    muted_text("(none selected)");
+    ImGui::SameLine();
+    ImGui::TextColored(color(theme.warning), "%s", tr("Needed"));
+}
+
+static void draw_required_bios(LauncherModel* model, const LauncherTheme& theme) {
+    const std::string path = model->settings.bios_path, name = text_or(model->info.bios_name, "BIOS");
+    ImGui::Text("1. %s (required)", name.c_str());
+    if (path.empty() && !model->bios.accepted)
+        draw_needed(theme);
+    else
+        muted_text(path.empty() ? "Found automatically" : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
+    if (!model->bios.message.empty()) wrapped_text(model->bios.message, model->bios.accepted ? theme.faint : theme.warning);
+    if (ImGui::Button(tr("Browse BIOS##setup"))) request_bios_picker(model, fmt::format("Select {}", name).c_str(), true);
+    gap(10);
+}
+
 static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) {
+    if (!has_openbios(model)) return draw_required_bios(model, theme);
     const std::string path = model->settings.bios_path;
     ImGui::TextUnformatted(tr("1. PlayStation BIOS (optional)"));
     wrapped_text(path.empty() ? "OpenBIOS" : elide_left(path, ImGui::GetContentRegionAvail().x), theme.faint);
@@ -168,16 +193,13 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
         wrapped_text(tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
                         "only the first track."),
                      theme.faint);
-    if (path.empty()) {
-        muted_text("(none selected)");
-        ImGui::SameLine();
-        ImGui::TextColored(color(theme.warning), "%s", tr("Needed"));
-    } else {
+    if (path.empty())
+        draw_needed(theme);
+    else
         wrapped_text(elide_left(path, ImGui::GetContentRegionAvail().x), theme.faint);
-    }
+    const char* kinds = model->profile->disc_media ? " (.cue/.bin/.car/.chd)" : "";
     if (ImGui::Button(fmt::format("Browse {}##setup", noun).c_str()))
-        request_rom_picker(model, fmt::format("Select {} (.cue/.bin/.car/.chd)", noun).c_str(), model->profile->rom_patterns,
-                           true);
+        request_rom_picker(model, fmt::format("Select {}{}", noun, kinds).c_str(), model->profile->rom_patterns, true);
     if (model->profile->disc_media) draw_verdict_block(model, theme, ImGui::GetContentRegionAvail().x);
     const std::string name = lowered(path);
     if (name.ends_with(".bin") || name.ends_with(".img"))
@@ -213,6 +235,7 @@ static void draw_generate_section(LauncherModel* model, const LauncherTheme& the
 
 static const char* why_not_finish(const LauncherModel* model) {
     if (model->job.running) return "Wait for the current job to finish";
+    if (!has_openbios(model)) return launcher_model_bios_missing(model) ? "Select a BIOS image first" : "Select a game first";
     if (launcher_model_bios_missing(model))
         return launcher_model_bios_prepare_available(model) ? "Prepare this BIOS first, or switch to OpenBIOS"
                                                             : "Generate & rebuild with this BIOS first, or switch to OpenBIOS";
