@@ -249,6 +249,9 @@ TEST_F(Bindings, OtherConsolesHaveTheirOwnFiles) {
     EXPECT_EQ(model.alternate_key_labels[0][2], "Space");
 
     start("SUPER NINTENDO");
+    bool held[512] = {};
+    held[27] = held[25] = true; // X and V: A and R
+    EXPECT_EQ(tovelui_keybinds_read_player(held, 1), 0b000000001001u);
     launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 1, "Pad", "ab12");
     launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_BUTTON, 2, 0); // A
     EXPECT_TRUE(holds("config.ini", "Controls = DpadUp, DpadDown, DpadLeft, DpadRight, Back, Start, X, A, Y, X, Lb, Rb"));

@@ -3,6 +3,7 @@
 #include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
+#include "launcher/consoles/other_bindings.h"
 #include "platform/files.h"
 
 #include <fmt/core.h>
@@ -85,6 +86,17 @@ static void reset_keys(int player) {
     if (player < 0 || player >= PLAYERS) return;
     reset(player);
     save();
+}
+
+u32 tovelui_keybinds_read_player(const bool* held, int player) {
+    constexpr int ORDER[] = {1, 3, 7, 6, 8, 9, 10, 11, 0, 2, 4, 5}; // in s_rows
+    constexpr u32 SCANCODES = 512;                                  // larger numbers are mouse buttons
+    u32 buttons = 0;
+    for (const int row : ORDER) {
+        const u32 key = s_keys[player == 2][row];
+        buttons = buttons << 1 | (key && key < SCANCODES && held[key]);
+    }
+    return buttons;
 }
 
 const ConsoleBindings GENERIC_BINDINGS = {nullptr, "keybinds.ini", load, key, set_key, nullptr, nullptr, reset_keys, nullptr};

@@ -19,6 +19,11 @@ void launcher_binds_refresh_camera(LauncherModel* model); // also reads the ligh
 void launcher_binds_set_camera(LauncherModel* model, u32 action, u32 key);
 void launcher_binds_reset_camera(LauncherModel* model);
 
+// --- Consoles without a file of their own: for their programs ---
+// Returns the held buttons as a Super Nintendo sends them, in 12 bits: B Y Select Start Up Down Left Right A X L R. `held` is
+// what SDL_GetKeyboardState returns. GENERIC_BINDINGS.load must have read the keys.
+u32 tovelui_keybinds_read_player(const bool* held, int player);
+
 // --- SNES: gamepad layouts are in config.ini ---
 void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherGamepadInfo* pads, int count);
 bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player);
