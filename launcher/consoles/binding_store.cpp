@@ -2,7 +2,6 @@
 
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/other_bindings.h"
-#include "launcher/text.h"
 
 const ConsoleBindings* console_bindings(const LauncherModel* model) {
     static constexpr const ConsoleBindings* consoles[] = {&SNES_BINDINGS, &N64_BINDINGS, &NES_BINDINGS, &GENESIS_BINDINGS,

@@ -1,7 +1,6 @@
 // Game Boy: two keys for each of eight buttons, as lines "keyboard.up.0=key:82" among others in runtime_prefs.ini. Each
 // key can be bound only once.
 #include "common/ini_lines.h"
-#include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "platform/files.h"
 

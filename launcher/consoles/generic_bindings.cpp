@@ -1,7 +1,6 @@
 // Keys of two players, for consoles without a file of their own.
 #include "common/ini_lines.h"
 #include "config/keybinds.h"
-#include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/other_bindings.h"
 #include "platform/files.h"

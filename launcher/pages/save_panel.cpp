@@ -6,7 +6,6 @@
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
 #include "launcher/pages/widgets.h"
-#include "launcher/text.h"
 #include "platform/files.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
 // Installing a pack of build tools that the player has as a ZIP file, for all games of this machine.
-#include "common/log.h"
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"

@@ -1,6 +1,5 @@
 // The last ten minutes, frame by frame: registers, display, pad, and chosen memory.
 #include "runtime/core/dispatch.h"
-#include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"

@@ -3,7 +3,6 @@
 #include "common/crc32.h"
 #include "config/names.h"
 #include "config/runtime_config.h"
-#include "platform/clock.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/frame/cadence.h"

@@ -5,7 +5,6 @@
 #include "runtime/core/events.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gte/enhancements.h"
-#include "runtime/memory/memory.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"

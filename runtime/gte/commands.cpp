@@ -4,7 +4,6 @@
 #include "runtime/gte/gte.h"
 #include "runtime/gte/view.h"
 #include "runtime/precision/precision.h"
-#include "runtime/widescreen/widescreen.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 #include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/render/backend.h"
 #include "runtime/render/features.h"
 #include "runtime/resolution/resolution.h"
 

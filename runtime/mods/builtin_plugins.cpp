@@ -3,7 +3,6 @@
 #include "mods/plugins.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/memory/memory.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/halvering.h"
 #include "runtime/mods/netplay_plan.h"

@@ -1,8 +1,6 @@
 // Halvering: the mouse turns the view and aims. Hooks sit where the game stores its direction and reads where it aims.
 #include "mods/plugins.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/input/local_mouse.h"
-#include "runtime/mods/controllers.h"
 #include "runtime/mods/halvering.h"
 #include "runtime/mods/mouse_look.h"
 #include "runtime/mods/options.h"

@@ -2,7 +2,6 @@
 
 #include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/memory/arenas.h"
 #include "runtime/render/features.h"
 
 #include <bit>

@@ -1,5 +1,4 @@
 // The pictures that passes drew, from their capture to the window.
-#include "common/log.h"
 #include "common/png.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"

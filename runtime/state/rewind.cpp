@@ -1,6 +1,5 @@
 #include "runtime/state/rewind.h"
 
-#include "common/log.h"
 #include "common/overlay_picture.h"
 #include "config/host_keymap.h"
 #include "runtime/core/interrupts.h"

@@ -3,7 +3,6 @@
 #include "runtime/widescreen/backdrops.h"
 
 #include "common/json.h"
-#include "common/ring.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/cull_local.h"

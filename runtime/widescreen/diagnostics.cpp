@@ -2,7 +2,6 @@
 
 #include "common/ring.h"
 #include "platform/files.h"
-#include "runtime/memory/memory.h"
 #include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/surface.h"

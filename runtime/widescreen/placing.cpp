@@ -2,7 +2,6 @@
 #include "runtime/render/backend.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
-#include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/tags.h"
 #include "runtime/widescreen/ui_groups.h"

@@ -2,7 +2,6 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
-#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/cdrom/cdrom_debug.h"
 #include "runtime/devices/dma/dma_local.h"
 

@@ -35,10 +35,9 @@ int register_bios_images(Start& start) {
     return GO_ON;
 }
 
-static bool is_pal_disc(Start& start) {
+static bool is_pal_disc(const Start& start) {
     if (start.disc.empty()) return false;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
-    start.disc_serial = disc.serial;
     if (!disc.region.empty()) log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
     return disc.region == "PAL";
 }

@@ -8,7 +8,6 @@
 #include "platform/environment.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/disc_choice.h"
-#include "runtime/host/messages.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"

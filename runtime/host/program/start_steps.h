@@ -38,7 +38,6 @@ struct Start {
     const PsxCodeTables* code = nullptr; // translated ahead of time; null: everything is interpreted
     std::filesystem::path state_folder;  // for memory cards, savestates and game options
     std::filesystem::path disc;          // empty: none
-    std::string disc_serial;             // "" when it has none
     std::filesystem::path bios;
     bool fullscreen = false; // game mode: in front of a television
     CPUState* cpu = nullptr;
