@@ -295,14 +295,15 @@ TEST_F(AudioPump, AppliesThePlayersVolume) {
 }
 
 TEST_F(AudioPump, MutesSkippedMoviesAndFadesBackIn) {
-    spu_set_pcm_overlay([](i16* frames, int count) { std::fill_n(frames, 2 * count, i16{10000}); });
+    spu_set_pcm_overlay([](i16* frames, int count) { std::fill_n(frames, 2 * count, i16{20000}); });
+    host_volume_set(50);
     frame();
     for (int i = 0; i < 5; ++i) frame(true);
     for (int i = 0; i < 8; ++i) frame(); // still silent
     for (int i = 0; i < 4; ++i) frame();
     const std::vector<i16> heard = played();
-    // One frame at full volume, one that fades out, and four after the silence, which fade in for 40 ms. Zeros at the ends of
-    // the fades don't count.
+    // One frame at the player's volume, one that fades out, and four after the silence, which fade in for 40 ms. Zeros at the
+    // ends of the fades don't count.
     EXPECT_NEAR(static_cast<double>(heard.size()), 735 * 6, 3);
     EXPECT_EQ(heard[700], 10000);
     EXPECT_NEAR(heard[735 + 367], 5000, 30);
