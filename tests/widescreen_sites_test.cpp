@@ -2,7 +2,9 @@
 #include "runtime/core/cycles.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/sites.h"
+#include "runtime/render/backend.h"
 #include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 #include "tests/guest_rig.h"
 
@@ -83,6 +85,24 @@ TEST_F(CullSites, AreFoundAutomatically) {
     psx_host_write_word(CODE + 8, addiu(V0, ZERO, 0)); // another overlay
     ws_find_culls();
     EXPECT_FALSE(g_sites_armed);
+}
+
+TEST_F(CullSites, SpriteFunctionsMarkTheHud) {
+    enum : u32 { ANCHOR = 0x80012000, NODE = 0x80013000, SPRITE_16 = 0x78FFFFFF };
+    const u32 function = CODE;
+    gpu_ws_set_sprite_functions(&function, 1);
+    gpu_ws_configure(16, 9, ANCHOR, 0, WS_RATIO);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    const auto is_squeezed = [] {
+        gpu_set_gp0_source(NODE + 4);
+        gpu_write_gp0(SPRITE_16);
+        gpu_write_gp0(40);
+        return gr_vram_read(30, 0) != 0; // toward the anchor at 0
+    };
+    EXPECT_FALSE(is_squeezed());
+    sees(NODE);
+    EXPECT_TRUE(is_squeezed());
+    gpu_ws_set_sprite_functions(nullptr, 0);
 }
 
 } // namespace

@@ -19,6 +19,7 @@ void gpu_ws_tag_stretched_prim(u32 node, i32 x0, i32 x1, i32 anchor_left, i32 an
 void gpu_ws_tag_hud_primitive(u32 node, i32 anchor);
 void gpu_ws_tag_world_primitive(u32 node, i32 world);
 void psx_ws_sprite_tag(CPUState* cpu); // for translated code: the packet at r4 is a sprite of the HUD
+void gpu_ws_set_sprite_functions(const u32* functions, int count); // guest functions that are called with such a packet
 
 struct WidescreenTagStats {
     u64 tag_calls, rejected, hits, stale, mismatched;

@@ -7,6 +7,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/columns.h"
+#include "runtime/widescreen/primitives.h"
 
 #include <optional>
 #include <vector>
@@ -219,6 +220,11 @@ void at_column_site(CPUState* cpu, SiteStep& step, void*) {
     step.done = true;
 }
 
+// --- Functions that are called with a sprite of the HUD ---
+
+std::vector<u32> s_sprite_functions;
+void at_sprite_function(CPUState* cpu, SiteStep&, void*) { psx_ws_sprite_tag(cpu); }
+
 // --- All together ---
 
 void at_site(CPUState* cpu, SiteStep& step, void*) {
@@ -247,7 +253,7 @@ struct Sites {
         known = wanted;
     }
 };
-Sites s_culls = {at_site, {}, {}}, s_columns = {at_column_site, {}, {}};
+Sites s_culls = {at_site, {}, {}}, s_columns = {at_column_site, {}, {}}, s_sprites = {at_sprite_function, {}, {}};
 
 } // namespace
 
@@ -262,6 +268,13 @@ void ws_sites_changed() {
         ws_each_width_site(add);
     }
     if (g_ws.mode == WS_NATIVE_WIDE) ws_each_column_site([](u32 address) { s_columns.wanted.push_back(address); });
+    s_sprites.wanted = g_ws_on ? s_sprite_functions : std::vector<u32>();
     s_culls.update();
     s_columns.update();
+    s_sprites.update();
+}
+
+void gpu_ws_set_sprite_functions(const u32* functions, int count) {
+    s_sprite_functions.assign(functions, functions + count);
+    ws_sites_changed();
 }

@@ -120,6 +120,7 @@ static void apply_aspect_cone(const GameConfig& t) {
 }
 
 static void apply_hud(const GameConfig& t) {
+    gpu_ws_set_sprite_functions(t.ws_sprite_tag_funcs.data(), count(t.ws_sprite_tag_funcs));
     gpu_ws_set_auto_ui_squash(t.ws_auto_ui_squash);
     gpu_ws_set_auto_ui_in_place(t.ws_auto_ui_in_place);
     gpu_ws_set_auto_ui_proportional(t.ws_auto_ui_proportional);
