@@ -9,7 +9,7 @@ namespace PSXTovelV4 {
 
 // --- Guest instructions that the host changes or hooks. `expected` is the word that must be at `address` ---
 
-struct TovelilerPatch { // replaces an instruction when the title is translated
+struct TovelilerPatch { // replaces an instruction
     std::string id;
     u32 address = 0, expected = 0, replacement = 0;
     std::string note;

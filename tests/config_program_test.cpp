@@ -1,4 +1,5 @@
 // What the program makes of the files beside it: game.toml and settings.toml.
+#include "common/bytes.h"
 #include "tests/program_rig.h"
 
 #include <gtest/gtest.h>
@@ -56,6 +57,19 @@ TEST(ProgramConfig, ThePlayersSettingsOverrideTheTitles) {
     EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));
     program.run({"--memcard-dir", "named"});
     EXPECT_TRUE(program.has("named/card1.mcd"));
+}
+
+TEST(ProgramConfig, TheTitlesPatchesReplaceInstructions) {
+    const Installed program;
+    const auto says_hello = [&](const std::string& expected) { // unless its first instruction is replaced by jr ra
+        program.describe("patch = [{id = 'ends', address = '80010000', expected = '" + expected +
+                         "', replacement = '3E00008'}]");
+        return program.run().output.find("hello, world") != std::string::npos;
+    };
+    char first[9];
+    snprintf(first, sizeof first, "%08X", load_le32(&read_all(program.folder.path / "HELLO.EXE")[0x800]));
+    EXPECT_TRUE(says_hello("0")) << "other code is there";
+    EXPECT_FALSE(says_hello(first));
 }
 
 TEST(ProgramConfig, BrokenSettingsAreSetAside) {

@@ -12,7 +12,7 @@
 
 struct SiteStep {
     u32 address;     // of the instruction, as the guest runs it
-    u32 instruction; // its word; the hook may replace it with another one of the same kind
+    u32 instruction; // its word; the hook may replace it. The time remains that of the original
     i32 shift;       // for loads and stores: added to the address they go to
     bool done;       // the hook did the instruction's work itself
 };

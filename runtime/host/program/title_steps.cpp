@@ -23,6 +23,7 @@
 #include "runtime/frame/mod_video.h"
 #include "runtime/gte/gte.h"
 #include "runtime/hooks/draw_distance.h"
+#include "runtime/hooks/sites.h"
 #include "runtime/hooks/vsync_query.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
@@ -227,6 +228,17 @@ static void apply_code_sites(const GameConfig& title) {
     if (!fits) log_error("game.toml lists too many places in the code; some are ignored");
 }
 
+static void replace_instruction(CPUState*, SiteStep& step, void* user) {
+    const auto& patch = *static_cast<const PSXTovelV4::TovelilerPatch*>(user);
+    if (step.instruction == patch.expected) step.instruction = patch.replacement;
+}
+
+static void apply_patches(const GameConfig& title) {
+    static std::vector<PSXTovelV4::TovelilerPatch> s_patches;
+    s_patches = title.patches;
+    for (PSXTovelV4::TovelilerPatch& patch : s_patches) site_add(patch.address, replace_instruction, &patch);
+}
+
 int apply_title(Start& start) {
     projection_set_fov_scale(start.settings.fov_scale);
     const GameConfig& title = title_for(start.title, start.disc);
@@ -237,5 +249,6 @@ int apply_title(Start& start) {
     apply_time(title.runtime);
     apply_movies(title);
     apply_code_sites(title);
+    apply_patches(title);
     return GO_ON;
 }
