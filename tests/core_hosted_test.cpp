@@ -3,6 +3,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/hooks/data_shards.h"
 #include "runtime/hooks/draw_distance.h"
@@ -88,6 +89,25 @@ TEST_F(Hosted, OverridesRunOncePerCallEvenIfTheFunctionStartsWithALoop) {
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[V0], 2000u);
     EXPECT_EQ(cpu->gpr[S0], 1u);
+}
+
+// A state that is saved meanwhile couldn't be continued: the rest of the host function would be missing.
+TEST_F(Hosted, StatesWaitForOverridesThatCallTheGuest) {
+    static int s_polls;
+    psx_poll_add([](CPUState*, u32) { s_polls++; });
+    place(FUNCTION, {addiu(A0, A0, -1), bne(A0, ZERO, -2), NOP, jr(RA), NOP});
+    place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
+    const auto polls = [&] {
+        s_polls = 0;
+        cpu->gpr[A0] = 100000;
+        run_from(cpu, MAIN);
+        return s_polls;
+    };
+    const int usual = polls();
+    EXPECT_GT(usual, 2);
+    func_override_add_package("waits", FUNCTION, double_original, nullptr, 0, -1);
+    func_override_install();
+    EXPECT_LT(polls(), 2);
 }
 
 TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {

@@ -70,7 +70,9 @@ void deliver_event(CPUState* ctx, const EventTable& table) {
         if (mode == MARKS) ctx->write_word(at + STATUS, READY);
         if (mode != CALLS || !handler) continue;
         ctx->gpr[RA] = psx_bios_image.deliver_event_ret;
+        psx_snapshot_host_call_begin();
         psx_dispatch_call(ctx, handler, psx_bios_image.deliver_event_ret);
+        psx_snapshot_host_call_end();
     }
     ctx->gpr[RA] = ra;
     psx_cyc_charge(36 + 12 * table.count);

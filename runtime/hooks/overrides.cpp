@@ -2,6 +2,7 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -146,7 +147,9 @@ int func_override_reset_package_armed() {
 void func_override_guest_call(CPUState* ctx, u32 pc, u32 return_pc) {
     u32 ra = ctx->gpr[RA];
     ctx->gpr[RA] = return_pc;
+    psx_snapshot_host_call_begin();
     psx_dispatch_call(ctx, pc, return_pc);
+    psx_snapshot_host_call_end();
     ctx->gpr[RA] = ra;
 }
 
