@@ -1,5 +1,8 @@
 // How the processor's accesses reach the devices.
 #include "runtime/core/cycles.h"
+#include "runtime/gpu/state.h"
+#include "runtime/include/bios_backend.h"
+#include "runtime/memory/memory_local.h"
 #include "tests/guest_rig.h"
 
 #include <gtest/gtest.h>
@@ -53,6 +56,23 @@ TEST(Board, NarrowWritesChangeOnlyTheirBytes) {
     psx_write_half(TARGET, 0x1234);
     psx_write_byte(TARGET + 1, 0x56);
     EXPECT_EQ(psx_read_half(TARGET), 0x5634u);
+}
+
+// So that its corners keep their precise positions. The instruction at the end of the shell's loop must be the image's own.
+TEST(Board, ItIsKnownWhereTheRetailShellTakesItsDrawingCommandsFrom) {
+    CPUState* cpu = power_on();
+    constexpr u32 STORE = 0x80050B1C, STORE_IN_ROM = 0x38B1C, WORD = 0x80012344;
+    const auto source = [&](u32 crc) {
+        psx_bios_image.crc32 = crc;
+        cpu->gpr[mips::A0] = WORD + 4;
+        cpu->gpr[mips::T0] = 0x1F801810;
+        run_from(cpu, STORE);
+        return g_gpu.gp0_cmd_source_addr;
+    };
+    place(STORE, {mips::sw(mips::ZERO, 0, mips::T0), mips::jr(mips::ZERO), mips::NOP});
+    memcpy(bios_rom + STORE_IN_ROM, g_psx_ram + (STORE & 0x1FFFFF), 4);
+    EXPECT_EQ(source(0x37157331), WORD & 0x1FFFFF);
+    EXPECT_EQ(source(0), 0x1F801810u) << "another image";
 }
 
 // A timer that raises no interrupt has no event when it reaches its target.

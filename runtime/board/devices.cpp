@@ -11,6 +11,7 @@
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/memory/compat_guards.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -75,7 +76,8 @@ constexpr RegisterAccess SERIAL_BYTES = {[](u32 address) { return sio_read(addre
 u32 read_gpu(u32 address) { return address & 4 ? gpu_read_gpustat() : gpu_read_gpuread(); }
 void write_gpu(u32 address, u32 value) {
     if (address & 4) return gpu_write_gp1(value);
-    gpu_set_gp0_source(address);
+    const u32 source = compat_shell_word_source();
+    gpu_set_gp0_source(source ? source : address);
     gpu_write_gp0(value);
 }
 

@@ -4,6 +4,7 @@
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/game_start.h"
+#include "runtime/core/traps.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory_local.h"
 
@@ -20,6 +21,7 @@ enum : u32 {
     SHELL_FROM_ROM = 0x18000,
     SCPH1001_LOW_VECTOR_STORE = 0xF00,
     SCPH1001_CARD_EVENT_STORE = 0x1CE4,
+    SHELL_GPU_STORE = 0x80050B1C,
 };
 
 // Null-pointer stores of that image's shell.
@@ -29,11 +31,12 @@ bool same_word_in_rom(u32 ram_index, u32 rom_offset) {
     return psx_bios_image.crc32 == SCPH1001_CRC && load_le32(ram + ram_index) == load_le32(bios_rom + rom_offset);
 }
 
-bool null_store(u32 pc) {
+bool is_in_shell(u32 pc) {
     const u32 code = pc & 0x1FFFFF;
-    return std::ranges::find(SHELL_NULL_STORES, pc) != std::end(SHELL_NULL_STORES) &&
-           same_word_in_rom(code, code - SHELL_FROM_ROM);
+    return same_word_in_rom(code, code - SHELL_FROM_ROM);
 }
+
+bool null_store(u32 pc) { return std::ranges::find(SHELL_NULL_STORES, pc) != std::end(SHELL_NULL_STORES) && is_in_shell(pc); }
 
 bool protects_card_events() {
     static const bool enabled = env_is_1("PSX_ORLEN_CARD_EVCB_PROTECT");
@@ -68,4 +71,10 @@ bool compat_guard_drops_store(u32 index, u32 value) {
     if (index <= 0xF && pc == SCPH1001_LOW_VECTOR_STORE && same_word_in_rom(pc, pc + KERNEL_TO_ROM)) return true;
     if (index == 0 && null_store(pc)) return true;
     return resets_delivered_card_event(index, value);
+}
+
+u32 compat_shell_word_source() {
+    enum : u32 { A0 = 4 }; // points to the next word
+    if (g_debug_last_store_pc != SHELL_GPU_STORE || !debug_cpu_ptr || !is_in_shell(SHELL_GPU_STORE)) return 0;
+    return psx_gpu_packet_key(debug_cpu_ptr->gpr[A0] - 4);
 }
