@@ -190,6 +190,7 @@ TEST(Lockstep, NamesTheWrongInstruction) {
     EXPECT_EQ(ls_difference().reg, (u32)V1);
     EXPECT_EQ(ls_difference().pc, (u32)WRONG_INSTRUCTION);
     EXPECT_EQ(ls_difference().expected, 7u);
+    EXPECT_EQ(ls_get_trace_json(), R"("div_idx":0,"trace":["r3:00000007=00000008"])");
 }
 
 // --- The tool ---

@@ -43,7 +43,7 @@ static void tell_why_not(DebugReply& reply) {
 
 static void check_blocks(const DebugRequest& request, DebugReply& reply) {
     choose_checks(request);
-    char text[1024];
+    char text[2048];
     ls_get_diverge_json(text, sizeof text);
     reply.members((std::string("\"lockstep\":") + text).c_str());
     tell_why_not(reply);
@@ -60,7 +60,8 @@ static void check_functions(const DebugRequest& request, DebugReply& reply) {
     reply.number("segments_checked", i64(counters.checked));
     reply.number("skipped_unhandled", i64(counters.skipped));
     reply.zeros({"skipped_irq", "skipped_overflow", "skipped_conflict", "skipped_disabled"});
-    reply.numbers("window", counters.first, counters.last).close();
+    reply.numbers("window", counters.first, counters.last).zeros({"trace_ops", "replay_ops", "steps"});
+    reply.members(ls_get_trace_json().c_str()).close();
     tell_why_not(reply);
 }
 

@@ -50,7 +50,7 @@ bool s_only_counts;
 LockstepCounters s_counters;
 const LockstepJudge* s_judge;
 u32 s_random = 1;
-constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
+constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0, 0, {}, {}};
 LockstepDifference s_difference = NONE; // what is reported
 LockstepDifference s_latest = NONE;     // what the last comparison found, which may have been made too early
 
@@ -101,7 +101,7 @@ bool differ(const char* kind, u64 expected, u64 actual, u32 reg = 0, u32 pc = 0,
 
 bool stores_differ() {
     u32 count = std::min(s_translated.count, s_interpreted.count);
-    for (u32 i = 0; i < count; i++) {
+    for (u32& i = s_latest.same_stores = 0; i < count; i++) {
         const Store &a = s_interpreted.list[i], &b = s_translated.list[i];
         if (differ("write-addr", a.index, b.index, 0, b.pc, b.index)) return true;
         if (differ("write-val", a.value, b.value, 0, b.pc, b.index)) return true;
@@ -222,6 +222,8 @@ void narrow_down(CPUState* ctx, const State& start, PsxCode code, u64 next, u32 
     s_difference = s_latest;
     s_difference.frame = (u32)interrupts_vblank_count();
     s_difference.block = block;
+    std::copy_n(s_interpreted_end.cpu.gpr, 32, s_difference.interpreted);
+    std::copy_n(s_translated_end.cpu.gpr, 32, s_difference.translated);
     if (!s_difference.pc) s_difference.pc = find_writer(block, s_difference.reg);
 }
 
@@ -309,12 +311,26 @@ const LockstepDifference& ls_difference() { return s_difference; }
 void lockstep_set_judge(const LockstepJudge* judge) { s_judge = judge; }
 LockstepCounters lockstep_counters() { return {s_counters.checked, s_counters.skipped, s_first, s_last}; }
 
+std::string ls_get_trace_json() {
+    const LockstepDifference& d = s_difference;
+    std::string text = "\"div_idx\":" + std::to_string(d.same_stores) + ",\"trace\":[";
+    for (u32 r = 1; r < 32; r++) {
+        if (d.interpreted[r] == d.translated[r]) continue;
+        char entry[32];
+        snprintf(entry, sizeof entry, "%s\"r%u:%08X=%08X\"", text.back() == '[' ? "" : ",", r, d.interpreted[r],
+                 d.translated[r]);
+        text += entry;
+    }
+    return text + "]";
+}
+
 int ls_get_diverge_json(char* buffer, int size) {
     const LockstepDifference& d = s_difference;
     return snprintf(buffer, (size_t)size,
                     "{\"found\":%d,\"kind\":\"%s\",\"frame\":%u,\"block\":\"0x%08X\",\"pc\":\"0x%08X\","
                     "\"addr\":\"0x%08X\",\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\","
-                    "\"reg\":%u,\"blocks_checked\":%llu,\"window\":[%u,%u]}",
+                    "\"reg\":%u,\"blocks_checked\":%llu,\"window\":[%u,%u],%s}",
                     d.found(), d.kind, d.frame, d.block, d.pc, d.address, (unsigned long long)d.expected,
-                    (unsigned long long)d.actual, d.reg, (unsigned long long)s_counters.checked, s_first, s_last);
+                    (unsigned long long)d.actual, d.reg, (unsigned long long)s_counters.checked, s_first, s_last,
+                    ls_get_trace_json().c_str());
 }

@@ -5,6 +5,7 @@
 #include "runtime/include/translated_code.h"
 
 #include <cstring>
+#include <string>
 
 // The frames to check, by number. With `last` 0, the checker is off and costs nothing.
 void ls_set_window(u32 first, u32 last);
@@ -18,12 +19,17 @@ struct LockstepDifference {
     u32 pc;    // the wrong instruction, if it could be determined
     u32 address, reg;
     u64 expected, actual; // by the interpreter, by translated code
+    u32 same_stores;      // before the first wrong one
+    // All registers at the end of that block.
+    u32 interpreted[32], translated[32];
     bool found() const { return strcmp(kind, "none") != 0; }
 };
 const LockstepDifference& ls_difference();
 // {"found", "kind", "frame", "block", "pc", "addr", "interp_expected", "compiled_actual", "reg", "blocks_checked",
-// "window"}
+// "window"}, and the members of ls_get_trace_json
 int ls_get_diverge_json(char* buffer, int size);
+// "div_idx": same_stores; "trace": all registers that differ, each as "rNUMBER:INTERPRETED=TRANSLATED"
+std::string ls_get_trace_json();
 
 // How a stretch ended, run by either engine.
 struct LockstepEnd {

@@ -54,7 +54,7 @@ static int report_self_check() {
 }
 
 static int report_lockstep() {
-    char difference[512];
+    char difference[2048];
     ls_get_diverge_json(difference, sizeof difference);
     fprintf(g_output, "lockstep: %s\n", difference);
     return ls_difference().found();
