@@ -149,7 +149,7 @@ int psx_video_set_scanlines(int on, float strength) {
     return s_video_scanlines;
 }
 
-bool psx_video_get_scanlines(float* strength) {
+u32 psx_video_get_scanlines(float* strength) {
     if (strength) *strength = s_video_scanline_strength;
     return s_video_scanlines;
 }

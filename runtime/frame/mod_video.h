@@ -7,17 +7,12 @@
 void adapt_display_aspect(); // once per frame
 
 // Adapts the game's 3D scenes to that shape: squeezed, or with more columns ("native wide").
-void refresh_widescreen_projection(); // once per frame
-void psx_ws_set_native_wide(int on);
-u32 psx_ws_get_native_wide();
+void refresh_widescreen_projection();                  // once per frame
 void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
 void projection_start(u32 anchor_addr, bool hud_sprt); // the title's settings for its HUD: see runtime/widescreen
 
 // --- Looks ---
-// Strength from 0 to 1; anything else keeps the current one.
-int psx_video_set_scanlines(int on, float strength);
-bool psx_video_get_scanlines(float* strength); // `strength` may be null
-extern int g_mod_texfilter;                    // the texture filter that a mod wants; -1: none
+extern int g_mod_texfilter; // the texture filter that a mod wants; -1: none
 
 // --- Start-up ---
 extern bool g_mods_want_opengl; // something above needs it, so that renderer has to be chosen

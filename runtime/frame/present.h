@@ -15,7 +15,6 @@ struct PresentSettings {
 void present_configure(const PresentSettings& settings);
 extern bool g_smooth_60fps, g_frame_interpolation; // the members of PresentSettings; g_video_vsync is in cadence.h
 extern int g_video_depth24_trailing_margin, g_frame_interpolation_fps;
-int psx_smooth_60fps_set(int on); // g_smooth_60fps
 
 extern int g_frame_interpolation_blend;            // BlendKind (runtime/render/features.h)
 extern int g_frame_interpolation_source;           // 1: only new pictures count as frames

@@ -2,6 +2,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/frame/present_local.h"
+#include "runtime/include/plugin_api.h"
 
 #include <cstdlib>
 #include <cstring>

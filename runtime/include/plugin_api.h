@@ -276,6 +276,9 @@ int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address);
 int psx_mod_set_internal_resolution(u32 lines);  /* 120 to 8192; 0: no preference */
 void psx_mod_set_texture_filter(u32 filter);     /* 0 to 2; overrides the player's choice */
 int psx_mod_set_bezel_artwork(const char* path); /* an image around the picture */
+/* Dark lines, as on an old television, from 0 to 1; any other strength keeps the current one. During play; OpenGL only. */
+int psx_video_set_scanlines(int on, float strength);
+u32 psx_video_get_scanlines(float* strength); /* `strength` may be null */
 int psx_mod_set_auto_skip_fmv(u32 on);
 int psx_mod_set_draw_distance_clamp(i32 on); /* 0 when the title names no instructions for it */
 int psx_mod_draw_distance_clamp_enabled(void);
@@ -290,10 +293,14 @@ int psx_mod_set_native_vblank_rate(u32 fps); /* of the guest; 0: as fast as poss
 int psx_mod_set_frame_interpolation(u32 fps);
 int psx_mod_set_frame_interpolation_blend(u32 kind);    /* BlendKind */
 int psx_mod_set_frame_interpolation_source(u32 source); /* 0 every vertical blank, 1 new pictures */
+int psx_smooth_60fps_set(int on); /* blends the frames of games that draw 30 per second; only with the software renderer */
 
 /* --- A wider picture: at least 4:3, numbers up to 99 --- */
 int psx_mod_set_fixed_display_aspect(u32 num, u32 den);              /* 21:9 means 64:27, the actual shape of such screens */
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* follows the window up to this; 0:0: without a limit */
+/* During play. 1: the game draws more columns; 0: it squeezes its 3D scenes, and the picture is stretched. */
+void psx_ws_set_native_wide(int on);
+u32 psx_ws_get_native_wide(void);
 /* 1: in pictures wider than 16:9, HUD elements shrink in both directions, not just in width. */
 int psx_mod_set_widescreen_hud_size(u32 proportional);
 int psx_mod_widescreen_x_margin(void);      /* columns on each side that the game should treat as visible */

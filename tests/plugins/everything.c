@@ -98,6 +98,8 @@ static void call_everything(void) {
     psx_mod_set_internal_resolution(0);
     psx_mod_set_texture_filter(0);
     psx_mod_set_bezel_artwork("none");
+    psx_video_set_scanlines(0, 1);
+    psx_video_get_scanlines(0);
     psx_mod_set_auto_skip_fmv(0);
     psx_mod_set_draw_distance_clamp(0);
     psx_mod_draw_distance_clamp_enabled();
@@ -108,8 +110,10 @@ static void call_everything(void) {
     psx_mod_set_frame_interpolation(0);
     psx_mod_set_frame_interpolation_blend(0);
     psx_mod_set_frame_interpolation_source(0);
+    psx_smooth_60fps_set(0);
     psx_mod_set_fixed_display_aspect(4, 3);
     psx_mod_set_adaptive_display_aspect(0, 0);
+    psx_ws_set_native_wide((int)psx_ws_get_native_wide());
     psx_mod_set_widescreen_hud_size(0);
     psx_mod_widescreen_x_margin();
     psx_mod_widescreen_view_x_margin();
