@@ -286,6 +286,11 @@ int psx_mod_draw_distance_clamp_enabled(void);
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump);
 int psx_mod_set_hd_texture_dump(int on);
 int psx_mod_reload_hd_texture_pack(void);
+/* The callback draws over each picture, under the game's menu. It is only called with OpenGL: the context is current and draws
+ * into the window, whose size it gets. It may be called on another thread. Null removes it. When this returns, the previous
+ * callback is no longer running; except if it is the caller, which gets 1. */
+typedef void (*PsxHudDrawFn)(int width, int height, void* data);
+int psx_host_set_hud_draw_cb(PsxHudDrawFn draw, void* data);
 
 /* Frames per second: 60 to 1000, or 0. */
 int psx_mod_set_native_vblank_rate(u32 fps); /* of the guest; 0: as fast as possible */

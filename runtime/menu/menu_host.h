@@ -90,16 +90,16 @@ const char* psx_host_pause_reason(); // the latest; null while the guest isn't p
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 
 // --- Over the picture ---
-// Presenters call these with the window's size in pixels before they show the picture: first the mods' callback, then the
-// menu's. Messages are drawn last. OpenGL's context is current, and draws into the window. If the window has an SDL renderer
-// instead, g_host_overlay_renderer is set, and only the menu's callback is called.
+// Presenters call these with the window's size in pixels before they show the picture: first the mods' callback
+// (psx_host_set_hud_draw_cb in plugin_api.h), then the menu's. Messages are drawn last. OpenGL's context is current, and draws
+// into the window. If the window has an SDL renderer instead, g_host_overlay_renderer is set, and only the menu's callback is
+// called.
 using HostDraw = void (*)(int width, int height, void* data);
 void psx_host_hud_draw(int width, int height);
 void psx_host_overlay_draw(int width, int height);
 extern SDL_Renderer* g_host_overlay_renderer;
 
-// Null removes the callback. When these return, the previous one is no longer running, unless it is the caller.
-bool psx_host_set_hud_draw_cb(HostDraw draw, void* data); // true: called from the drawing itself
+// Null removes the callback. When this returns, the previous one is no longer running, unless it is the caller.
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data);
 bool psx_host_overlay_has_draw();
 

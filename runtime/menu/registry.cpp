@@ -1,5 +1,7 @@
 #include "runtime/menu/menu_host.h"
 
+#include "runtime/include/plugin_api.h"
+
 #include <atomic>
 #include <mutex>
 #include <thread>
@@ -118,7 +120,7 @@ SDL_Renderer* g_host_overlay_renderer;
 
 void psx_host_hud_draw(int width, int height) { s_hud.draw(width, height); }
 void psx_host_overlay_draw(int width, int height) { s_overlay.draw(width, height); }
-bool psx_host_set_hud_draw_cb(HostDraw draw, void* data) { return s_hud.set(draw, data); }
+int psx_host_set_hud_draw_cb(PsxHudDrawFn draw, void* data) { return s_hud.set(draw, data); }
 void psx_host_overlay_set_draw_cb(HostDraw draw, void* data) { s_overlay.set(draw, data); }
 bool psx_host_overlay_has_draw() { return s_overlay.is_set(); }
 

@@ -106,6 +106,7 @@ static void call_everything(void) {
     psx_mod_set_hd_texture_pack("none", 0, 0);
     psx_mod_set_hd_texture_dump(0);
     psx_mod_reload_hd_texture_pack();
+    psx_host_set_hud_draw_cb(0, 0);
     psx_mod_set_native_vblank_rate(60);
     psx_mod_set_frame_interpolation(0);
     psx_mod_set_frame_interpolation_blend(0);
