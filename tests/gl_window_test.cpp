@@ -8,6 +8,7 @@
 #include "runtime/gpu/display.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
+#include "runtime/include/plugin_pictures.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/osd.h"
 #include "runtime/opengl/gl_renderer.h"

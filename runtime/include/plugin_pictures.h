@@ -163,6 +163,10 @@ void psx_mod_set_texture_bank_resolver(void (*resolver)(u32 bank));
  * 0x48545031, three perspective weights (above 0, up to 1), and x and y of each corner, all floats. */
 u32 psx_mod_alloc_texture_packet_memory(u32 size, u32 alignment);
 
+/* --- Effects on the finished picture (OpenGL) --- */
+/* Changes a uniform in all effect chains that have one of this name, at any time and on any thread. Up to 16 names. */
+void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w);
+
 #ifdef __cplusplus
 }
 #endif

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
+#include "runtime/include/plugin_pictures.h"
 
 #include <cmath>
 #include <cstring>

@@ -56,8 +56,6 @@ struct PostEffects {
     std::vector<PfxUniform> live;    // what psx_host_set_post_uniform set
 };
 PostEffects gl_renderer_post_effects();
-// Sets the uniform of this name in every effect chain that has it, built-in ones included; on any thread.
-void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w);
 
 // --- How it is shown ---
 void gl_renderer_set_swap_interval(int n); // 0 immediate, 1 vsync, -1 adaptive vsync

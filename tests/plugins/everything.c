@@ -181,6 +181,7 @@ static void call_everything(void) {
     psx_mod_set_texture_bank_resolver(NULL);
     psx_mod_set_texture_bank_batching(0);
     psx_mod_alloc_texture_packet_memory(0, 0);
+    psx_host_set_post_uniform("none", 0, 0, 0, 0);
     printf("every function was called\n");
 }
 
