@@ -313,6 +313,12 @@ TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
     EXPECT_EQ(report.interpreted.gpr[mips::V0], (u32)BY_GUEST);
 }
 
+// A library built by other tools may use all of these.
+TEST(Library, GetsEveryFunction) {
+    for (u32 slot = 0; slot <= SLOT_psx_mod_immediate_select; slot++)
+        EXPECT_EQ(overlay_loader_callbacks()->slots[slot] != nullptr, slot != SLOT_reserved) << slot;
+}
+
 TEST(Library, InterruptChecksCanBeLimited) {
     CPUState* cpu = power_on();
     const auto block_end = (void (*)(CPUState*, u32))overlay_loader_callbacks()->slots[SLOT_overlay_ci_at_wrapper];

@@ -97,11 +97,16 @@ static void set_cooldown(u32 acknowledged) {
     __builtin_unreachable();
 }
 
+int psx_rfe_mark_escape() {
+    s_returning = s_handler != nullptr;
+    psx_update_next_service();
+    return s_returning;
+}
+
 void psx_rfe(CPUState* ctx) {
     u32& sr = ctx->cop0[COP0_SR];
     sr = (sr & ~0x0Fu) | (sr >> 2 & 0x0F);
-    s_returning = s_handler != nullptr;
-    psx_update_next_service();
+    psx_rfe_mark_escape();
 }
 
 static void count_exit(const Handler& handler) {

@@ -47,6 +47,9 @@ u64 interrupts_next_check();
 u64 interrupts_next_delivery(const CPUState* ctx);
 // Whether an interrupt handler that was entered here is running.
 int psx_get_in_exception();
+// The part of psx_rfe that isn't the status register, for overlay libraries that change that themselves. Returns the same as
+// psx_get_in_exception().
+int psx_rfe_mark_escape();
 
 // Called by the run loop after an escape: the handlers' host frames are gone.
 void interrupts_reset_after_escape();

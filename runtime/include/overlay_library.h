@@ -30,7 +30,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     SLOT(psx_syscall)                                                                                                          \
     SLOT(psx_unknown_dispatch)                                                                                                 \
     NONE(reserved)                                                                                                             \
-    NONE(psx_restore_state_escape)                                                                                             \
+    SLOT(psx_restore_state_escape)                                                                                             \
     SLOT(g_psx_call_bail)                                                                                                      \
     SLOT(g_psx_bail_first)                                                                                                     \
     SLOT(g_psx_bail_resolved)                                                                                                  \
@@ -55,7 +55,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(gte_read_ctrl)                                                                                                        \
     CODE(gte_write_data)                                                                                                       \
     CODE(gte_write_ctrl)                                                                                                       \
-    NONE(psx_rfe_mark_escape)                                                                                                  \
+    SLOT(psx_rfe_mark_escape)                                                                                                  \
     SLOT(psx_ws_player_x_bound)                                                                                                \
     CODE(gte_precision_store_word)                                                                                             \
     SLOT(psx_ws_depth_bound)                                                                                                   \
@@ -67,15 +67,15 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     SLOT(psx_game_text_native_ok)                                                                                              \
     CODE(pgxp_hooks_table)                                                                                                     \
     SLOT(psx_ws_screen_x_bound)                                                                                                \
-    NONE(psx_mod_function_entry)                                                                                               \
+    SLOT(psx_mod_function_entry)                                                                                               \
     SLOT(g_debug_last_store_pc)                                                                                                \
     SLOT(psx_ws_masked_reject)                                                                                                 \
     SLOT(psx_ws_nclip_branch)                                                                                                  \
     SLOT(psx_ws_cull_scale)                                                                                                    \
     SLOT(gte_nclip_exact_sign)                                                                                                 \
-    NONE(psx_mod_instruction)                                                                                                  \
-    NONE(psx_mod_memory_address)                                                                                               \
-    NONE(psx_mod_immediate_select)                                                                                             \
+    SLOT(psx_mod_instruction)                                                                                                  \
+    SLOT(psx_mod_memory_address)                                                                                               \
+    SLOT(psx_mod_immediate_select)                                                                                             \
     /* What translated_code.h needs. */                                                                                        \
     CODE(g_psx_ram_code)                                                                                                       \
     CODE(g_psx_rom_code)                                                                                                       \

@@ -2,6 +2,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/overlay/overlay_local.h"
 #include "runtime/widescreen/backdrops.h"
@@ -27,6 +28,12 @@ static void psx_native_bad_entry(CPUState*, u32 function, u32 pc) {
 
 // Calls never have to be unwound here.
 static int g_psx_call_bail, g_psx_bail_first, g_psx_bail_resolved;
+static int psx_restore_state_escape() { return 0; }
+
+// Code that a mod has hooked runs interpreted, so libraries only get here where no mod has anything to do.
+static int psx_mod_function_entry(CPUState*, u32) { return 0; }
+static void psx_mod_instruction(CPUState*, u32, u32) {}
+static u32 psx_mod_memory_address(CPUState*, u32, u32, u32 address) { return address; }
 }
 
 #define PRESENT(name) (void*)&name,
