@@ -79,6 +79,13 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
         if (file.path().extension() == ".so") fs::resize_file(file.path(), 5000);
     EXPECT_NE(play(bios, {"--overlays", cache}, without_compiler).shown.find("the file is damaged"), std::string::npos);
     fs::remove_all(cache);
+    if (const std::string tcc = find_program("tcc"); !tcc.empty()) { // the only compiler now
+        fs::create_symlink(tcc, folder.path / "tcc");
+        const Played small = play(bios, {"--overlays", cache}, {"PATH=" + folder.path.string()});
+        EXPECT_TRUE(small.shown.ends_with(expected)) << small.shown << "not\n" << expected;
+        EXPECT_GE(small.about_bios, "bios: 1");
+        fs::remove_all(cache);
+    }
     close(program);
 }
 

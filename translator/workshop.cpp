@@ -15,7 +15,7 @@
 namespace fs = std::filesystem;
 
 Workshop::Workshop(const std::string& folder, const std::string& compiler)
-    : folder_(folder), work_(folder + format("/work.%d", getpid())), compilers_{"gcc", "cc", "clang"} {
+    : folder_(folder), work_(folder + format("/work.%d", getpid())), compilers_{"gcc", "cc", "clang", "tcc"} {
     process_end_all_with_starter();
     if (!compiler.empty()) compilers_ = {compiler};
     clean_up_after_others();

@@ -21,7 +21,9 @@ static std::string library_path(const BiosModuleSource& source) {
     return source.cache + name;
 }
 
-bool psx_bios_module_supported() { return !autocompile_own_tool().empty() && autocompile_toolchain_available(); }
+bool psx_bios_module_supported() {
+    return !autocompile_own_tool().empty() && (autocompile_toolchain_available() || !find_program("tcc").empty());
+}
 bool psx_bios_module_is_cached(const BiosModuleSource& source) { return file_exists(library_path(source)); }
 
 static const PsxBiosBackend* find_loaded(const PsxBiosImage& image) {
