@@ -21,7 +21,7 @@ if sys.argv[1] == "install":
     sys.exit()
 print('{"event":"phase","pct":0.5,"message":"Half way"}')
 print('{"event":"error","message":"%s"}' % os.environ.get("TEST_ERROR", ""), flush=True)
-open("arguments", "w").write("\n".join(sys.argv[1:]))
+open("arguments", "w").write("\n".join(sys.argv[1:] + [os.environ["PATH"]]))
 sys.exit(int(os.environ.get("TEST_EXIT", "0")))
 )";
 
@@ -266,6 +266,17 @@ TEST(BuildTools, AreSetAsideIfTheyDontWork) {
     EXPECT_NE(host_toolchain_repair_note(), nullptr);
     EXPECT_TRUE(fs::exists(cache.folder / "1.0.20.broken"));
     cache.expect_own();
+}
+
+// Some terminals start programs in an environment of their own.
+TEST(BuildTools, AreUsedInEveryTerminal) {
+    ToolsCache cache;
+    cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 0\n");
+    ProcessStart start;
+    start.arguments = {"/bin/sh", cache.project.make(host_rebuild_game)};
+    start.environment = {"PATH=/usr/bin:/bin"};
+    process_run(start, 60000);
+    EXPECT_NE(read_all(cache.project.root / "arguments").find(cache.folder / "1.0.20/bin:"), std::string::npos);
 }
 
 TEST(BuildTools, ReplaceOnlyOlderPacks) {

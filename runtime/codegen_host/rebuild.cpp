@@ -1,6 +1,7 @@
 // Rebuilds the program after it has ended: a script replaces it, and starts the new one in the old one's folder.
 #include "common/log.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
 
@@ -50,7 +51,9 @@ std::string script(bool pgo, const char* disc) {
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
     text += set_variable("OLD_PROGRAM", program_folder());
-    text += "export " + set_variable(host.config->project_root_env, host.root); // terminals may not pass it on
+    // Terminals may not pass these on.
+    text += "export " + set_variable(host.config->project_root_env, host.root);
+    text += "export " + set_variable("PATH", env_text("PATH")); // with the build tools
     text += set_variable("DISPLAY_NAME", host.config->display_name);
     text += set_variable("GEN_MARKER", host.root / host.config->game_dispatch);
     if (pgo) text += set_variable("DISC", fs::absolute(disc));
