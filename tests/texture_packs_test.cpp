@@ -151,6 +151,7 @@ TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
 // Dumping continues once whatever prevented it is out of the way.
 TEST_F(Packs, DumpsRecoverFromAFailure) {
     ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
+    EXPECT_TRUE(fs::is_directory(folder / "replacements")) << "where artists copy the dumps to";
     gpu_hd_textures_set_vram(vram.data());
     gpu_hd_textures_track_upload(640, 0, 16, 32);
     const auto dump = [] {

@@ -88,6 +88,11 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
     dumps_queued_++;
 }
 
+void DuckTexturePack::make_picture_folder() {
+    std::error_code ignored;
+    std::filesystem::create_directories(replacements_dir_, ignored);
+}
+
 void DuckTexturePack::flush_dumps() {
     uploads_.write_all();
     writer_.finish();

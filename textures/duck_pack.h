@@ -63,6 +63,7 @@ public:
     // --- Dumps ---
     bool dump_draw(const HdTextureDrawQuery& query, bool semi); // returns whether the draw showed something new
     void flush_dumps();                                         // waits until everything is written
+    void make_picture_folder();                                 // for copies of the dumps, which artists paint over
     std::string take_dump_error(); // why dumps were lost since the last call; "" if none were. They can be dumped again then
     u64 dumps_queued() const { return dumps_queued_; }
     u64 pending_sources() const { return uploads_.due(); }

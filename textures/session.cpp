@@ -106,6 +106,7 @@ bool gpu_hd_textures_configure(const std::string& root, bool replacements, bool 
     try {
         open_packs(*next);
         if (replacements) preload(*next);
+        if (dump && !next->hash_pack) next->duck_pack->make_picture_folder();
     } catch (const std::exception& e) {
         if (message) *message = e.what();
         return false;
