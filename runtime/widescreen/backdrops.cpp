@@ -121,7 +121,7 @@ int gpu_ws_background_stretch_active() {
 namespace {
 
 u32 s_source_frame = ~0u;
-u32 s_match_n, s_match_tagged; // in the frame that is being drawn
+u32 s_match_n, s_match_tagged, s_asked, s_applied; // in the frame that is being drawn
 
 u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
 bool is_textured_polygon() { return opcode() >> 5 == 1 && (opcode() & 4); }
@@ -211,10 +211,17 @@ int psx_ws_prim_in_backdrop() {
     return s_by_phase || (ws_has_source() && psx_ws_prim_is_tagged());
 }
 
+void ws_count_backdrop(bool is_backdrop) {
+    s_asked++;
+    s_applied += is_backdrop;
+}
+
 int psx_ws_dbg_gate_frame_snapshot() {
     g_dbg_match_n = s_match_n;
     g_dbg_match_tagged = s_match_tagged;
-    s_match_n = s_match_tagged = 0;
+    g_bdg_asked = s_asked;
+    g_bdg_applied = s_applied;
+    s_match_n = s_match_tagged = s_asked = s_applied = 0;
     return int(g_dbg_match_tagged);
 }
 

@@ -41,4 +41,5 @@ extern BackdropGate g_ws_gate;
 extern u32 g_dbg_match_n, g_dbg_match_tagged; // how many matched in the last whole frame; the tagged ones of them
 int psx_ws_dbg_gate_frame_snapshot();         // call when a frame ends; returns g_dbg_match_tagged
 extern u32 g_bdg_src_lo, g_bdg_src_hi;        // lowest and highest address of this frame's packets
-extern u32 g_bdg_asked, g_bdg_applied;        // primitives checked so far, and how many were backdrop
+extern u32 g_bdg_asked, g_bdg_applied;        // primitives in the last whole frame, and how many were backdrop
+void ws_count_backdrop(bool is_backdrop);     // call for each primitive

@@ -74,8 +74,7 @@ void set_wide_rules() {
     rules.tagged = psx_ws_prim_is_tagged();
     rules.backdrop = u8(psx_ws_prim_in_backdrop());
     if (gpu_ws_nw_flat_backdrop_enabled() && !textured) rules.backdrop = 1;
-    g_bdg_asked++;
-    g_bdg_applied += rules.backdrop != 0;
+    ws_count_backdrop(rules.backdrop != 0);
 }
 
 } // namespace
