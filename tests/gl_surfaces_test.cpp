@@ -44,6 +44,20 @@ template <typename Draw> Picture shown_by(Draw draw) {
 
 // --- Scales ---
 
+// This test has to be the first, so that the renderer starts for the first time.
+TEST(GlScale, ChangesAfterTheRendererStartsAgain) {
+    const auto change = [] {
+        gl_renderer_set_dynamic_resolution(1);
+        const Renderer renderer(4);
+        shown_by(SCENES[0]);
+        gl_renderer_step_internal_scale_now(2);
+        gl_renderer_set_dynamic_resolution(0);
+        return shown(0, 0, 320, 240);
+    };
+    const Picture first = change();
+    EXPECT_EQ(count_differences(first, change()), 0);
+}
+
 TEST(GlScale, ChangesWhileTheGameRuns) {
     std::vector<Picture> expected;
     {

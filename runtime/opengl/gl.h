@@ -104,7 +104,8 @@ struct GlRenderer {
     GLuint up_tex;           // RGBA8 1024 x 512: uploads on their way
     GLuint scratch_tex, scratch_fbo;
     int scratch_w, scratch_h;
-    GLuint empty_vao; // for triangles made from the vertex index
+    GLuint empty_vao;                   // for triangles made from the vertex index
+    GLuint rescale_prog, feedback_prog; // 0 until they are needed
 
     // VRAM in memory, and what makes it the authoritative copy
     u16* vram;

@@ -170,6 +170,7 @@ static void drop_context() {
     if (g_gl.ctx) SDL_GL_DestroyContext(static_cast<SDL_GLContext>(g_gl.ctx));
     g_gl.ctx = nullptr;
     g_gl.raster_ok = false;
+    g_gl.rescale_prog = g_gl.feedback_prog = 0;
 }
 
 static bool start_drawing() {

@@ -28,13 +28,13 @@ static bool possible() { return g_gl.ctx && g_gl.raster_ok && !g_gl.hiw && !g_gl
 
 // Each new pixel shows the old one at the same spot.
 static void rescale(const GlSurface& from, const GlSurface& to) {
-    static GLuint s_program;
-    if (!s_program) s_program = build_program(GLSL_WHOLE_VIEWPORT, RESCALE_FRAGMENT);
+    GLuint& program = g_gl.rescale_prog;
+    if (!program) program = build_program(GLSL_WHOLE_VIEWPORT, RESCALE_FRAGMENT);
     begin_place(whole_place(to));
     p_glDisable(GL_BLEND);
-    p_glUseProgram(s_program);
-    p_glUniform1i(p_glGetUniformLocation(s_program, "u_old"), from.scale);
-    p_glUniform1i(p_glGetUniformLocation(s_program, "u_new"), to.scale);
+    p_glUseProgram(program);
+    p_glUniform1i(p_glGetUniformLocation(program, "u_old"), from.scale);
+    p_glUniform1i(p_glGetUniformLocation(program, "u_new"), to.scale);
     p_glActiveTexture(GL_TEXTURE0);
     p_glBindTexture(GL_TEXTURE_2D, from.tex);
     p_glBindVertexArray(g_gl.empty_vao);

@@ -298,16 +298,16 @@ void glb_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const int from = find_slot(key);
     if (!g_gl.raster_ok || wide.current < 0 || from < 0 || from == wide.current || w <= 0 || h <= 0) return;
     flush_drawing(SITE_WIDE);
-    static GLuint s_program;
-    if (!s_program) s_program = build_program(FEEDBACK_VERTEX, FEEDBACK_FRAGMENT);
-    if (!s_program) return;
-    const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_program, name); };
+    GLuint& program = g_gl.feedback_prog;
+    if (!program) program = build_program(FEEDBACK_VERTEX, FEEDBACK_FRAGMENT);
+    if (!program) return;
+    const auto uniform = [](const char* name) { return p_glGetUniformLocation(program, name); };
     const int to_x = dx + wide_xoff(), from_x = sx + wide.at(key).offset();
 
     use_rules(rect.rules);
     const Place place = draw_place({});
     begin_place(place);
-    p_glUseProgram(s_program);
+    p_glUseProgram(program);
     p_glUniform4f(uniform("u_rect"), float(to_x), float(dy), float(to_x + w), float(dy + h));
     p_glUniform2f(uniform("u_size"), float(wide.width), float(VRAM_H));
     p_glUniform1f(uniform("u_dst_scale"), float(place.scale));
