@@ -28,6 +28,7 @@
 #include "runtime/reports/freeze_watch.h"
 
 #include <cstring>
+#include <string_view>
 
 enum { DEFAULT_PORT = 4370, PAUSE_NAP_NS = 1000000 };
 
@@ -44,16 +45,17 @@ static CPUState* s_cpu;
 // page's request, isn't accepted.
 static void read_name(const char* line, char (&name)[64]) {
     if (*line == '{' && json_get_str(line, "cmd", name, sizeof name)) return;
-    const size_t length = std::min(strcspn(line, "\r"), sizeof name - 1);
-    memcpy(name, line, length);
-    name[length] = 0;
+    const std::string_view whole(line, std::min(strlen(line), sizeof name - 1));
+    name[whole.copy(name, whole.find_last_not_of(" \r") + 1)] = 0;
 }
 
 static void run_request(const DebugRequest& request) {
     char name[64];
     read_name(request.line, name);
     s_reply.begin(request.number("id", 0));
-    if (const DebugCommand* command = find_debug_command(name))
+    if (!*request.line)
+        s_reply.discard();
+    else if (const DebugCommand* command = find_debug_command(name))
         command->run(request, s_reply);
     else
         s_reply.fail("unknown command");
