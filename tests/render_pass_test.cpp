@@ -383,11 +383,12 @@ TEST_F(Passes, CanBeTraced) {
     const FrameTraceRecord& refused = *g_frame_trace.get(2);
     EXPECT_EQ(psx_frame_trace_flag_names(good.flags), "published|scene");
     EXPECT_STREQ(good.note, "a note that is longer t");
-    EXPECT_GT(good.cycles, 0u);
-    EXPECT_EQ(good.prims, 1u);
+    EXPECT_GT(good.eyes[0].cycles, 0u);
+    EXPECT_EQ(good.eyes[0].prims, 1u);
     EXPECT_EQ(psx_frame_trace_flag_names(ended.flags & ~u32(FRAME_TRACE_REUSED)), "stale|failed");
     EXPECT_STREQ(ended.failure, "read from an uncheckpoi");
     EXPECT_STREQ(refused.failure, "arguments");
+    EXPECT_EQ(psx_frame_trace_flag_names(refused.flags), "stale|failed|no_telemetry");
     EXPECT_EQ(refused.attempt, 3u);
     render_pass_reset_session();
     pass(draw);

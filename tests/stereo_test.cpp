@@ -10,6 +10,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "runtime/render_pass/checkpoint.h"
+#include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/stereo.h"
 #include "runtime/render_pass/stereo_shed_policy.h"
@@ -146,6 +147,22 @@ TEST_F(Stereo, IsShownSideBySideWithoutChangingTheGuest) {
     EXPECT_EQ(s.checkpoints_reused, 1u);
     EXPECT_EQ(s.eye_cycles[0], s.eye_cycles[1]);
     EXPECT_NEAR(s.budget_ms, 2 * double(g_psx_vblank_cycles) / 33868.8 * 0.8, 1e-6);
+}
+
+TEST_F(Stereo, IsTracedWithTheEyeThatFailed) {
+    setenv("PSX_FRAME_TRACE", "1", 1);
+    render_pass_reset_session();
+    unsetenv("PSX_FRAME_TRACE");
+    EXPECT_EQ(psx_mod_render_stereo(cpu, &request, draw, nullptr), 1);
+    EXPECT_EQ(psx_mod_render_stereo(
+                  cpu, &request, [](CPUState*, void*, u32 eye) { return i32(!eye); }, nullptr),
+              0);
+    ASSERT_EQ(g_frame_trace.total(), 2u);
+    const FrameTraceRecord &good = *g_frame_trace.get(0), &failed = *g_frame_trace.get(1);
+    EXPECT_EQ(good.failed_eye, -1);
+    EXPECT_EQ(failed.failed_eye, 1);
+    EXPECT_EQ(good.pair, failed.pair);
+    render_pass_reset_session();
 }
 
 TEST_F(Stereo, KeepsTheLastPairWhenOneFails) {

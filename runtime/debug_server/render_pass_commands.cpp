@@ -149,9 +149,16 @@ static void write_passes(const DebugRequest& request, DebugReply& reply) {
 static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     reply.object().number("seq", i64(number + 1)).number("open_ms", i64(r.open_ms));
     reply.number("guest_frame", i64(r.guest_frame)).number("guest_cycle", i64(r.guest_cycle));
-    reply.number("attempt", i64(r.attempt)).number("pair_age_ms", i64(r.pair_age_ms));
-    reply.number("prims", r.prims).number("tex_prims", r.tex_prims).number("cycles_l", r.cycles);
-    reply.number("vram_leaks", r.vram_leaks).number("tex_bytes", i64(r.tex_bytes)).number("flags", r.flags);
+    reply.number("attempt", i64(r.attempt)).number("pair_id", i64(r.pair)).number("pair_age_ms", i64(r.pair_age_ms));
+    reply.number("source", r.flags & FRAME_TRACE_PUBLISHED).number("eye_failed", r.failed_eye);
+    reply.number("shed", r.shed).number("shed_ms", r.shed_ms);
+    const auto &left = r.eyes[0], &right = r.eyes[1], &last = right.cycles ? right : left;
+    reply.number("prims", last.prims).number("tex_prims", last.tex_prims);
+    reply.number("prims_l", left.prims).number("prims_r", right.prims);
+    reply.number("tex_prims_l", left.tex_prims).number("tex_prims_r", right.tex_prims);
+    reply.number("cycles_l", left.cycles).number("cycles_r", right.cycles).number("vram_leaks", r.vram_leaks);
+    reply.zeros({"xr_display_delta_us", "xr_submit_fresh"});
+    reply.number("tex_bytes", i64(r.tex_bytes)).number("flags", r.flags);
     reply.text("failure", r.failure).text("note", r.note).object("stages_us");
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++)
         reply.number(psx_frame_trace_stage_name(stage), r.stages_us[stage]);
@@ -166,23 +173,31 @@ static void add_trace_events(DebugReply& reply, u64 number, const FrameTraceReco
         if (!us) continue;
         reply.object().text("name", psx_frame_trace_stage_name(stage)).text("ph", "X");
         reply.number("ts", i64(start_us)).number("dur", us).number("pid", 1).number("tid", 1).object("args");
-        reply.number("seq", i64(number + 1)).number("attempt", i64(r.attempt));
+        reply.number("seq", i64(number + 1)).number("attempt", i64(r.attempt)).number("pair_id", i64(r.pair));
         reply.text("flags", psx_frame_trace_flag_names(r.flags).c_str()).close().close();
         start_us += us;
     }
 }
 
+static void add_totals(DebugReply& reply) {
+    const Ring<FrameTraceRecord>& ring = g_frame_trace;
+    reply.number("enabled", ring.armed()).number("capacity", i64(ring.capacity())).number("count", i64(ring.total()));
+    reply.number("dropped", i64(ring.oldest())).number("missing", i64(psx_frame_trace_untimed()));
+}
+
 static void list_attempts(const DebugRequest& request, DebugReply& reply) {
-    Ring<FrameTraceRecord>& ring = g_frame_trace;
     char format[16] = "json";
     request.text("format", format, sizeof format);
     const bool events = !strcmp(format, "chrome");
-    const int most = std::max(request.number("max", 240), 0), count = most ? most : int(ring.capacity());
-    reply.number("enabled", ring.armed()).number("capacity", i64(ring.capacity()));
-    reply.number("count", i64(ring.total())).number("dropped", i64(ring.oldest())).text("format", format);
-    reply.number("max", most).object("trace");
+    const int most = std::max(request.number("max", 240), 0), count = most ? most : int(g_frame_trace.capacity());
+    add_totals(reply);
+    reply.text("format", format).number("max", most).object("trace");
+    if (!events) {
+        add_totals(reply);
+        reply.text("runtime", "").zeros({"target_period_us"}); // of a headset
+    }
     const RingList how = {count, LATEST_ONES, events ? "traceEvents" : "records"};
-    add_entries(reply, ring, how, EVERY_ENTRY, events ? add_trace_events : add_record);
+    add_entries(reply, g_frame_trace, how, EVERY_ENTRY, events ? add_trace_events : add_record);
 }
 
 static const DebugCommand s_commands[] = {{"render_pass_stats", tell_passes}, {"render_pass_refuse", refuse_passes},

@@ -30,9 +30,10 @@ static struct {
     bool is_open;
     FrameTraceRecord record;
     u64 began_ns[FRAME_TRACE_STAGES]; // 0: the stage isn't being timed
-    DrawnTotals before;
+    DrawnTotals before, before_eye;
 } s_now;
 static u64 s_last_picture_ms; // 0: there was none
+static u64 s_untimed;
 
 // --- Names ---
 
@@ -50,8 +51,9 @@ std::string psx_frame_trace_flag_names(u32 flags) {
     static const struct {
         u32 flag;
         const char* name;
-    } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"}, {FRAME_TRACE_STALE, "stale"}, {FRAME_TRACE_SHED, "shed"},
-                 {FRAME_TRACE_FAILED, "failed"},       {FRAME_TRACE_SCENE, "scene"}, {FRAME_TRACE_REUSED, "baseline_reused"}};
+    } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"},   {FRAME_TRACE_STALE, "stale"}, {FRAME_TRACE_SHED, "shed"},
+                 {FRAME_TRACE_FAILED, "failed"},         {FRAME_TRACE_SCENE, "scene"}, {FRAME_TRACE_UNTIMED, "no_telemetry"},
+                 {FRAME_TRACE_REUSED, "baseline_reused"}};
     std::string names;
     for (const auto& n : NAMES) {
         if (!(flags & n.flag)) continue;
@@ -71,7 +73,7 @@ static u32 wanted_capacity() {
 
 void psx_frame_trace_reset() {
     s_now.is_open = false;
-    s_last_picture_ms = 0;
+    s_last_picture_ms = s_untimed = 0;
     g_frame_trace.disarm();
     if (env_on("PSX_FRAME_TRACE")) g_frame_trace.arm(wanted_capacity());
 }
@@ -87,7 +89,8 @@ void psx_frame_trace_open(u64 attempt) {
     r.guest_frame = interrupts_vblank_count();
     r.guest_cycle = psx_get_cycle_count();
     r.attempt = attempt;
-    s_now.before = drawn_totals();
+    r.failed_eye = -1;
+    s_now.before = s_now.before_eye = drawn_totals();
 }
 
 static u32 saturated(u64 value) { return u32(std::min<u64>(value, ~0u)); }
@@ -98,22 +101,39 @@ void psx_frame_trace_add(u32 stage, u64 ns) {
     us = saturated(us + ns / 1000);
 }
 
-void psx_frame_trace_guest(u64 cycles, u32 vram_leaks, bool reused) {
-    s_now.record.cycles = saturated(s_now.record.cycles + cycles);
-    s_now.record.vram_leaks += vram_leaks;
-    if (reused) s_now.record.flags |= FRAME_TRACE_REUSED;
+void psx_frame_trace_guest(int eye, u64 cycles, u32 vram_leaks, bool reused) {
+    if (!s_now.is_open) return;
+    FrameTraceRecord& r = s_now.record;
+    const DrawnTotals now = drawn_totals();
+    r.eyes[eye] = {saturated(cycles), saturated(now.prims - s_now.before_eye.prims),
+                   saturated(now.tex_prims - s_now.before_eye.tex_prims)};
+    s_now.before_eye = now;
+    r.vram_leaks += vram_leaks;
+    if (reused) r.flags |= FRAME_TRACE_REUSED;
 }
 
-void psx_frame_trace_flag(u32 flags) { s_now.record.flags |= flags; }
+void psx_frame_trace_shed(u32 streak, u32 ms) {
+    s_now.record.shed = streak;
+    s_now.record.shed_ms = ms;
+    s_now.record.flags |= FRAME_TRACE_SHED;
+}
+
+void psx_frame_trace_pair(u64 pair, int failed_eye) {
+    s_now.record.pair = pair;
+    s_now.record.failed_eye = failed_eye;
+}
+
+u64 psx_frame_trace_untimed() { return s_untimed; }
 
 void psx_frame_trace_commit(bool good, const char* failure) {
     if (!s_now.is_open) return;
     s_now.is_open = false;
     FrameTraceRecord& r = s_now.record;
-    const DrawnTotals now = drawn_totals();
-    r.prims = saturated(now.prims - s_now.before.prims);
-    r.tex_prims = saturated(now.tex_prims - s_now.before.tex_prims);
-    r.tex_bytes = (now.pixels - s_now.before.pixels) * sizeof(u16);
+    r.tex_bytes = (drawn_totals().pixels - s_now.before.pixels) * sizeof(u16);
+    if (!(r.flags & FRAME_TRACE_SHED) && std::ranges::count(r.stages_us, 0u) == FRAME_TRACE_STAGES) {
+        r.flags |= FRAME_TRACE_UNTIMED;
+        s_untimed++;
+    }
     r.flags |= good ? FRAME_TRACE_PUBLISHED : FRAME_TRACE_STALE;
     if (!good && failure) {
         r.flags |= FRAME_TRACE_FAILED;

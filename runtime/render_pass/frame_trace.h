@@ -25,17 +25,24 @@ enum FrameTraceFlag : u32 {
     FRAME_TRACE_SHED = 4,      // it was left out for lack of time
     FRAME_TRACE_FAILED = 8,    // `failure` says why
     FRAME_TRACE_SCENE = 32,    // a plugin left a note
+    FRAME_TRACE_UNTIMED = 128, // it ended before any stage
     FRAME_TRACE_REUSED = 256   // an earlier checkpoint was used again
 };
 std::string psx_frame_trace_flag_names(u32 flags); // "stale|failed"
 
 struct FrameTraceRecord {
     u64 open_ms, guest_frame, guest_cycle, attempt;
+    u64 pair;        // the latest stereo pair
     u64 pair_age_ms; // since the last attempt with a picture; 0: this one has, or none had
     u32 stages_us[FRAME_TRACE_STAGES];
-    u32 cycles; // of the guest
-    u32 prims, tex_prims, vram_leaks;
-    u64 tex_bytes; // uploaded to the card
+    struct {
+        u32 cycles; // of the guest
+        u32 prims, tex_prims;
+    } eyes[2]; // a single picture counts as the left one's
+    u32 vram_leaks;
+    u64 tex_bytes;     // uploaded to the card
+    u32 shed, shed_ms; // attempts that were left out in a row, and for how long
+    i32 failed_eye;    // -1: none, or not known
     u32 flags;
     char note[24], failure[24];
 };
@@ -46,9 +53,11 @@ void psx_frame_trace_reset(); // call when a session begins
 // --- For one attempt. Nothing is recorded unless the trace is on and psx_frame_trace_open() was called ---
 void psx_frame_trace_open(u64 attempt);
 void psx_frame_trace_add(u32 stage, u64 ns);
-void psx_frame_trace_guest(u64 cycles, u32 vram_leaks, bool reused);
-void psx_frame_trace_flag(u32 flags);
+void psx_frame_trace_guest(int eye, u64 cycles, u32 vram_leaks, bool reused); // call when it has drawn
+void psx_frame_trace_shed(u32 streak, u32 ms);
+void psx_frame_trace_pair(u64 pair, int failed_eye);
 void psx_frame_trace_commit(bool good, const char* failure); // `failure` may be null
+u64 psx_frame_trace_untimed();                               // how many records are FRAME_TRACE_UNTIMED
 
 // For plugins (runtime/include/plugin_pictures.h); false: there is no attempt, or no such stage.
 bool psx_frame_trace_note(const char* text);

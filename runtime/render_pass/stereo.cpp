@@ -73,7 +73,7 @@ static bool shed() {
         s_stereo.streak = s_shed.streak;
         s_stereo.longest_streak = std::max(s_stereo.longest_streak, s_stereo.streak);
         s_stereo.streak_ms = stereo_shed_policy_streak_ms(&s_shed, now);
-        psx_frame_trace_flag(FRAME_TRACE_SHED);
+        psx_frame_trace_shed(u32(s_stereo.streak), s_stereo.streak_ms);
     } else if (s_stereo.shedding) {
         log_info("stereo shed streak ended after %llu skipped, %u ms", (unsigned long long)s_stereo.streak, s_stereo.streak_ms);
     }
@@ -198,6 +198,7 @@ i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, Render
     if (s_last_attempt_ns) psx_frame_trace_add(FRAME_TRACE_BETWEEN, now - s_last_attempt_ns);
     s_last_attempt_ns = now;
     const i32 shown = attempt(ctx, *request, draw, user);
+    psx_frame_trace_pair(s_stereo.last_pair, s_stereo.failure ? s_stereo.eye : -1);
     psx_frame_trace_commit(shown, s_stereo.failure);
     return shown;
 }

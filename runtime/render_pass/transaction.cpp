@@ -297,7 +297,6 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     set_local_view(false);
     const u64 ran = monotonic_ns();
     const u32 leaks = gl_renderer_pass_leaks() - leaks_before;
-    psx_frame_trace_guest(s_stats.last_cycles, leaks, kept);
     if (leaks) {
         s_stats.vram_leaks += leaks;
         if (!s_fault) s_fault = "VRAM write outside the pass rect";
@@ -305,6 +304,7 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     }
     good = end_drawing(r.phase, kind, eye, good);
     const u64 ended = monotonic_ns();
+    psx_frame_trace_guest(eye ? eye->eye : 0, s_stats.last_cycles, leaks, kept);
     s_restored = current_position();
     s_is_restored = kind != PASS_LOCAL_VIEW || !good;
     s_eye_kept = eye && good && s_may_reuse_eye;
