@@ -7,17 +7,27 @@
 #include "runtime/debug_server/exports.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/host/window.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/backend.h"
 #include "runtime/resolution/resolution.h"
 #include "textures/textures.h"
 
+#include <SDL3/SDL.h>
 #include <cstdlib>
 
 const char* renderer_name() { return RENDERER_NAMES[gr_backend()]; }
 
 // --- Resolution ---
+
+// The window's size in the desktop's units; that of "drawable" is in pixels.
+static void tell_window(DebugReply& reply) {
+    int w = 0, h = 0;
+    if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &w, &h);
+    const bool hidpi = g_sdl_window && SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    reply.number("hidpi_window", hidpi).number("window_w", w).number("window_h", h);
+}
 
 static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     int dynamic, level, floor, ceiling;
@@ -36,6 +46,7 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     reply.number("gl_swap_interval", present_effective_swap_interval());
     reply.number("gl_clamp_reason", gl.gl_clamp_reason).number("gl_alloc_retries", gl.gl_alloc_retries);
     reply.number("gl_budget_mib", gl.gl_budget_mib).number("fbo_w", gl.fbo_w).number("fbo_h", gl.fbo_h);
+    tell_window(reply);
     reply.number("drawable_w", gl.window_w).number("drawable_h", gl.window_h).number("display_x", d.x);
     reply.number("display_y", d.y).number("display_w", d.width).number("display_h", d.height);
     reply.number("hr_scale", gl.hr_scale).number("windowed", gl.windowed);
@@ -64,6 +75,7 @@ static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     reply.number("applied_internal_resolution", resolution_wanted());
     reply.number("applied_supersample", resolution_supersample());
     reply.number("live_capable", resolution_can_change());
+    reply.number("restart_pending", resolution_wanted() != wanted.resolution || resolution_supersample() != wanted.supersample);
 }
 
 static void tell_dynamic(const DebugRequest&, DebugReply& reply) {
