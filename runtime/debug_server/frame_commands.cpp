@@ -128,7 +128,11 @@ void add_latest_frames(DebugReply& reply, const char* key, int count) {
         if (!r) continue;
         reply.object().number("frame", frame).hex("sr", r->status).hex("cause", r->cause).hex("epc", r->epc);
         reply.hex("i_stat", r->i_stat).hex("i_mask", r->i_mask).hex("pad", r->pad_buttons, 4);
-        reply.hex("sio_stat", r->sio_stat, 4).hex("sio_ctrl", r->sio_ctrl, 4).close();
+        reply.hex("sio_stat", r->sio_stat, 4).hex("sio_ctrl", r->sio_ctrl, 4).number("verify", NOT_VERIFIED);
+        reply.number("dispatch_count", count_dispatches(*r)).number("total_dispatches", i64(r->dispatches));
+        reply.object("disp").number("x", r->display_x).number("y", r->display_y).number("w", r->display_width);
+        reply.number("h", r->display_height).number("off", r->display_disabled).close();
+        reply.hex("last_func", r->function).close();
     }
     reply.close();
 }

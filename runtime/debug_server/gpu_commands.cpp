@@ -45,7 +45,8 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
     reply.number("display_x", d.x).number("display_y", d.y).number("width", d.width);
-    reply.number("height", d.height).number("screen_offset_y", d.center_offset).number("depth24", d.is_24bit);
+    reply.number("height", d.height).number("screen_offset_y", d.center_offset);
+    reply.number("depth", d.is_24bit).number("depth24", d.is_24bit);
     reply.number("disabled", d.disabled);
     const GpuState& g = g_gpu;
     reply.numbers("h_display", g.h_display_x1, g.h_display_x2);

@@ -18,11 +18,12 @@
 static void tell_loader(const DebugRequest&, DebugReply& reply) {
     const OverlayCounters c = overlay_loader_get_counters();
     reply.text("abi", overlay_loader_arch_abi()).hex("codegen_hash", overlay_loader_codegen_hash());
-    reply.text("last_msg", overlay_loader_last_msg()).number("native_exec", overlay_loader_get_native_exec());
-    reply.number("libraries", overlay_loader_library_count(false));
-    reply.number("libraries_loaded", overlay_loader_library_count(true));
-    reply.number("functions", i64(c.functions)).number("functions_loaded", i64(c.loaded));
-    reply.number("dispatch_native", i64(c.found)).number("compared", i64(c.compared));
+    reply.text("cache_dir", overlay_loader_cache_root().c_str()).text("game_id", overlay_loader_game_id().c_str());
+    reply.text("last_msg", overlay_loader_last_msg()).number("active", overlay_loader_get_native_exec());
+    reply.number("libraries", overlay_loader_library_count(false)).number("loads", overlay_loader_library_count(true));
+    reply.number("registered", i64(c.functions)).number("functions_loaded", i64(c.loaded));
+    reply.number("dispatch_native", i64(c.found)).number("dispatch_interp_fallback", i64(c.unfit));
+    reply.number("regions_checked", i64(c.compared));
     reply.number("invalidations", i64(c.replaced)).number("candidate_overflow", i64(c.left_out));
     reply.number("image_warm_loaded", overlay_images_warm());
     reply.number("image_warm_pending", overlay_images_pending());

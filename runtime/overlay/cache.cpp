@@ -135,6 +135,9 @@ u32 overlay_loader_codegen_hash() { return PSX_OVERLAY_CODEGEN_HASH; }
 std::string overlay_codegen_variable() { return fmt::format("PSX_OVERLAY_CODEGEN_HASH={:08X}", PSX_OVERLAY_CODEGEN_HASH); }
 std::string overlay_tier_folder(const char* tier) { return tier_root(tier) + "/" + tag_of_this_build(); }
 
+const std::string& overlay_loader_cache_root() { return s_root; }
+const std::string& overlay_loader_game_id() { return s_game_id; }
+
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash) {
     s_root = cache_root;
     s_game_id = game_id;

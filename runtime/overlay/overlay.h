@@ -101,5 +101,7 @@ OverlayCounters overlay_loader_get_counters();
 u32 overlay_loader_library_count(bool loaded_only);
 u32 overlay_images_warm(); // libraries read in advance
 u32 overlay_images_pending();
+const std::string& overlay_loader_cache_root();
+const std::string& overlay_loader_game_id();
 const char* overlay_loader_arch_abi();
 u32 overlay_loader_codegen_hash();

@@ -67,8 +67,10 @@ static void add_header(JsonText& out, const char* reason) {
                g_debug_last_store_pc);
     const UnsupportedInstruction& unsupported = g_interpreter_unsupported;
     out.format("  \"interp_unsupported\": {\"midblock_count\": %llu, \"pc\": \"0x%08X\", \"insn\": \"0x%08X\", "
-               "\"reason\": \"%s\"},\n",
+               "\"reason\": \"%s\", ",
                ull(unsupported.count), unsupported.pc, unsupported.word, unsupported.reason ? unsupported.reason : "(none)");
+    out.format("\"block_entry\": \"0x%08X\", \"entry_ra\": \"0x%08X\", \"entry_sp\": \"0x%08X\", \"insns_into_block\": 0},\n",
+               unsupported.pc, unsupported.ra, unsupported.sp);
 }
 
 // --- The guest ---
@@ -214,8 +216,9 @@ static void add_overlays(JsonText& out) {
     const OverlayCounters c = overlay_loader_get_counters();
     out.format("  \"overlay_loader\": {\"active\":%d,\"registered\":%llu,\"valid_count\":%llu,",
                overlay_loader_get_native_exec(), ull(c.functions), ull(c.loaded));
-    out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu}\n", ull(c.compared), ull(c.replaced),
+    out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu,", ull(c.compared), ull(c.replaced),
                ull(c.found));
+    out.format("\"disp_interp\":%llu}\n", ull(c.unfit));
 }
 
 // --- The whole report ---
