@@ -117,7 +117,11 @@ static void list_shown_frames(const DebugRequest& request, DebugReply& reply) {
         PresentRecord r;
         if (!present_ring_get(n, &r)) continue;
         reply.array().number(nullptr, i64(n)).number(nullptr, r.frame).text(nullptr, KINDS[r.kind]);
-        reply.number(nullptr, r.width).number(nullptr, r.height).number(nullptr, r.out_width).close();
+        reply.number(nullptr, r.width).number(nullptr, r.height).number(nullptr, r.out_width);
+        const WidescreenDebug& w = r.widescreen;
+        reply.number(nullptr, std::max(w.nw_extra, 0)).number(nullptr, w.game_mode).number(nullptr, w.present_native_43);
+        reply.number(nullptr, i64(w.cur_frame) - w.last_tag_frame).number(nullptr, w.gte_verts).number(nullptr, w.ovh_prims);
+        reply.number(nullptr, w.backdrop_phase_match).number(nullptr, r.is_fallback).close();
     }
     reply.close();
 }

@@ -78,9 +78,13 @@ int present_ring_get(u64 sequence, PresentRecord* out) {
 }
 
 static void note_present(PresentKind kind, int width, int height) {
+    if (!s_pres_ring.armed()) return;
     const u16 w = u16(width), h = u16(height);
     const int shown = kind == PRESENT_BLANK ? 0 : kind == PRESENT_WIDE ? ws_nw_present_width() : width;
-    s_pres_ring.push({u32(interrupts_vblank_count()), w, h, u16(shown), kind});
+    const bool is_fallback = kind == PRESENT_CANONICAL && ws_native_wide_active();
+    WidescreenDebug widescreen;
+    gpu_ws_get_debug(&widescreen);
+    s_pres_ring.push({u32(interrupts_vblank_count()), w, h, u16(shown), kind, is_fallback, widescreen});
 }
 
 // --- Movies ---

@@ -3,6 +3,7 @@
 
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/widescreen/diagnostics.h"
 
 // --- Settings: start-up gives these, mods may change them ---
 struct PresentSettings {
@@ -41,6 +42,8 @@ struct PresentRecord {
     u16 width, height;
     u16 out_width;
     PresentKind kind;
+    bool is_fallback;           // it should have been wide, but the renderer had no such picture
+    WidescreenDebug widescreen; // what the widescreen engine had decided
 };
 bool present_ring_arm();
 u64 present_ring_total();
