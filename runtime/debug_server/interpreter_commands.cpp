@@ -1,12 +1,41 @@
 // The interpreter: how much it runs, why it stopped, and whether translated code does the same.
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/ring_lists.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/code_tracking.h"
 
-static void tell_stats(const DebugRequest&, DebugReply& reply) {
+#include <climits>
+
+// Where the guest entered the interpreter, from the first request on. "skip" leaves out the first ones.
+static void add_entries(const DebugRequest& request, DebugReply& reply) {
+    const DebugAddresses wanted(request, "lo", "hi");
+    const int skip = request.number("skip", 0, 0, INT_MAX);
+    int matching = 0, emitted = 0;
+    reply.array("per_pc");
+    for (const auto& [pc, entry] : interpreter_entries()) {
+        if (!wanted.hold(pc) || matching++ < skip || reply.is_full()) continue;
+        emitted++;
+        reply.object().hex("pc", pc).number("hits", i64(entry.calls)).number("insns", i64(entry.insns));
+        reply.number("entries", i64(entry.calls)).hex("ext_ra", entry.ra).zeros({"occ_crc", "occ_ok"}).close();
+    }
+    reply.close().number("per_pc_matching", matching).number("per_pc_skipped", std::min(skip, matching));
+    reply.number("per_pc_emitted", emitted);
+}
+
+static void add_pages(DebugReply& reply, const char* key, bool (*is_set)(u32 page)) {
+    reply.array(key);
+    for (u32 word = 0; word < dirty_ram_get_bitmap_word_count(); word++) {
+        u32 bits = 0;
+        for (u32 bit = 0; bit < 32; bit++) bits |= u32(is_set(32 * word + bit)) << bit;
+        reply.hex(nullptr, bits);
+    }
+    reply.close();
+}
+
+static void tell_stats(const DebugRequest& request, DebugReply& reply) {
     reply.hex("dirty_bitmap", dirty_ram_get_bitmap_word(0)).zeros({"guard_yields", "native_handoffs"});
-    reply.array("per_pc").close().zeros({"per_pc_matching", "per_pc_skipped", "per_pc_emitted"});
+    add_entries(request, reply);
     reply.number("blocks_run", i64(g_dirty_ram_blocks_run)).number("insns_run", i64(g_dirty_ram_insns_run));
     reply.number("aborts", i64(g_interpreter_unsupported.count)).array("dirty_bitmap_words");
     for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++) reply.hex(nullptr, dirty_ram_get_bitmap_word(i));
@@ -18,6 +47,8 @@ static void tell_stats(const DebugRequest&, DebugReply& reply) {
     reply.number("text_exact_mismatches", i64(mismatches)).hex("text_exact_last_range", last.range_lo);
     reply.number("text_exact_last_len", last.range_len).hex("text_exact_last_mismatch", last.address);
     reply.hex("text_exact_last_live", last.live_byte, 2).hex("text_exact_last_ref", last.image_byte, 2);
+    add_pages(reply, "text_modified_bitmap_words", dirty_ram_text_page_modified);
+    add_pages(reply, "text_diverged_bitmap_words", dirty_ram_text_page_diverged);
 }
 
 static void tell_unsupported(const DebugRequest&, DebugReply& reply) {

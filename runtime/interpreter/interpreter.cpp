@@ -28,10 +28,34 @@ static bool fetch(const CPUState* ctx, u32 pc, u32& word) {
     return !reason;
 }
 
+static std::map<u32, InterpreterEntry> s_entries;
+static bool s_entries_wanted;
+
+const std::map<u32, InterpreterEntry>& interpreter_entries() {
+    s_entries_wanted = true;
+    return s_entries;
+}
+
+static void note_entry(const CPUState* ctx, u32 pc) {
+    enum : size_t { MOST = 1 << 18 };
+    enum : u32 { RA = 31 };
+    static InterpreterEntry* s_latest;
+    static u64 s_insns_before;
+    if (s_latest) s_latest->insns += g_dirty_ram_insns_run - s_insns_before;
+    s_insns_before = g_dirty_ram_insns_run;
+    s_latest = nullptr;
+    const u32 place = physical_address(pc);
+    if (s_entries.size() == MOST && !s_entries.contains(place)) return;
+    s_latest = &s_entries[place];
+    s_latest->calls++;
+    s_latest->ra = ctx->gpr[RA];
+}
+
 static bool is_call(Instruction i) { return i.opcode() == OP_JAL || (i.opcode() == OP_SPECIAL && i.function() == FN_JALR); }
 
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     g_dirty_ram_blocks_run++;
+    if (RARELY(s_entries_wanted)) note_entry(ctx, pc);
     bool sliced = false;
     SliceExit why = SLICE_REACHED_ADDRESS;
     for (bool began = false;;) {

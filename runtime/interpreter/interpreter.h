@@ -3,6 +3,8 @@
 
 #include "runtime/include/cpu_state.h"
 
+#include <map>
+
 // Interprets from pc until control reaches return_pc (0: none) or an address that the dispatcher wants to
 // see, and leaves the next address in ctx->pc. The first instruction runs in any case. Guest calls don't nest on
 // the host's stack. Interrupts are taken after each branch or jump. 0 when there is no code at pc.
@@ -34,3 +36,11 @@ struct UnsupportedInstruction {
     u64 count;
 };
 extern UnsupportedInstruction g_interpreter_unsupported;
+
+// Where interpreter_run was called for, by physical address. Recorded from the first call of this function on.
+struct InterpreterEntry {
+    u64 calls;
+    u64 insns; // as in g_dirty_ram_insns_run
+    u32 ra;    // at the latest call
+};
+const std::map<u32, InterpreterEntry>& interpreter_entries();

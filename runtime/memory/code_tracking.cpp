@@ -163,6 +163,16 @@ void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last) {
 u64 dirty_ram_text_native_blocked() { return s_native_blocked; }
 u64 dirty_ram_text_diverged_pages() { return s_diverged_blocks; }
 
+bool dirty_ram_text_page_modified(u32 page) {
+    const u32 lo = std::max(page << 12, s_text_lo), hi = std::min((page + 1) << 12, s_text_hi);
+    return lo < hi && memcmp(g_psx_ram + lo, s_text + (lo - s_text_lo), hi - lo) != 0;
+}
+bool dirty_ram_text_page_diverged(u32 page) {
+    bool diverged = false;
+    for (u32 at = page << 12; at < (page + 1) << 12; at += 1 << WATCH_SHIFT) diverged |= s_diverged.test(at >> WATCH_SHIFT);
+    return diverged;
+}
+
 // --- Kernel code copied from ROM to RAM ---
 
 namespace {

@@ -27,6 +27,9 @@ struct TextMismatch {
 void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last);
 u64 dirty_ram_text_native_blocked();
 u64 dirty_ram_text_diverged_pages();
+// Whether a page (4 KiB) of RAM differs from the text as it was loaded: now, or when the dispatcher last compared it.
+bool dirty_ram_text_page_modified(u32 page);
+bool dirty_ram_text_page_diverged(u32 page);
 
 // --- Kernel code copied from ROM to RAM ---
 int psx_kernel_bless_dispatchable(u32 entry);
