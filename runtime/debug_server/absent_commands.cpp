@@ -39,7 +39,6 @@ constexpr Absent ABSENT[] = {
     {"card_mgr_trace", R"("total":0,"oldest":0,"entries":[])"},
     {"card_trace_dump", R"("total":0,"count":0,"filtered":0,"entries":[])"},
     {"chain_trace", EMPTY_LIST},
-    {"d44_ring", R"("total":0,"entries":[])"},
     {"evcb_walk_dump", R"("total":0,"entry_count":0,"exit_count":0,"shown":0,"snapshots":[])"},
     {"evcb_walk_stats", R"("total":0,"entry_count":0,"exit_count":0,"unwound_count":0,"pending_active":0,"ring_cap":0,)"
                         R"("max_entries":32)"},

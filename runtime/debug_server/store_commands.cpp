@@ -131,6 +131,18 @@ static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
 }
 template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
 
+// Stores into a word of one title, for which tools have a command of its own. Watched from the first request on.
+static void dump_title_word(const DebugRequest&, DebugReply& reply) {
+    constexpr TraceRange WORD = {0x79D44, 0x79D48};
+    if (store_trace_add(WORD.low, WORD.high) < 0) return reply.fail("max ranges reached");
+    list_ring(
+        reply, store_trace(), {32}, [=](u64, const AccessRecord& r) { return WORD.holds(r.address, r.size); },
+        [](DebugReply& to, u64 n, const AccessRecord& r) {
+            to.object().number("seq", i64(n)).number("frame", r.frame).hex("old", r.old).hex("new", r.value);
+            to.hex("store_pc", r.store_pc).number("dma_depth", r.by_dma).close();
+        });
+}
+
 // --- A summary for each address ---
 
 namespace {
@@ -250,6 +262,7 @@ static const DebugCommand s_commands[] = {
     {"wtrace_disarm", unwatch_stores},
     {"wtrace_del", unwatch_stores},
     {"wtrace_disarm_all", unwatch_all_stores},
+    {"d44_ring", dump_title_word},
     {"wtrace_ranges", list_watched_stores},
     {"wtrace_dump", dump_latest_stores},
     {"wtrace_stats", tell_stores<store_trace>},
