@@ -126,6 +126,9 @@ static void leave_handler(const CPUState* ctx, u32 pc) {
     if (InterruptRecord* record = s_trace.get(s_handler->number)) {
         record->exit_cycle = psx_cycle_count;
         record->exit_pc = pc;
+        record->exit_ra = ctx->gpr[31];
+        record->exit_v0 = ctx->gpr[2];
+        record->exit_v1 = ctx->gpr[3];
     }
     if (pc == s_handler->epc && ctx->gpr[29] == s_handler->sp) jump_to(s_handler->left);
     continue_elsewhere(pc);
@@ -152,7 +155,7 @@ static void deliver(CPUState* ctx, u32 pc) {
     count_delivery(pending);
     event_ring_record_aux(EVENT_IRQ_DELIVER, (u32)std::countr_zero(pending), pc);
     s_trace.push({psx_cycle_count, 0, (u32)interrupts_vblank_count(), ctx->cop0[COP0_SR], i_stat, i_mask, pc, ctx->gpr[29],
-                  ctx->gpr[31], 0});
+                  ctx->gpr[31], ctx->gpr[2], ctx->gpr[3], 0, 0, 0, 0});
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);
 

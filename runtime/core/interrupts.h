@@ -83,8 +83,8 @@ const InterruptStats& psx_interrupt_stats();
 struct InterruptRecord {
     u64 cycle, exit_cycle; // 0: its handler still runs
     u32 frame, status, i_stat, i_mask;
-    u32 pc, sp, ra; // of the interrupted code
-    u32 exit_pc;    // where the guest continued after the handler
+    u32 pc, sp, ra, v0, v1;                 // of the interrupted code
+    u32 exit_pc, exit_ra, exit_v0, exit_v1; // where the guest continued after the handler, and with what
 };
 enum : u32 { INTERRUPT_RECORDS = 4096 };
 Ring<InterruptRecord>& psx_interrupt_trace(); // recorded while armed

@@ -42,7 +42,8 @@ static void list_deliveries(const DebugRequest& request, DebugReply& reply) {
             to.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).number("frame", r.frame);
             to.hex("sr", r.status).hex("istat", r.i_stat).hex("imask", r.i_mask).hex("take_pc", r.pc);
             to.hex("entry_sp", r.sp).hex("ra_saved", r.ra).hex("exit_pc", r.exit_pc);
-            to.number("exit_cycle", i64(r.exit_cycle)).close();
+            to.hex("ra_exit", r.exit_ra).hex("v0_saved", r.v0).hex("v0_exit", r.exit_v0);
+            to.hex("v1_saved", r.v1).hex("v1_exit", r.exit_v1).number("exit_cycle", i64(r.exit_cycle)).close();
         });
 }
 
