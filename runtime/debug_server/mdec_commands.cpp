@@ -28,6 +28,10 @@ static const char* name_of(MdecEventKind kind) {
     case MDEC_COMMAND_BEGINS: return "cmd_begin";
     case MDEC_COMMAND_DONE: return "cmd_done";
     case MDEC_DECODED: return "decode_done";
+    case MDEC_DMA_IN_START: return "dma_in_start";
+    case MDEC_DMA_IN_END: return "dma_in_end";
+    case MDEC_DMA_OUT_START: return "dma_out_start";
+    case MDEC_DMA_OUT_END: return "dma_out_end";
     case MDEC_DRAINED: return "output_drained";
     case MDEC_UNDERFLOW: return "read_underflow";
     }

@@ -6,6 +6,7 @@
 #include "runtime/core/traps.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma_local.h"
+#include "runtime/devices/mdec/mdec_debug.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/audio_trace.h"
 #include "runtime/diagnostics/event_ring.h"
@@ -163,6 +164,7 @@ u32 start(int ch) {
     const u32 words = word_count(ch);
     dma_trace('S', ch, words, with_master(g_dma.dicr), i_stat);
     event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
+    if (ch <= MDEC_OUT) mdec_trace(ch == MDEC_OUT ? MDEC_DMA_OUT_START : MDEC_DMA_IN_START, words);
     refuse_excessive_length(ch, words);
     switch (ch) {
     case GPU: return start_gpu(c, words);
@@ -311,6 +313,7 @@ void dma_complete(int ch) {
     }
     dma_trace('C', ch, 0, before, lines);
     event_ring_record(EVENT_DMA_DONE, u32(ch));
+    if (ch <= MDEC_OUT) mdec_trace(ch == MDEC_OUT ? MDEC_DMA_OUT_END : MDEC_DMA_IN_END, 0);
 }
 
 void dma_advance(u32 cycles) {

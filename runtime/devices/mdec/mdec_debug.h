@@ -19,7 +19,11 @@ enum MdecEventKind : u8 {
     MDEC_COMMAND_BEGINS,
     MDEC_COMMAND_DONE,
     MDEC_DECODED,
-    MDEC_DRAINED = 10,
+    MDEC_DMA_IN_START,
+    MDEC_DMA_IN_END,
+    MDEC_DMA_OUT_START,
+    MDEC_DMA_OUT_END,
+    MDEC_DRAINED,
     MDEC_UNDERFLOW // more was read than there is
 };
 struct MdecEvent {
@@ -32,3 +36,4 @@ struct MdecEvent {
 // Recorded while armed. Arming again empties the ring; false when memory is short.
 bool mdec_debug_arm(bool on);
 Ring<MdecEvent>& mdec_debug_events();
+void mdec_trace(MdecEventKind kind, u32 value); // also called by the DMA controller, with the number of words

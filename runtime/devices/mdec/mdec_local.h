@@ -84,5 +84,3 @@ extern MdecReport g_mdec_report;
 extern MdecColorDecode g_mdec_color_decode;
 
 constexpr u32 MDEC_REPORTED_BLOCK = 4; // block number in the status: decoding is never seen half done
-
-void mdec_trace(MdecEventKind kind, u32 value); // trace.cpp
