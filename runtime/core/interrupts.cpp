@@ -72,6 +72,7 @@ Ring<InterruptRecord>& psx_interrupt_trace() { return s_trace; }
 
 void psx_irq_acknowledge(u32 lines) {
     if (s_handler) s_handler->acknowledged |= i_stat & lines;
+    s_stats.acknowledged_vblanks += (i_stat & lines) >> IRQ_VBLANK & 1;
     i_stat &= ~lines;
     psx_irq_refresh_cause_ip2();
 }

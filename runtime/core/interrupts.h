@@ -77,6 +77,7 @@ struct InterruptStats {
     u64 line_cycles[IRQ_LINES + 1]; // cycles in handlers, for the same lines
     u64 exits, escapes;             // handlers that have ended; those among them after which the guest continued elsewhere
     u64 handler_cycles;
+    u64 acknowledged_vblanks; // by the guest
 };
 const InterruptStats& psx_interrupt_stats();
 

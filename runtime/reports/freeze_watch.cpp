@@ -163,6 +163,7 @@ void add_head(JsonText& out) {
     out.format("  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n", now.i_stat, now.i_mask);
     out.format("  \"vblank_raise_count\":%" PRIu64 ",\n  \"vblank_deliver_count\":%" PRIu64 ",\n", now.frame,
                interrupts.deliveries[IRQ_VBLANK]);
+    out.format("  \"vblank_ack_count\":%" PRIu64 ",\n", interrupts.acknowledged_vblanks);
     out.format("  \"irq_deliver_count\":%" PRIu64 ",\n", now.wedge.exceptions);
     add_devices(out);
     out.format("  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n", g_dirty_ram_blocks_run,
