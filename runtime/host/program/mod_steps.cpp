@@ -1,6 +1,7 @@
 // Mods from their folder beside the program. Without it none of this does anything.
 #include "runtime/host/program/start_steps.h"
 
+#include "common/launch_timing.h"
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "config/values.h"
@@ -140,14 +141,15 @@ static void agree_on_aspect(const Start& start) {
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;
-    if (!net.enabled) return mod_runtime_is_committed(start.disc) || mod_runtime_commit(start.disc, error, true);
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::runtime_commit);
+    if (!net.enabled) return timing.ok = mod_runtime_is_committed(start.disc) || mod_runtime_commit(start.disc, error, true);
     agree_on_aspect(start);
     const bool agreed = net.via_lobby && mod_runtime_netplay_content_negotiation();
     const auto commit = agreed ? mod_runtime_commit_for_netplay : mod_runtime_commit_netplay_view;
     if (!commit(start.disc, error)) return false;
     const std::string shared = psx_mod_netplay_is_active() ? mod_runtime_fingerprint() : mod_runtime_session_plan_fp();
     snprintf(net.plan_fingerprint, sizeof net.plan_fingerprint, "%s", shared.c_str());
-    return true;
+    return timing.ok = true;
 }
 
 // Restarts with the launcher, which shows the error. Otherwise, players who always skip it couldn't turn off the mod at fault.
