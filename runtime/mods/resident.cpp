@@ -262,13 +262,13 @@ struct ReadEvent {
     u32 sector, bytes;
     bool served;
 };
+constexpr u32 EVENTS = 8192;
 Ring<ReadEvent> s_events;
 
 } // namespace
 
 u32 psx_resident_record(const char* operation, int file, u32 sector, u32 bytes, u32 served) {
-    constexpr u32 KEPT = 8192;
-    if (!s_events.armed()) s_events.arm(KEPT);
+    if (!s_events.armed()) s_events.arm(EVENTS);
     s_events.push({interrupts_vblank_count(), psx_cycle_count, operation && *operation ? operation : "?", file, sector, bytes,
                    served != 0});
     return served;
@@ -292,5 +292,5 @@ std::string psx_resident_events_json(int first_frame, int last_frame, int most) 
                                entries.empty() ? "" : ",", n, event.frame, event.cycle, json_string(event.operation),
                                event.file, event.sector, event.bytes, int(event.served));
     }
-    return fmt::format(R"({{"total":{},"entries":[{}]}})", s_events.total(), entries);
+    return fmt::format(R"({{"total":{},"capacity":{},"entries":[{}]}})", s_events.total(), EVENTS, entries);
 }
