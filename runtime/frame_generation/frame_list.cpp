@@ -1,5 +1,6 @@
 #include "runtime/frame_generation/frame_list.h"
 
+#include "runtime/frame_generation/generator.h"
 #include "runtime/opengl/gl_thread.h"
 
 #include <cstring>
@@ -185,6 +186,7 @@ static void capture_triangle(const RecordedTriangle& triangle, const GpuShape& s
         prim.h[i] = float(c.plane);
         prim.seen[i][0] = float(c.seen_x), prim.seen[i][1] = float(c.seen_y), prim.seen[i][2] = float(c.seen_z);
     }
+    g_fg_report.known_triangles += shape.seen;
     s_captures.push_back(capture);
 }
 

@@ -470,7 +470,10 @@ static bool present(const void* payload, u32 bytes, bool stale) {
         g_fg_report.not_planned++;
         return false;
     }
-    if (!fit_frames(*h.older, *h.newer, n) && !g_fg_settings.forced) {
+    const u64 fit_start = rt_now_ns();
+    g_fg_report.fits = fit_frames(*h.older, *h.newer, n);
+    g_fg_report.fit_s = seconds(rt_now_ns() - fit_start);
+    if (!g_fg_report.fits && !g_fg_settings.forced) {
         g_fg_report.rejected++;
         g_fg_report.reject = s_fit.message;
         return false;

@@ -28,7 +28,16 @@ struct FgReport {
         u32 breaker, stale, held, room;
     } no_room; // frames without any, and why
     int last_n, slots;
-    double real_s; // what drawing one of the guest's own frames takes
+    double real_s;       // what drawing one of the guest's own frames takes
+    bool fits;           // the camera's motion between the last two was found
+    double fit_s;        // what that took
+    u64 known_triangles; // captured so far whose corners' origins in the geometry engine are known
+    struct {
+        u64 with_older; // pictures for which both frames were warped
+        double map_s, warp_s;
+        float depth_unit; // of precise depths, in the world's units
+        u32 map_vertices;
+    } warped;
     const char *no_plan, *reject;
     FgCamFit fit; // the last good one
 };

@@ -1,6 +1,8 @@
 #include "runtime/frame_generation/reprojection.h"
 
+#include "platform/clock.h"
 #include "platform/environment.h"
+#include "runtime/frame_generation/generator.h"
 #include "runtime/frame_generation/reprojection_shaders.h"
 #include "runtime/frame_generation/rigid_motion.h"
 #include "runtime/opengl/gl_thread.h"
@@ -267,7 +269,7 @@ static Classified classify_solid(const FgCamFit& fit, const FgList& list, const 
 static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles, const Things& things,
                                                const std::vector<Corner>& corners) {
     const FgPrimList& prims = frames.placed.prims;
-    const float unit = depth_unit(prims);
+    const float unit = g_fg_report.warped.depth_unit = depth_unit(prims);
     std::vector<Classified> all;
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++)
@@ -479,6 +481,7 @@ static void find_lenses(const FgPair& frames) {
 static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     if (s_pair.placed == frames.placed.frame && s_pair.reference == frames.reference.frame) return;
     s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
+    const u64 start = monotonic_ns();
     const std::vector<bool> needles = find_needles(frames.placed, frames.reference, frames.fit),
                             other_needles = find_needles(frames.reference, frames.placed, frames.fit);
     std::vector<Corner> corners;
@@ -504,6 +507,8 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
     };
     s_pair.any_mover = all_of(MOVES, s_pair.movers);
     s_pair.any_needle = all_of(NEEDLE, s_pair.needles);
+    g_fg_report.warped.map_vertices = u32(s_vertices.size());
+    g_fg_report.warped.map_s = double(monotonic_ns() - start) * 1e-9;
 }
 
 // --- Warping ---
@@ -615,6 +620,7 @@ RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgS
     if (!placed->map.fbo || (reference && !reference->map.fbo)) return RP_CANT;
     if (s_pair.unplaced > s_most_unplaced) return RP_UNPLACED;
 
+    const u64 start = monotonic_ns();
     const bool older_first = reference && t < 0.5f;
     const Picture &near = older_first ? *reference : *placed, *other = older_first ? placed : reference;
     fg_copy_area({near.colors.fbo, 0, 0}, to, w, h);
@@ -626,6 +632,8 @@ RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgS
     draw_still(near, other, to, 0, w, h);
     if (vram) draw_still(near, other, *vram, -list.left(), middle, h);
     if (s_pair.any_needle) fg_replay_some(frames, t, s_pair.needles);
+    g_fg_report.warped.with_older += reference != nullptr;
+    g_fg_report.warped.warp_s = double(monotonic_ns() - start) * 1e-9;
     return RP_DRAWN;
 }
 

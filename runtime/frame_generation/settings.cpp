@@ -99,10 +99,12 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     number("gen_cpu_ms", double(pacing.last_cost.cpu_ns) / 1e6, 3);
     number("gen_gpu_ms", double(pacing.last_cost.gpu_ns) / 1e6, 3);
     number("swap_ms", pacing.swap_s * 1e3, 3);
+    number("match_ms", r.fit_s * 1e3, 3);
     count("prims", r.fit.prims);
     count("views", r.fit.views);
     count("pairs", view.pairs);
     count("inliers", view.inliers);
+    count("src_triangles", r.known_triangles);
     number("breaker_s", std::max(breaker.hold_until - now, 0.0), 2);
     count("trips", breaker.trips);
     say("last_trip", breaker.reason);
@@ -128,6 +130,7 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     number("cam_shift", std::hypot(view.t[0], view.t[1], view.t[2]), 1);
     count("clamped", r.fit.clamped);
     count("guessed", r.fit.guessed);
+    count("verdict_ok", r.fits);
     count("rejected", r.rejected);
     say("reject_why", r.reject);
     say("noplan_why", r.no_plan);
@@ -135,6 +138,10 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     count("reprojected", r.reprojected);
     count("reproject_fallback", r.not_reprojected);
     count("reproject", g_fg_settings.reproject);
+    count("rp_older", r.warped.with_older);
+    count("rp_zn", r.warped.map_vertices);
+    number("pz_scale", r.warped.depth_unit, 4);
+    json.format(",\"rp_ms\":[0,%.3f,%.3f]", r.warped.map_s * 1e3, r.warped.warp_s * 1e3);
     json.format(",\"np\":[%u,%u,%u,%u]", r.no_room.breaker, r.no_room.stale, r.no_room.held, r.no_room.room);
     count("end_ahead", r.ended_ahead);
     count("end_bp", r.ended_backpressure);
