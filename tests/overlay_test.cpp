@@ -290,6 +290,7 @@ TEST(Library, RunsOnlyWhileItsCodeIsInMemory) {
 
     overlay_loader_set_native_exec(0);
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    EXPECT_EQ(overlay_loader_get_counters().would_run, 1u);
     overlay_loader_set_native_exec(1);
     EXPECT_EQ(overlay_loader_native_block_add(CODE), 1);
     for (int i = 0; i < 3; i++) EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);

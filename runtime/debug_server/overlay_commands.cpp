@@ -31,6 +31,7 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
 
 // Why a function runs natively, or doesn't.
 static void list_candidates(const DebugRequest& request, DebugReply& reply) {
+    enum { MATCHED, STALE, BLOCKED };
     u32 address;
     const bool has_address = request.word("pc", &address);
     if (has_address) reply.hex("pc", address);
@@ -39,7 +40,9 @@ static void list_candidates(const DebugRequest& request, DebugReply& reply) {
         if (reply.is_full()) break;
         reply.object().hex("addr", f.address).text("library", f.library.c_str());
         reply.hex("crc", f.crc).hex("live", f.live_crc).number("match", f.live_crc == f.crc);
-        reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run).close();
+        reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run);
+        reply.number("state", !f.may_run ? BLOCKED : f.live_crc == f.crc ? MATCHED : STALE);
+        reply.number("nranges", f.ranges).number("diff_passes", f.agreed).close();
     }
 }
 
@@ -119,7 +122,8 @@ static void list_entries_to_native(const DebugRequest&, DebugReply& reply) {
     Ring<OverlayEntry>& ring = overlay_loader_trace();
     if (!ring.armed()) ring.arm(OVERLAY_ENTRIES);
     reply.object("ring").number("native_exec", overlay_loader_get_native_exec());
-    reply.number("calls_total", i64(ring.total())).array("recent");
+    reply.number("calls_total", i64(ring.total()));
+    reply.number("would_run", i64(overlay_loader_get_counters().would_run)).array("recent");
     for (u64 n = ring.total(); n-- > ring.oldest();) {
         const OverlayEntry& entry = *ring.get(n);
         reply.object().hex("addr", entry.address).hex("crc", entry.crc).number("frame", entry.frame);

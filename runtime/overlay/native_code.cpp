@@ -221,6 +221,9 @@ bool overlay_code_covers(u32 address) {
 
 bool overlay_code_refused(u32 address) {
     s_blocked_hits += is_blocked(address);
+    if (s_runs) return false;
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
+    s_counters.would_run += std::any_of(first, last, [](NativeFunction& f) { return f.library && is_in_memory(f); });
     return false;
 }
 
@@ -288,7 +291,7 @@ template <typename F> static std::vector<OverlayFunction> describe(F first, F la
     for (auto f = first; f != last; ++f)
         functions.push_back({f->library ? f->library->path : "", f->address, f->crc,
                              std::all_of(f->ranges, f->ranges + f->range_count, is_within_ram) ? crc_in_memory(*f) : 0,
-                             f->found, f->in_memory == NativeFunction::LOADED, may_run(*f)});
+                             f->found, f->in_memory == NativeFunction::LOADED, may_run(*f), f->range_count, f->agreed});
     return functions;
 }
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address) {

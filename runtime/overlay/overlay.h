@@ -77,6 +77,8 @@ struct OverlayFunction {
     u32 found;         // times that the dispatcher asked and got it
     bool in_memory;    // the guest's code was this one when it was compared last
     bool may_run;
+    u32 ranges; // of the code that it was made from
+    u32 agreed; // times that the shadow diff found nothing
 };
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
 std::vector<OverlayFunction> overlay_loader_functions();
@@ -96,6 +98,7 @@ struct OverlayCounters {
     u64 compared = 0;  // times that code in memory was compared
     u64 replaced = 0;  // times that other code had taken a function's place
     u64 left_out = 0;  // functions without room in our tables
+    u64 would_run = 0; // times that the guest came to a function while none of them could run (overlay_loader_set_native_exec)
 };
 OverlayCounters overlay_loader_get_counters();
 u32 overlay_loader_library_count(bool loaded_only);
