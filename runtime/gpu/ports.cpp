@@ -5,6 +5,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/core/traps.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"
@@ -79,6 +80,7 @@ static void note_poll() {
     if (!s_raise_vblank) return;
     g_pollhack_vblank_count++;
     g_gpu.lcf ^= 1;
+    event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, ~0u); // no cycle: it wasn't due
     psx_irq_raise(IRQ_VBLANK, 0);
 }
 
