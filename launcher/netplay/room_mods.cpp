@@ -210,6 +210,14 @@ static void download_one(LauncherModel* model, const Net& net, int index, const 
                                                : fmt::format("Could not start the download for {}.", name);
 }
 
+static std::string download_tip(const TovelLauncherCNetplayPlanEntry& entry, bool possible, int percent) {
+    if (percent >= 0 && percent < 100) return fmt::format("Downloading… {}%", percent);
+    if (!possible) return fmt::format("{} {} cannot be downloaded from the host in this build", entry.name, entry.version);
+    if (!entry.present) return fmt::format("Download {} {} from the host", entry.name, entry.version);
+    return fmt::format("Get {} {} from the host again (replaces your copy — use this if the mod is not working)", entry.name,
+                       entry.version);
+}
+
 static void draw_plan_entry(LauncherModel* model, const Net& net, int index, const TovelLauncherCNetplayPlanEntry& entry,
                             const LauncherTheme& theme) {
     constexpr int FAILED = -2;
@@ -226,16 +234,13 @@ static void draw_plan_entry(LauncherModel* model, const Net& net, int index, con
         wrapped_text(fmt::format("host runs: {}", entry.features), theme.faint);
         ImGui::Unindent(36);
     }
-    if (entry.present || entry.built_in) return;
     const bool possible = net(&NetLayer::downloads_supported) && net.has(&NetLayer::download);
+    if (entry.built_in || (entry.present && !possible)) return;
     ImGui::SameLine();
     ImGui::BeginDisabled(!possible);
     if (ImGui::ArrowButton("##get", ImGuiDir_Down)) download_one(model, net, index, entry.name);
     ImGui::EndDisabled();
-    tooltip(percent >= 0 && percent < 100 ? fmt::format("Downloading… {}%", percent).c_str()
-            : possible
-                ? fmt::format("Download {} {} from the host", entry.name, entry.version).c_str()
-                : fmt::format("{} {} cannot be downloaded from the host in this build", entry.name, entry.version).c_str());
+    tooltip(download_tip(entry, possible, percent).c_str());
 }
 
 static void draw_transfer(LauncherModel* model, const Net& net, int missing, const LauncherTheme& theme) {
