@@ -103,7 +103,6 @@ TEST(Launcher, IsSkippedOnRequest) {
                  {{"--no-launcher"}, "", false},
                  {{"--headless"}, "", false},
                  {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // the title's own is still there
-                 {{"--game-mode"}, "", false},
                  {{}, "[launcher]\nskip_launcher = true\n", false},
                  {{"--launcher"}, "[launcher]\nskip_launcher = true\n", true}};
     const Installed game;
@@ -116,6 +115,16 @@ TEST(Launcher, IsSkippedOnRequest) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL chooses without a screen
     EXPECT_TOLD(game.run({}, "wait:1; quit").output, RUNS);
     unsetenv("SDL_VIDEODRIVER");
+}
+
+TEST(Launcher, IsSkippedOnATelevision) {
+    const Installed game;
+    ProcessStart start;
+    start.arguments = {game.program.string(), "--game-mode"};
+    start.folder = game.folder.path.string();
+    Process program; // ended here: it would wait until the player has read that the game has stopped
+    ASSERT_TRUE(program.start(start));
+    EXPECT_NE(output_until(program, RUNS), "");
 }
 
 // --- Over the net, with the tests' session layer ---

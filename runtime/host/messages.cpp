@@ -4,17 +4,22 @@
 #include "common/text.h"
 #include "common/types.h"
 #include "platform/forks.h"
+#include "platform/native_stack.h"
+#include "runtime/host/message_screen.h"
 
 #include <SDL3/SDL.h>
+#include <unistd.h>
 
 const char* g_title_name = "PSXTovel";
 
-static bool s_unattended;
+static bool s_unattended, s_on_television;
 void host_messages_set_unattended(bool on) { s_unattended = on; }
+void host_messages_set_on_television(bool on) { s_on_television = on; }
 
 static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
     if (s_unattended) return;
+    if (s_on_television && current_thread_id() == getpid() && message_screen_show(title, text)) return;
     const TiedForks box; // SDL may show the box in a forked process
     // Desktops show nothing at all if a text isn't valid UTF-8, such as a file name from another system.
     SDL_ShowSimpleMessageBox(kind, title, as_utf8(text).c_str(), nullptr);

@@ -9,6 +9,7 @@ extern const char* g_title_name; // of the game, in questions about its files
 
 // Disables message boxes and file pickers, for runs that nobody watches.
 void host_messages_set_unattended(bool on);
+void host_messages_set_on_television(bool on); // messages fill the screen, and a gamepad closes them
 
 void launcher_warning(const char* title, const std::string& text);
 void launcher_information(const char* title, const std::string& text);

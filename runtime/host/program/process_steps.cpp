@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/host/file_hash.h"
+#include "runtime/host/game_mode.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
 #include "runtime/reports/crash_report.h"
@@ -112,6 +113,8 @@ int read_arguments(Start& start) {
     }
     const bool is_unattended = start.args.headless || start.args.hidden_window;
     host_messages_set_unattended(is_unattended);
+    const GameModeInputs mode = game_mode_inputs(start.args.game_mode);
+    host_messages_set_on_television(psx_game_mode_detect(&mode, nullptr) != 0);
     if (!is_unattended) drives_must_answer();
     if (start.args.disc.empty()) start.args.disc = PSXTovelV4::regional::selected_disc();
     return GO_ON;

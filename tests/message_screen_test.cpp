@@ -1,0 +1,25 @@
+// Messages in front of a television, where there may only be a gamepad.
+#include "runtime/host/message_screen.h"
+#include "tests/display_rig.h"
+#include "tests/virtual_gamepad.h"
+
+#include <thread>
+
+TEST(MessageScreen, IsClosedWithAGamepad) {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+    VirtualGamepad gamepad("Player");
+    const std::jthread player([&](const std::stop_token& stop) {
+        for (bool down = true; !stop.stop_requested(); down = !down) {
+            gamepad.press(SDL_GAMEPAD_BUTTON_SOUTH, down);
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+    });
+    EXPECT_TRUE(message_screen_show("Title", "A folder: /" + std::string(200, 'x') + "\n\nA text."));
+}
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
