@@ -6,6 +6,7 @@
 #include "runtime/frame/screenshot.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
+#include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/display_fit.h"
 #include "runtime/widescreen/widescreen.h"
@@ -231,6 +232,16 @@ TEST_F(Window, RestoresItsPlaceAfterFullscreen) {
     const auto flags = SDL_GetWindowFlags(g_sdl_window);
     EXPECT_TRUE(flags & SDL_WINDOW_RESIZABLE);
     EXPECT_FALSE(flags & (SDL_WINDOW_BORDERLESS | SDL_WINDOW_FULLSCREEN));
+}
+
+TEST_F(Window, HasAPointerInFullscreenOnlyInTheMenu) {
+    ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, FULLSCREEN_DESKTOP), 0);
+    for (const bool menu_is_open : {false, true, false}) {
+        psx_host_set_ui_capture(menu_is_open);
+        pointer_moved();
+        hide_still_pointer();
+        EXPECT_EQ(SDL_CursorVisible(), menu_is_open);
+    }
 }
 
 TEST_F(Window, ReportsAScreenshotThatCantBeWritten) {

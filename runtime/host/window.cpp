@@ -4,6 +4,7 @@
 #include "platform/clock.h"
 #include "platform/desktop_windows.h"
 #include "runtime/frame/present.h"
+#include "runtime/menu/menu_host.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -49,18 +50,21 @@ int psx_sdl_display_pixel_height(SDL_Window* window) {
     return int(std::lround(float(mode->h) * (mode->pixel_density > 0 ? mode->pixel_density : 1)));
 }
 
-// --- The pointer: fullscreen hides it altogether ---
+// --- The pointer: fullscreen only shows it in the menu ---
 
 static u64 s_pointer_moved_ms;
 
+static bool pointer_has_use() { return !g_window_fullscreen.mode || psx_host_ui_capture_active(); }
+
 void pointer_moved() {
     s_pointer_moved_ms = psx_host_mono_ms();
-    if (!g_window_fullscreen.mode && !SDL_CursorVisible()) SDL_ShowCursor();
+    if (pointer_has_use() && !SDL_CursorVisible()) SDL_ShowCursor();
 }
 
 void hide_still_pointer() {
     constexpr u64 STILL_MS = 2000;
-    if (psx_host_mono_ms() - s_pointer_moved_ms > STILL_MS && SDL_CursorVisible()) SDL_HideCursor();
+    const bool is_still = psx_host_mono_ms() - s_pointer_moved_ms > STILL_MS;
+    if ((is_still || !pointer_has_use()) && SDL_CursorVisible()) SDL_HideCursor();
 }
 
 // --- Opening and closing ---
