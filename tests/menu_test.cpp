@@ -2,8 +2,10 @@
 #include "config/user_settings.h"
 #include "launcher/runtime_ui.h"
 #include "launcher/theme.h"
+#include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/menu_host.h"
 #include "tests/cdrom_rig.h"
 #include "tests/disc_rig.h"
 
@@ -356,6 +358,11 @@ TEST(DiscTray, RemembersTheInsertedDisc) {
     std::filesystem::remove(folder.path / "first.bin");
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OPEN_FAILED);
     EXPECT_EQ(psx_disc_tray_mounted_disc(), 2) << "it comes back";
+
+    ASSERT_TRUE(psx_runtime_menu_open());
+    const OverlayImages::Image menu = psx_host_overlay_images(1920, 1080, false).menu;
+    EXPECT_NEAR(menu.w * 1080, menu.h * 1920, 1080) << "in the window's shape";
+    psx_runtime_menu_close();
     cdrom_disc_roster_set(nullptr, 0, 0);
 }
 

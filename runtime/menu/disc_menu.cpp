@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <vector>
 
 static TovelRuntimeUi* s_ui; // null without several discs
 static int s_disc;
@@ -110,17 +111,19 @@ bool psx_runtime_menu_insert() {
     return false;
 }
 
+static int s_width = 640; // of the picture, in the window's shape
+
 bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height) {
-    constexpr int WIDTH = 640, HEIGHT = 480;
+    constexpr int HEIGHT = 480;
     constexpr u32 BACKGROUND = 0xFF10151C;
-    static u32 s_image[WIDTH * HEIGHT];
+    static std::vector<u32> s_image;
     const bool open = tovel_runtime_ui_is_open(s_ui);
     if (open) {
-        std::fill_n(s_image, WIDTH * HEIGHT, BACKGROUND);
-        tovel_runtime_ui_render_argb8888(s_ui, s_image, WIDTH, HEIGHT, WIDTH * 4);
+        s_image.assign(size_t(s_width) * HEIGHT, BACKGROUND);
+        tovel_runtime_ui_render_argb8888(s_ui, s_image.data(), s_width, HEIGHT, s_width * 4);
     }
-    *pixels = open ? s_image : nullptr;
-    *width = open ? WIDTH : 0;
+    *pixels = open ? s_image.data() : nullptr;
+    *width = open ? s_width : 0;
     *height = open ? HEIGHT : 0;
     return open;
 }
@@ -132,6 +135,7 @@ bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
 OverlayImages psx_host_overlay_images(int window_w, int window_h, bool with_game_menu) {
     constexpr int HEIGHT = 480, NARROWEST = 640, WIDEST = 1920; // of the pictures
     const int width = std::clamp(HEIGHT * window_w / std::max(window_h, 1), NARROWEST, WIDEST);
+    s_width = width;
     psx_rewind_set_width(width);
     psx_savestate_menu_set_width(width);
     OverlayImages images = {};
