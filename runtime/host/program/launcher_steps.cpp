@@ -51,7 +51,7 @@ static bool may_show_launcher(const Start& start) {
 }
 
 bool skips_launcher(const Start& start) {
-    return !may_show_launcher(start) || (!start.args.force_launcher && start.settings.skip_launcher);
+    return !may_show_launcher(start) || (!start.args.force_launcher && (start.starts_game || start.settings.skip_launcher));
 }
 
 // The launcher opens even for players who always skip it if the disc is gone, or only its cue sheet is left.
@@ -70,7 +70,7 @@ int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
-    start.settings.skip_launcher.value |= !chosen_disc(start).empty();
+    start.starts_game = !chosen_disc(start).empty();
     start.fullscreen = true;
     log_info("game mode (%s): fullscreen, %s", reason,
              wants_launcher(start) ? "launcher first (no disc set up yet)" : "no launcher");

@@ -39,7 +39,8 @@ struct Start {
     std::filesystem::path state_folder;  // for memory cards, savestates and game options
     std::filesystem::path disc;          // empty: none
     std::filesystem::path bios;
-    bool fullscreen = false; // game mode: in front of a television
+    bool fullscreen = false;  // game mode: in front of a television
+    bool starts_game = false; // ...and without the launcher, whatever the settings say
     CPUState* cpu = nullptr;
 };
 
