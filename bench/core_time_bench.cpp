@@ -1,4 +1,4 @@
-// What guest time costs the host: charging it, the devices that follow it, and the interrupts that result.
+// The host time that guest time costs: counting cycles, updating the devices, and handling their interrupts.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "tests/guest_rig.h"
@@ -7,7 +7,7 @@
 
 using namespace mips;
 
-// Ten instructions with two loads, one by one.
+// Charges ten instructions one by one; two of them are loads.
 static void charge_block(benchmark::State& state) {
     CPUState* cpu = power_on();
     for (auto _ : state) {

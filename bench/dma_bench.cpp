@@ -23,7 +23,7 @@ void power_up(bool exact) {
     dma_set_exact_stepping(exact);
 }
 
-// 20,000 words a frame are a busy 3D scene. They are no-operations here: the drawing isn't measured.
+// 20,000 words, as a busy 3D scene sends per frame. All commands are no-operations, so that the drawing isn't measured.
 void drawing_list(benchmark::State& state, bool exact) {
     constexpr u32 NODES = 4000, WORDS = 5;
     power_up(exact);
@@ -44,7 +44,7 @@ void ordering_table(benchmark::State& state) {
 }
 BENCHMARK(ordering_table)->Unit(benchmark::kMicrosecond);
 
-// A 320 x 240 frame in and out, while the processor waits for the interrupt.
+// Sends a 320 x 240 frame to the movie decoder and receives its pixels, while the processor only waits.
 void movie_frame(benchmark::State& state, bool exact) {
     using namespace mdec_rig;
     power_up(exact);

@@ -1,4 +1,4 @@
-// The host's part of a frame: from VRAM to the window, without waiting. SDL_VIDEODRIVER=x11 measures a real one.
+// The host's part of a frame: from VRAM to the window, without waiting. Set SDL_VIDEODRIVER=x11 to measure with a real window.
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"

@@ -34,7 +34,7 @@ static void fill_textures() {
     upload(640, 480, 256, 1, palette);
 }
 
-// A guest's frame: small triangles all over the screen. The blending changes after every `run` of them.
+// A guest's frame: small triangles all over the screen. The blending changes after every `run` triangles.
 static std::vector<u32> make_frame(u32 kind, int size, int run) {
     std::mt19937 random(2);
     const auto between = [&](int low, int high) { return low + int(random() % u32(high - low + 1)); };

@@ -21,14 +21,15 @@ static constexpr u32 srl(u32 rd, u32 rt, u32 by) { return shift(2, rd, rt, by); 
 static constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base, rt, offset); }
 static constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 
-// Mixes each word into a running hash, calls a function that updates a table, and sums up what is small.
+// For each word of the data: mixes it into a running hash, adds up one of its bytes if the hash's low byte is below 64, and
+// calls a function that updates a table.
 static void place_program() {
     u32 table_update = place(CODE, {lui(S0, DATA >> 16),
-                                    ori(S1, S0, DATA_BYTES), // first and end of the data
+                                    ori(S1, S0, DATA_BYTES), // start and end of the data
                                     lw(T0, 0, S0),
                                     NOP,
                                     xor_(T1, T0, T2),
-                                    sll(T3, T1, 5), // loop: hash = rotate(word ^ hash, 5)
+                                    sll(T3, T1, 5), // hash = rotate(word ^ hash, 5)
                                     srl(T4, T1, 27),
                                     or_(T2, T3, T4),
                                     imm_op(12, T2, T5, 0xFF),
@@ -56,7 +57,7 @@ static void run_program(CPUState* cpu) {
 
 static u64 count_instructions(CPUState* cpu) {
     u64 before = g_dirty_ram_insns_run;
-    g_psx_slow_access |= SLOW_WATCH; // one at a time
+    g_psx_slow_access |= SLOW_WATCH; // runs and counts instructions one at a time
     run_program(cpu);
     g_psx_slow_access &= ~(u32)SLOW_WATCH;
     return g_dirty_ram_insns_run - before;

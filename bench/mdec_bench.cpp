@@ -1,4 +1,4 @@
-// Time for a movie frame of 320 x 240, from codes to pixels, as the two DMA channels would have it.
+// Time to decode a movie frame of 320 x 240 from codes to pixels, through the functions that the two DMA channels call.
 #include "runtime/devices/mdec/mdec_local.h"
 #include "tests/mdec_rig.h"
 

@@ -1,4 +1,4 @@
-// What changing host stacks costs: the run loop and every interrupt pay for it.
+// The cost of switching to another host stack, which the run loop and every interrupt pay.
 #include "platform/fibers.h"
 #include "platform/jump.h"
 #include <benchmark/benchmark.h>

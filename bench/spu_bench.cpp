@@ -70,7 +70,7 @@ static void voices_and_reverb_with_interrupt(benchmark::State& state) {
 }
 BENCHMARK(voices_and_reverb_with_interrupt)->Unit(benchmark::kMicrosecond);
 
-// Nothing is heard, but an interrupt may come from what the voices read.
+// All voices are silent, but the memory that they still read may trigger an interrupt.
 static void silent_voices_with_interrupt(benchmark::State& state) {
     play(24, 0xC040);
     key(KEY_OFF, ALL_VOICES);

@@ -50,7 +50,7 @@ struct Frame {
     }
     ~Frame() { fs::remove_all(folder); }
 
-    void track_uploads(u32 count) { // side by side in the pages
+    void track_uploads(u32 count) { // small ones, side by side in the texture pages
         for (u32 i = 0; i < count; i++) pack->track_upload(FIRST_PAGE_X + i % 64 * 8, i / 64 * 16, 8, 16, vram.data());
     }
     void run(benchmark::State& state, u32 palette_uploads) {
@@ -63,7 +63,7 @@ struct Frame {
                     pack->track_upload(0, row, 16, 1, vram.data());
                 }
                 benchmark::DoNotOptimize(pack->match_parts(draws[i % draws.size()], false, &parts));
-                pack->invalidate(i * 7 % 256, i * 13 % 192, 64, 48); // where it is drawn
+                pack->invalidate(i * 7 % 256, i * 13 % 192, 64, 48); // the area that this draw covers
             }
     }
 };

@@ -67,7 +67,7 @@ public:
         else
             memset(to, 0, count);
     }
-    // Reads an integer, enum, bool or array of them by its own width. A bool is any non-zero byte.
+    // Reads an integer, enum, bool or array of them by its own width. Any non-zero byte is a true bool.
     template <typename T> void value(T& out) {
         if constexpr (std::is_array_v<T>) {
             for (auto& element : out) value(element);

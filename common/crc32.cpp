@@ -2,7 +2,7 @@
 
 #include <zlib.h>
 
-// zlib inverts the value before and after. With a null buffer, as of an empty vector, it would start over.
+// Undoes zlib's inversions before and after. Empty data isn't passed on: with a null buffer, zlib would start over.
 u32 crc32_update(u32 running, const void* data, u64 length) {
     return length ? ~u32(crc32_z(~running, static_cast<const Bytef*>(data), length)) : running;
 }

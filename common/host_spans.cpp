@@ -35,7 +35,7 @@ public:
 private:
     struct Slot {
         std::atomic<bool> busy = false;
-        u64 holds = 0; // a sequence number + 1
+        u64 holds = 0; // the entry's sequence number + 1; 0: empty
         T value = {};
     };
     Slot slots_[SIZE] = {};

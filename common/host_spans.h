@@ -8,9 +8,9 @@ void host_spans_arm(bool on); // what was recorded stays readable
 
 enum HostSpanKind : u16 {
     SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
-    SPAN_PUBLISH_COMMIT,   // taking over a library that was just compiled
+    SPAN_PUBLISH_COMMIT,   // starting to use a library that was just compiled
     SPAN_LOADER_RESCAN,    // listing the libraries; the argument is their number
-    SPAN_LAZY_LOAD,        // opening one; the argument is its region
+    SPAN_LAZY_LOAD,        // opening a library; the argument is its region
     SPAN_FRAME_PRESENT,
     SPAN_DISC_READ // the argument is the sector
 };
@@ -22,7 +22,7 @@ void host_span_end(HostSpanKind kind, u64 start, u32 argument);
 
 struct HostSpan {
     u64 start_us;
-    u32 duration_us; // all ones: longer
+    u32 duration_us; // 0xFFFFFFFF: that or longer
     u32 frame, argument;
     HostSpanKind kind;
     bool on_main_thread;

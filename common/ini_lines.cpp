@@ -25,7 +25,7 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
 
 // --- Changing a text ---
 
-// Calls `take` with each line of the section but blank ones and comments, and with its bounds. Includes the header.
+// Calls `take` with each line of the section, its header included, and with the line's bounds. Skips blank lines and comments.
 template <typename Take>
 static void for_each_line_of(const std::string& text, const std::string& section, IniComments comments, Take take) {
     bool inside = false;

@@ -152,7 +152,7 @@ static void take_letter(const char*& at, std::string& text) {
     at += 2;
     if (kind != 'u') return void(text += kind == 'n' ? '\n' : kind == 't' ? '\t' : kind);
     u32 code = take_digits(at);
-    if (code >> 10 == 0xD800 >> 10 && at[0] == '\\' && at[1] == 'u') { // the other half follows
+    if (code >> 10 == 0xD800 >> 10 && at[0] == '\\' && at[1] == 'u') { // the low surrogate follows
         at += 2;
         code = 0x10000 + ((code & 0x3FF) << 10 | (take_digits(at) & 0x3FF));
     }

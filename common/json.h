@@ -9,7 +9,7 @@
 // Writes `text` as the inside of a JSON string, always ended by a NUL. Stops where the next character or
 // escape wouldn't fit; null gives "".
 void json_escape_string(char* out, size_t capacity, const char* text);
-// The exception, for reports that may allocate: returns a whole JSON string, with its quotes.
+// Returns a whole JSON string, with its quotes. Allocates memory, so it isn't for crash handlers.
 std::string json_string(const std::string& text);
 
 // Text appended piece by piece to the caller's buffer, NUL-terminated at every moment. A piece that doesn't

@@ -8,12 +8,12 @@
 namespace PSXTovelV4 {
 
 enum class HostLaunchStage : u32 {
-    provider_commit, // the launcher asked for the commit
-    runtime_commit,  // start-up asked for it
+    provider_commit, // a commit that the launcher asked for
+    runtime_commit,  // a commit that start-up asked for
     commit,
     disc_hash,
     prepare_resources,
-    media_provider, // a single one
+    media_provider, // one package's media
     resolve,
     overlay_verify,
     derived_disc,
@@ -22,7 +22,7 @@ enum class HostLaunchStage : u32 {
     overlay_worker,
     overlay_join,
     plugin_activation,
-    plugin_callback, // a single one
+    plugin_callback, // one call of one plugin
     provider_netplay_commit
 };
 const char* host_launch_timing_stage_name(u32 stage);
@@ -58,7 +58,7 @@ public:
 private:
     HostLaunchTimingRing& ring_;
     HostLaunchTimingRecord record_ = {};
-    HostLaunchTimingScope* outer_; // of this thread
+    HostLaunchTimingScope* outer_; // the enclosing scope on this thread
 };
 
 // Copies the latest records, oldest first, and returns how many. Pointers may be null.

@@ -6,6 +6,6 @@ void log_info(const char* format, ...) __attribute__((format(printf, 1, 2)));  /
 void log_warn(const char* format, ...) __attribute__((format(printf, 1, 2)));  // to standard error
 void log_error(const char* format, ...) __attribute__((format(printf, 1, 2))); // to standard error
 
-// The same for messages that have their own prefix.
+// The same without the prefix, for messages that have their own.
 void log_plain_info(const char* format, ...) __attribute__((format(printf, 1, 2)));  // to standard output
 void log_plain_error(const char* format, ...) __attribute__((format(printf, 1, 2))); // to standard error

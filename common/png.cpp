@@ -32,7 +32,7 @@ static std::vector<u8> stored_stream(const std::vector<u8>& raw) {
     for (size_t at = 0; at < raw.size(); at += longest_block) {
         const size_t length = std::min(longest_block, raw.size() - at);
         u8 header[5];
-        header[0] = at + length == raw.size(); // the last one is marked
+        header[0] = at + length == raw.size(); // marks the last block
         store_le16(header + 1, static_cast<u16>(length));
         store_le16(header + 3, static_cast<u16>(~length));
         put(out, header, 5);

@@ -12,5 +12,5 @@ enum class PngData {
 // The whole file as bytes; empty when the size is zero or too large, or when memory is short.
 std::vector<u8> png_encode(u32 width, u32 height, u32 channels, const u8* pixels, PngData data = PngData::stored);
 
-// Writes the file. False, with nothing left behind, when it couldn't be written whole.
+// Writes the file. Returns false, and leaves no file behind, if it couldn't be written completely.
 bool png_write(const char* path, u32 width, u32 height, u32 channels, const u8* pixels, PngData data = PngData::stored);

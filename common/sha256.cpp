@@ -54,7 +54,7 @@ void compress_plain(u32 state[8], const u8* p, u64 blocks) {
 
 #if defined(__x86_64__)
 
-// The instructions keep the state as two registers, ABEF and CDGH, and do four rounds for four message words.
+// The processor's SHA instructions keep the state in two registers, ABEF and CDGH, and do four rounds for four message words.
 __attribute__((target("sha,ssse3,sse4.1"))) void compress_by_instructions(u32 state[8], const u8* p, u64 blocks) {
     const __m128i swap = _mm_set_epi64x(0x0C0D0E0F08090A0B, 0x0405060700010203);
     __m128i dcba = _mm_loadu_si128(reinterpret_cast<const __m128i*>(state));

@@ -74,7 +74,7 @@ const char* png_decode(const File& file, u32 width, u32 height, u8* pixels) {
     png_infop info = png ? png_create_info_struct(png) : nullptr;
     if (info && !setjmp(png_jmpbuf(png))) {
         png_set_progressive_read_fn(png, &to, png_begins, png_row, nullptr);
-        png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);         // some tools write wrong ones
+        png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);         // some tools write wrong checksums
         png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // text and profiles may unpack to gigabytes
         png_process_data(png, info, const_cast<u8*>(file.data), file.size);
     }
@@ -90,7 +90,7 @@ struct JpegErrors : jpeg_error_mgr {
 
 [[noreturn]] void jpeg_fail(j_common_ptr jpeg) { longjmp(static_cast<JpegErrors*>(jpeg->err)->leave, 1); }
 
-// Damaged data still gives a picture. A truncated file is refused.
+// Accepts damaged data, which still gives a picture, but refuses truncated files.
 void jpeg_warning(j_common_ptr jpeg, int) {
     if (jpeg->err->msg_code == JWRN_JPEG_EOF) jpeg_fail(jpeg);
 }

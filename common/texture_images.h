@@ -17,4 +17,4 @@ constexpr u64 TEXTURE_BYTES_MAX = 64 << 20; // encoded, and decoded
 bool texture_image_probe(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
 bool texture_image_decode(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
 bool texture_image_load(const std::string& path, u64 budget, TextureImage* out, std::string* error = nullptr);
-bool texture_image_extension(const std::string& path); // whether it names such a file
+bool texture_image_extension(const std::string& path); // true for PNG, JPEG and WebP files

@@ -26,14 +26,14 @@ private:
     enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
     struct Bracket {
         char kind;
-        int levels; // around it
+        int levels; // outside of the bracket
     };
 
     const std::string &m_text, &m_name;
     std::string m_prepared;      // the text so far
-    size_t m_taken = 0;          // how much of m_text is in it
+    size_t m_taken = 0;          // how much of m_text has been copied to m_prepared
     size_t m_at = 0, m_line = 0; // the current position, and the start of its line
-    int m_commas = 0;            // in that line, between keys
+    int m_commas = 0;            // in the current line, between keys
     std::vector<Bracket> m_open;
     bool m_added_breaks = false;
     bool m_in_key = true; // or in the name of a table

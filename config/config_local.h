@@ -103,7 +103,7 @@ public:
     [[noreturn]] void refuse(const char* key, fmt::format_string<Values...> text, const Values&... values) const {
         throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), m_value->at(key));
     }
-    // Only warns the file's author; reading goes on.
+    // Only warns the file's author. Reading continues.
     void report_invalid(const char* key, const char* should_be) const {
         if (m_remarks) m_remarks->report_invalid(label(key), should_be);
     }

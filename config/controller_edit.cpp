@@ -9,7 +9,7 @@
 namespace PSXTovelV4 {
 namespace {
 
-// A key or a table's name, with or without quotes.
+// Returns a key or a table's name without its quotes, if any.
 std::string bare(const std::string& text) {
     const std::string name = trimmed(text);
     const bool is_quoted = name.size() > 1 && (name[0] == '"' || name[0] == '\'') && name.back() == name[0];
@@ -49,7 +49,7 @@ std::string edited(const std::string& text, const std::string& key, const std::s
     if (old != end) {
         *old = new_line;
     } else {
-        auto behind = end; // the table's last line with something in it
+        auto behind = end; // after the table's last line that isn't blank
         while (trimmed(behind[-1]).empty()) --behind;
         lines.insert(behind, new_line);
     }

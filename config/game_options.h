@@ -18,7 +18,7 @@ struct GameOption {
     i64 min = 0, max = 0;
 };
 
-// Empty without a file. Throws std::exception with what is wrong in it.
+// Returns an empty list if the file doesn't exist. Throws std::exception with what is wrong in it.
 std::vector<GameOption> load_game_options(const std::filesystem::path& path);
 
 } // namespace PSXTovelV4

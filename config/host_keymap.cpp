@@ -21,7 +21,7 @@ using Bindings = std::vector<Binding>;
 
 struct Action {
     const char* name;
-    const char* usual; // as in the file
+    const char* usual; // default keys, as written in config.ini
     Bindings bindings = {}, default_bindings = {};
 };
 

@@ -31,6 +31,6 @@ bool host_keymap_opens_menu(u32 keycode, int scancode, u32 modifiers);
 int host_keymap_down(int action, const bool keys[512], u32 modifiers); // the scancode of the key that is held now, or 0
 
 std::string host_keymap_label(int action); // "Ctrl+SPACE": the first binding, in capitals for the overlays' font
-std::string host_keymap_menu_key();        // "Escape", or the key that the player chose, unless it is used otherwise
+std::string host_keymap_menu_key();        // the key that opens the game menu, such as "Escape"; "": there is none
 // How to close what the action has opened: "ESC / CTRL+L / CIRCLE: BACK".
 std::string host_keymap_close_hint(int action);

@@ -4,7 +4,7 @@
 #include "common/types.h"
 #include <string>
 
-// Reads the folder's file over the current bindings, or creates it if it is missing.
+// Reads the folder's keybinds.ini, or creates it if it is missing. Bindings that aren't in the file stay as they are.
 void psx_keybinds_init(const std::string& folder);
 bool psx_keybinds_save(); // false: the file can't be read or written
 

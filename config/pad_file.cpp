@@ -22,9 +22,10 @@ const PadProfile* PadFile::find(const std::string& guid) const {
     return found == profiles.end() ? nullptr : &*found;
 }
 
-// A gamepad's own layout starts as a copy of the general one, as far as that has been read.
+// Returns the gamepad's profile, or null if there are too many. A new profile starts as a copy of the general layout, as far as
+// that has been read.
 static PadProfile* find_or_add(PadFile& file, const std::string& guid) {
-    constexpr size_t MOST = 500; // nobody has more; the text keeps the others
+    constexpr size_t MOST = 500; // nobody has more gamepads; further profiles stay in the text
     if (guid.empty()) return nullptr;
     if (const PadProfile* known = file.find(guid)) return const_cast<PadProfile*>(known);
     if (file.profiles.size() >= MOST) return nullptr;
@@ -64,7 +65,7 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
     file.text = std::move(text);
     for (const PadRow& row : rows) file.sources.push_back(row.source);
 
-    std::string section, guid;                              // the profile may move while others are added
+    std::string section, guid;                              // a GUID, not a pointer: profiles move when others are added
     std::vector<std::pair<std::string, std::string>> names; // applied once the general layout is known
     const auto enter_section = [&](const std::string& name) {
         section = name;

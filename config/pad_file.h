@@ -18,9 +18,9 @@ struct PadProfile { // of one gamepad
 struct PadFile {
     std::span<const PadRow> rows;
     std::string text;
-    int pad_deadzone = 0; // for gamepads that have none in the text
+    int pad_deadzone = 0; // percent, for gamepads without a dead zone in the text
 
-    // The text's content. What can't be understood in it is ignored.
+    // Parsed from `text`. Anything that isn't understood is ignored.
     bool enabled = true;
     int deadzone = -1;                // of the sticks in the game, up to 32767; -1: the default
     PadSources sources;               // for gamepads without a layout of their own

@@ -102,7 +102,7 @@ struct UserSettings : GameSettings {
     Setting<int> save_state_menu_pad = {2040}; // Back and right shoulder
     Setting<int> fast_forward_pad = {1528};    // Back and left shoulder
     Setting<double> fast_forward_speed = {4};
-    Setting<u8> fast_forward_mode; // 0 while held, 1 on and off
+    Setting<u8> fast_forward_mode; // 0 while held, 1 toggle
     Setting<int> fast_forward_toggle_pad;
 
     // --- [bios], [memcard] ---

@@ -92,7 +92,7 @@ fs::path find_named_file(const fs::path& config_path, const std::string& name) {
     const fs::path root = find_project_root(config_path), own = config_path.parent_path();
     const fs::path named = host_resolve(root, name), beside = host_resolve(own, name);
     std::error_code ignored;
-    if (named == beside || fs::equivalent(root, own, ignored)) return named; // saves waiting for a drive that doesn't answer
+    if (named == beside || fs::equivalent(root, own, ignored)) return named; // both are one file: the drive isn't asked
     return !can_be_reached(named) && can_be_reached(beside) ? beside : named;
 }
 

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <array>
 
-static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640; // that can be asked for
+static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640; // of the internal resolution
 
 int psx_ir_parse(const char* text, int* lines) {
     const std::string word = lowered(text);

@@ -12,7 +12,7 @@ static bool read_choice(const Table& table, const char* key, const char* first, 
     return text == second;
 }
 
-// Whether both keys of a pair are there.
+// Returns whether both keys of a pair exist. Fails if only one of them does.
 static bool has_both(const Table& table, const char* first, const char* second, const std::string& path) {
     if (table.has(first) != table.has(second)) fail("{}: [widescreen] {} and {} must be set together", path, first, second);
     return table.has(first);

@@ -75,7 +75,7 @@ typedef struct TovelLauncherCKnownDump { /* of a cartridge */
 
 typedef struct TovelLauncherCChoices {
     const char* const* labels;
-    const i32* values; /* null: the numbers of the labels */
+    const i32* values; /* null: the labels' indexes */
     i32 count;
 } TovelLauncherCChoices;
 
@@ -214,7 +214,7 @@ typedef struct TovelLauncherCGameInfo {
     void (*view_changed)(int entering, int view);
     int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* progress_user);
     const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress, *bios_prepare_done;
-    i32 direct_shortcut; /* 1 + the shortcut that has a button combination of the title's own; 0: none */
+    i32 direct_shortcut; /* 1 + the shortcut for which the title names a single button; 0: none */
     TovelLauncherCChoices texture_filters;
     const TovelLauncherCKnownDump* known_dumps;
     i32 known_dump_count;

@@ -174,7 +174,7 @@ enum : u32 { UI_VIEW_FIXED = 2, UI_VIEW_ADAPTIVE = 4 };
 
 struct TovelRuntimeUiStandardDesc : TovelRuntimeUiDesc { // `items` is ignored
     u64 pages;
-    u32 view_modes;                                          // besides the console's own
+    u32 view_modes;                                          // UI_VIEW_ bits, besides the console's own view
     const char *native_label, *fixed_label, *adaptive_label; // null: the defaults
     i32 window_scale_max, resolution_scale_max;              // 0: 8
     const TovelRuntimeUiItem* extra_items;                   // added after the standard rows

@@ -13,17 +13,17 @@ namespace {
 struct Look {
     LauncherTheme theme;
     bool touch;
-    float unit; // a pixel of the design
+    float unit; // size of one of the theme's pixels
     float gap, margin, padding, rounding, window_rounding, row;
     ImVec2 window;
-    float two_columns; // from this width on
+    float two_columns; // the smallest window width with two columns
     float button_height;
 };
 
 ImVec4 color(const ThemeColor& c, float alpha = 1) { return {c.r, c.g, c.b, c.a * alpha}; }
 ImU32 packed(const ThemeColor& c, float alpha = 1) { return ImGui::GetColorU32(color(c, alpha)); }
 
-// Fingers need larger rows, and the whole display.
+// Returns `unit` for touch screens, where rows have to be large enough for fingers. `side` is the display's shorter side.
 float touch_unit(const LauncherTheme& theme, float side) { return std::clamp(0.085f * side, 92.f, 124.f) / theme.row_height; }
 
 Look look_for(const TovelRuntimeUi& ui) {
@@ -62,7 +62,7 @@ void keep_in_view(bool selected, u64 number) {
     if (ImGui::GetItemRectMax().y > bottom) ImGui::SetScrollHereY(1);
     if (ImGui::GetItemRectMin().y >= top) return;
     if (number == 0)
-        ImGui::SetScrollY(0); // with the title above it
+        ImGui::SetScrollY(0); // also shows the title above the first row
     else
         ImGui::SetScrollHereY(0);
 }

@@ -174,7 +174,7 @@ std::pair<std::string_view, std::string_view> broken(std::string_view text, size
     return {text.substr(0, space), text.substr(space + 1)};
 }
 
-// Two lines; a message takes the place of the second, or of both.
+// Draws two lines of help. A short message replaces the second line, a long one both.
 void draw_footer(TovelRuntimeUi& ui, const Panel& panel, int bottom) {
     const int e = panel.unit;
     panel.divider(bottom - 4 * e);

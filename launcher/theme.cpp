@@ -5,7 +5,7 @@
 
 namespace {
 
-// From the darkest background to the text; the rest is the same for all.
+// What differs between the themes: the colors, from the darkest background to the text, and scanlines.
 struct Profile {
     const char* letters;
     u32 window, page, panel, hovered, button, button_hovered, border, pressed, on_accent, accent, text, faint;

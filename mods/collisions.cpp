@@ -80,9 +80,9 @@ static bool is_well_formed(const Write& write) {
     return write.replace.empty();
 }
 
-// Each byte of the guard after the write; NOT_OWNED if the write doesn't change it.
 constexpr i16 NOT_OWNED = -1;
 
+// Returns what the write puts in place of each byte of its guard; NOT_OWNED for bytes that it doesn't write.
 static std::vector<i16> owned_bytes(const Write& write) {
     std::vector<i16> owned(write.replace.begin(), write.replace.end());
     owned.resize(write.expected.size(), NOT_OWNED);

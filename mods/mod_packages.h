@@ -64,7 +64,7 @@ public:
     // Edits stay in memory until save_state; only set_quick_visible saves at once.
     bool set_enabled(const std::string& id, bool on, std::string* error); // packages without features
     bool set_option(const std::string& id, const std::string& option, const std::string& value,
-                    std::string* error); // as above
+                    std::string* error); // packages without features
     bool select_version(const std::string& id, const std::string& version, std::string* error);
     bool set_feature_enabled(const std::string& id, const std::string& feature, bool on, std::string* error);
     bool set_feature_option(const std::string& id, const std::string& feature, const std::string& option,
@@ -86,7 +86,7 @@ public:
                                                              std::vector<ModResolution::Diagnostic>* diagnostics,
                                                              std::vector<std::string>* errors) const;
 
-    // Where a resource is if neither player nor package gives a path: inside the mods folder.
+    // Sets the path that a resource has if neither the player nor the package gives one. It is relative to the mods folder.
     bool set_generated_feature_resource_default(const std::string& id, const std::string& feature, const std::string& resource,
                                                 const std::filesystem::path& relative_path, std::string* error);
     std::filesystem::path generated_resource_default(const std::string& id, const std::string& feature,

@@ -40,7 +40,7 @@ bool is_digest(const std::string& text);
 // --- Files (texts.cpp) ---
 inline constexpr u64 LARGEST_FILE = u64(256) << 20;
 bool read_file(const std::filesystem::path& path, std::vector<u8>& bytes, std::string* error);
-// Whether a relative name stays inside the folder that it is joined to; and the joined path.
+// Whether a relative name stays inside the folder that it is joined to. inside_folder returns the joined path.
 bool safe_archive_name(const std::string& name);
 std::filesystem::path inside_folder(const std::filesystem::path& folder, const std::string& name);
 
@@ -86,9 +86,9 @@ struct PlanContext {
     const std::map<std::string, ModSelection>& selections;
     bool defer_prepared_media;
 };
-// For packages without a resolver of their own: patches and derived discs.
+// Adds the patches and derived discs of a package without a resolver of its own.
 void add_declared_writes(const ModPackage& package, const PlanContext& context, ModResolution& plan);
-// For all packages: overlays, plugins and resources.
+// Adds the overlays, plugins and resources of any package.
 void add_shared_content(const ModPackage& package, const PlanContext& context, ModResolution& plan);
 void check_collisions(ModResolution& plan);
 std::string canonical_resolution(const ModResolution& plan, const std::string& source_disc);

@@ -27,7 +27,7 @@ struct ModResolution {
         ModPatchTarget target = ModPatchTarget::disc_raw;
         u64 offset = 0;
         std::shared_ptr<const std::vector<u8>> bytes;
-        std::string sha256, expected_sha256; // the latter, if given, is of the bytes on the disc there
+        std::string sha256, expected_sha256; // of `bytes`; of the disc's bytes that they replace, or empty
         std::string package, feature;
     };
     struct DerivedDisc {
@@ -48,7 +48,7 @@ struct ModResolution {
         std::string format, sha256;
         std::shared_ptr<const std::vector<u8>> data; // only of verified media
     };
-    // Each is also in `errors`.
+    // A conflict, or a requirement that isn't met. The message is also in `errors`.
     struct Diagnostic {
         std::string message;
         std::string key; // what the conflict is about: an address, "plugin:" or "requirement:" and ids

@@ -96,7 +96,7 @@ static void put(std::vector<u8>& to, u64 offset, const std::vector<u8>& bytes, s
     std::copy_n(bytes.begin() + i64(from), count, to.begin() + i64(offset));
 }
 
-// False when the patch has nothing to write.
+// Fills in the write that sets the option's value. Returns false if there is nothing to write, or on an error.
 static bool write_option(const PackageContent& content, const ModPatch& patch, ModResolution::Write& write) {
     const std::string& id = patch.replace_from_option;
     const ModOption* option = find_option(content.package, patch.feature, id);

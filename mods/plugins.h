@@ -16,7 +16,7 @@ namespace PSXTovelV4 {
 // --- What a plugin does: at boot, when sessions end, every vertical blank, with sound, after a savestate was loaded ---
 bool mod_register_activation_plugin(const std::string& id, ModActivationFn callback);
 bool mod_register_session_reset_plugin(const std::string& id,
-                                       ModActivationFn callback); // runs even if not chosen
+                                       ModActivationFn callback); // runs even if no active mod uses the plugin
 bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback);
 bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback);
 bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callback);

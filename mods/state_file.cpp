@@ -75,7 +75,7 @@ template <typename Choices> static void take_changes(const Choices& before, cons
     }
 }
 
-// Keeps what was chosen in another window of the launcher in the meantime.
+// Adds this manager's changes to what the file contains now, because another launcher may have saved choices in the meantime.
 bool ModPackageManager::save_state(std::string* error) const {
     ModPackageManager stored;
     stored.m_selection_file = m_selection_file;

@@ -6,7 +6,7 @@
 u64 monotonic_ns(); // since some fixed moment; never jumps
 void sleep_until_ns(u64 monotonic_moment);
 void sleep_ns(u64 duration);
-void wait_until_ns(u64 monotonic_moment); // to the microsecond: sleeps end late, so the last stretch is spun
+void wait_until_ns(u64 monotonic_moment); // to the microsecond: sleeps end late, so this busy-waits at the end
 
 u64 psx_host_mono_ms();
 void psx_host_sleep_ms(u32 ms); // at most 1,000 seconds

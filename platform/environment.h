@@ -29,7 +29,7 @@ double env_real(const char* name, double usual);
 // Guest addresses in hexadecimal, with or without 0x, separated by commas, dashes or blanks. Anything else is ignored, with a
 // warning.
 std::vector<u32> env_addresses(const char* name);
-u32 env_address(const char* name, u32 usual); // the first
+u32 env_address(const char* name, u32 usual); // the first address; `usual` if there is none
 
 // True even if the variable is empty.
 inline bool env_is_set(const char* name) { return std::getenv(name) != nullptr; }

@@ -53,7 +53,7 @@ bool is_file_or_drive(const std::string& path) {
 i64 file_size_on_drive(const std::string& path) {
     const int file = is_file_or_drive(path) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
     if (file < 0) return -1;
-    constexpr off_t FORGOTTEN = 1 << 20; // only whole pages are dropped
+    constexpr off_t FORGOTTEN = 1 << 20; // bytes to drop from the cache, which only drops whole pages
     const i64 size = lseek(file, 0, SEEK_END);
     char first;
     posix_fadvise(file, 0, FORGOTTEN, POSIX_FADV_DONTNEED);
@@ -76,7 +76,7 @@ FolderId folder_id(const std::string& path) {
     return {info.st_dev, info.st_ino};
 }
 
-// Reads into `out` from the open file. Gives the reason when that fails.
+// Reads the open file into `out`. Returns null, or why that failed.
 template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
     struct stat info;
     if (fstat(file, &info) != 0) return strerror(errno);
@@ -145,7 +145,7 @@ static int create_temporary(const char* target, char (&path)[PATH_MAX]) {
     return file;
 }
 
-// Deletes what a killed program has left behind. Once per folder.
+// Deletes the temporary files of killed programs, once per folder.
 static void clean_up_after_others(const std::string& folder) {
     static std::mutex s_lock;
     static std::set<std::string>& s_clean = *new std::set<std::string>; // never freed: threads write until the very end
@@ -173,8 +173,8 @@ static bool rename_over(const char* from, const char* to) { return rename(from, 
 static bool rename_to_new(const char* from, const char* to) {
     if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
-    if (link(from, to) == 0) return unlink(from) == 0;                        // where the file system doesn't know the flag...
-    return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0; // ...nor links
+    if (link(from, to) == 0) return unlink(from) == 0;                        // for file systems without RENAME_NOREPLACE...
+    return errno != EEXIST && access(to, F_OK) != 0 && rename(from, to) == 0; // ...and without hard links
 }
 
 // A player's symbolic link stays one: the file that it points to is replaced.
@@ -182,7 +182,7 @@ static const char* resolve(const char* path, char (&resolved)[PATH_MAX]) { retur
 
 static constexpr int NOT_A_FILE = -1; // not an errno value
 
-// Some file systems have no permissions to change; there all files have the same.
+// Doesn't change a mode that is already right, because that fails on file systems where all files have the same mode.
 static bool set_mode(int file, mode_t mode) {
     struct stat info;
     return (fstat(file, &info) == 0 && info.st_mode == mode) || fchmod(file, mode & 07777) == 0;
@@ -264,7 +264,7 @@ bool copy_whole(const std::string& from, const std::string& to) {
     fs::remove_all(part, ignored);
     fs::copy(from, part, fs::copy_options::recursive, error);
     keep_date(from, part);
-    std::error_code end_of_files; // at once, for a single file
+    std::error_code end_of_files; // set at once if a single file was copied
     for (fs::recursive_directory_iterator at(part, end_of_files), end; !end_of_files && at != end; at.increment(end_of_files))
         keep_date(fs::path(from) / at->path().lexically_relative(part), at->path());
     if (!error) fs::rename(part, to, error);

@@ -56,7 +56,7 @@ std::string set_file_aside(const std::string& path);
 // Copies a file, or a folder with everything in it, and keeps their dates. False: `to` is unchanged.
 bool copy_whole(const std::string& from, const std::string& to);
 
-// write_file_fast for a program that may be dying: allocates nothing and takes no locks. The parts follow each other.
+// write_file_fast for a program that may be dying: allocates nothing and takes no locks. Writes `parts` one after another.
 bool write_report_file(const char* path, std::initializer_list<std::string_view> parts);
 
 // A report that is printed line by line, and becomes a file as a whole, by write_file_fast.

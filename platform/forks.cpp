@@ -7,7 +7,8 @@
 
 static thread_local bool t_tied;
 
-// Runs in the new process, where our own handlers would only set a flag.
+// Runs in the forked process. Restores the signals' default, because our handlers would only set a flag, and has the kernel end
+// the process when its parent ends.
 static void tie() {
     if (!t_tied) return;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) signal(number, SIG_DFL);

@@ -1,7 +1,8 @@
 // Libraries may fork this program to do something in parallel, such as showing a message box.
 #pragma once
 
-// While one exists, processes that its thread forks end when this program does, and at SIGINT, SIGTERM and SIGHUP.
+// While an object of this class exists, processes that its thread forks end when this program does, and at SIGINT, SIGTERM and
+// SIGHUP.
 class TiedForks {
 public:
     TiedForks();

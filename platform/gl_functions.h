@@ -33,7 +33,7 @@
     X(USEPROGRAM, UseProgram) X(VERTEXATTRIBIPOINTER, VertexAttribIPointer) \
     X(VERTEXATTRIBPOINTER, VertexAttribPointer) X(VIEWPORT, Viewport)
 
-#define OPTIONAL_GL_FUNCTIONS(X) /* time measurement, and what threads need of each other */ \
+#define OPTIONAL_GL_FUNCTIONS(X) /* for measuring time, and for threads that wait for each other */ \
     X(BEGINQUERY, BeginQuery) X(DELETEQUERIES, DeleteQueries) X(DELETESYNC, DeleteSync) X(ENDQUERY, EndQuery) \
     X(FENCESYNC, FenceSync) X(GENQUERIES, GenQueries) X(GETQUERYOBJECTUI64V, GetQueryObjectui64v) \
     X(QUERYCOUNTER, QueryCounter) X(WAITSYNC, WaitSync)

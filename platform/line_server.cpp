@@ -19,11 +19,11 @@ namespace {
 enum { MOST_CLIENTS = 16, IDLE_MS = 200, SILENT_MS = 1000, SEND_MS = 15000, LEAVE_MS = 1000, STOP_MS = 2000 };
 
 enum class Stage {
-    reading, // its line
-    waiting, // for its turn
-    asking,  // one at a time
-    sending, // the answer to it
-    leaving, // it has the whole answer. Closing while it still sends could lose that
+    reading, // receives the client's line
+    waiting, // for earlier clients' answers
+    asking,  // waits for the answer; one client at a time
+    sending, // sends the answer to the client
+    leaving, // waits until the client closes: closing first, while it still sends, could lose the end of the answer
     gone
 };
 
@@ -53,8 +53,8 @@ struct LineServer {
     std::atomic<bool> waits = false; // `question` isn't taken yet
     std::mutex mutex;
     char question[LINE_BYTES];
-    u64 number = 0, taken = 0; // of the question, and of the one that is being answered
-    bool has_answer = false;   // to this question
+    u64 number = 0, taken = 0; // numbers of the latest question, and of the one that is being answered
+    bool has_answer = false;   // `answer` is ready to be sent
     std::string answer;
 };
 

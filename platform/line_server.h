@@ -12,7 +12,8 @@ struct LineServer;
 struct LineServerOptions {
     int port;
     const char* thread_name;
-    // Called on the server's thread with each line. Null: the other thread has to answer it.
+    // Called on the server's thread with each line. Returns the answer, or null: then the thread that calls line_server_take
+    // has to answer.
     const char* (*answer_at_once)(const char* line);
     const char* late_answer; // sent if there is no answer in time. If the line isn't taken by then, it is dropped
     int answer_ms;

@@ -1,4 +1,4 @@
-// Between the stack walk and the fault handler.
+// Shared by the stack walk and the fault handler.
 #pragma once
 
 // Called first in every fault: when the calling thread was walking a stack, the walk ends and this doesn't return.

@@ -71,7 +71,7 @@ static void end_group(int number) {
 }
 
 void process_end_all_with_starter() {
-    int number = 0; // none when it was started by hand
+    int number = 0; // 0 if this tool was started by hand
     if (prctl(PR_GET_PDEATHSIG, &number) != 0 || !number || getpgrp() != getpid()) return;
     signal(SIGTERM, end_group);
     prctl(PR_SET_PDEATHSIG, SIGTERM);
@@ -95,7 +95,7 @@ static std::string become(const std::string& program, char** arguments) {
     sigset_t none;
     sigemptyset(&none);
     reset_signals(none);
-    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // the fork below looks like the program's end to its parent: a last resort
+    constexpr int PATIENCE_MS = 1000, STEP_MS = 20; // forking is a last resort: our parent would see the program end
     for (int waited_ms = 0; DriveWait::count && waited_ms < PATIENCE_MS; waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
     if (DriveWait::count && fork() > 0) _exit(0); // exec waits for all other threads; a fork has none
     execv(program.c_str(), arguments);
@@ -127,7 +127,7 @@ std::string process_become(const std::vector<std::string>& arguments, const std:
     return become(program, pointers.data());
 }
 
-// Both ends above the standard descriptors, which the child rearranges.
+// Opens a pipe whose descriptors are above 2, because the child replaces the standard ones.
 static bool open_pipe(int (&ends)[2]) {
     int made[2];
     if (pipe2(made, O_CLOEXEC) != 0) return false;
@@ -272,7 +272,7 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
     const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;
     const auto time_left = [&] { return timeout_ms < 0 || monotonic_ns() < deadline; };
 
-    // Something that the program left running may hold the stream open, so its own end counts too.
+    // Reads until the stream or the program ends: other processes that the program started may keep the stream open.
     char block[16384];
     for (bool ended = false;;) {
         const int count = process.read(block, sizeof block, ended ? 0 : 20);

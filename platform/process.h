@@ -69,7 +69,7 @@ struct ProcessResult {
     std::string error;  // why it couldn't start
 };
 
-// Of this process, since it began.
+// What this process has used since it began.
 struct ProcessFigures {
     u32 page_faults;
     u32 read_kib; // from disks

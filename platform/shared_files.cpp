@@ -32,7 +32,8 @@ static FolderId folder_around(const std::string& path) {
     return folder_id(folder.empty() ? "." : folder);
 }
 
-// Call before reading the content: a write in the meantime will then be noticed.
+// Stores the file's identity and dates, to notice later changes. Call before reading the content, so that a write in between is
+// noticed, too.
 static void remember(SharedFile& file, const struct stat& info) {
     constexpr i64 COARSEST = 3'000'000'000; // some file systems round times to two seconds
     file.device = info.st_dev;
@@ -78,7 +79,8 @@ bool is_shared_file_changed(SharedFile& file) {
 
 // --- Writing ---
 
-// Another program may hold the lock for hours while the game waits for us. After one timeout, later calls try only once.
+// Waits 100 ms for the lock, which another program may hold for hours while the game waits for us. After one timeout, later
+// calls try only once.
 static bool lock(SharedFile& file, int descriptor) {
     constexpr u64 PAUSE_NS = 1'000'000;
     int tries = file.was_held ? 1 : 100;
@@ -91,7 +93,7 @@ static bool lock(SharedFile& file, int descriptor) {
     return true;
 }
 
-// Whether the path leads to another file by now, or to none. An error of the drive says neither.
+// Whether the path now leads to another file, or to none. False if the drive reports an error.
 static bool is_replaced(const std::string& path, int descriptor) {
     struct stat there, ours;
     if (stat(path.c_str(), &there) != 0) return errno == ENOENT;
@@ -101,7 +103,7 @@ static bool is_replaced(const std::string& path, int descriptor) {
 // Changes the file in place, if the change is so small that no program can read half of it, and the file has no other hard
 // links, through which the old content should be kept.
 static bool patch(int descriptor, const std::vector<u8>& before, const std::vector<u8>& after) {
-    constexpr size_t PAGE = 4096; // is written in one piece
+    constexpr size_t PAGE = 4096; // other programs never read half of a write within a page
     struct stat info;
     if (before.size() != after.size() || fstat(descriptor, &info) != 0 || info.st_nlink != 1) return false;
     const size_t begin = size_t(std::ranges::mismatch(before, after).in1 - before.begin());

@@ -61,7 +61,7 @@ def jobs():
 
 
 def find_compilers():
-    """Returns those for C and C++. Compilers beside cmake belong to the same build tools, and are preferred to the system's."""
+    """Returns the C and C++ compilers. Those beside cmake belong to the same build tools, and are preferred to the system's."""
     cmake = shutil.which("cmake")
     for path in (str(Path(cmake).parent), None) if cmake else ():
         for names in COMPILERS:
@@ -81,7 +81,7 @@ def configure(build, *settings):
         raise Failure("cmake or a C++ compiler isn't installed")
     root = ARGUMENTS.project_root
     sources = root / "generated" if any(root.glob("generated/*_dispatch.c")) else ""
-    tools = {"CC": found[0], "CXX": found[1]}  # like the generator, these only matter in a new build folder
+    tools = {"CC": found[0], "CXX": found[1]}  # cmake reads these, and the generator, only for a new build folder
     if shutil.which("ninja"):
         tools["CMAKE_GENERATOR"] = "Ninja"
     run("cmake", "-S", root, "-B", build, *fresh(build), "-DCMAKE_BUILD_TYPE=Release", f"-DGENERATED_SOURCES={sources}", *settings,
@@ -162,7 +162,7 @@ def rebuild():
     else:
         configure(build, "-DPROFILE=")
     make(build, target)
-    (build / "bin" / target).touch()  # for choose_build, even if it was up to date
+    (build / "bin" / target).touch()  # choose_build compares this date, so it has to change even if nothing was rebuilt
     title = build / "bin" / TITLE_FILE
     title.unlink(missing_ok=True)
     if not is_own_title():
@@ -204,8 +204,8 @@ def project_sources():
 
 
 def choose_build():
-    """Returns the build for the player's disc, unless the sources have changed since. When the other one was built doesn't
-    matter: ./play builds that whenever there is something to do, even after a rebuild."""
+    """Returns the build for the player's disc or, if the sources have changed since, ./play's build. Doesn't compare the
+    builds' dates: ./play updates its own whenever there is something to do, even after a rebuild."""
     programs = [build / "bin" / ARGUMENTS.target for build in (ARGUMENTS.build_dir, ARGUMENTS.project_root / "build")]
     built = [program for program in programs if program.exists()]
     if not built:

@@ -30,7 +30,7 @@ struct RateRing {
     }
     ~RateRing() { rab_free(&state); }
 
-    // Pushes a tone of 1000 Hz, going on from where it left off.
+    // Pushes a tone of 1000 Hz, which continues from call to call.
     void push_tone(int frames) {
         static const std::vector<i16> ten_periods = [] {
             std::vector<i16> wave;

@@ -1,4 +1,4 @@
-// The CD-ROM drive's commands, and the way in which it gives its answers.
+// The CD-ROM drive's commands: its answers, their timing, and the interrupts that announce them.
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -54,7 +54,7 @@ TEST_F(CdromCommands, AreAnswered) {
                                 {SET_LOCATION, {0x00, 0x02, 0x75}, FAILED, {0x03, 0x10}},
                                 {SET_LOCATION, {0x0A, 0x02, 0x00}, FAILED, {0x03, 0x10}},
                                 {PLAY, {0x02}, ACKNOWLEDGED, {0x82}},
-                                {PLAY, {0x01}, FAILED, {0x03, 0x10}}, // data
+                                {PLAY, {0x01}, FAILED, {0x03, 0x10}}, // track 1 holds data
                                 {PLAY, {0x04}, FAILED, {0x03, 0x10}},
                                 {READ, {}, ACKNOWLEDGED, {0x22}},
                                 {MOTOR_ON, {}, FAILED, {0x03, 0x20}},
@@ -159,11 +159,11 @@ TEST_F(CdromInterrupts, ReachTheGuestLaterThanTheAnswer) {
     EXPECT_EQ(answer(), Bytes{0x02});
     psx_advance_cycles(4999);
     EXPECT_FALSE(line());
-    acknowledge(); // a guest that polls is faster: no interrupt
+    acknowledge(); // a guest that polls may acknowledge before the interrupt is raised, and then gets none
     psx_advance_cycles(100000);
     EXPECT_FALSE(line());
 
-    set(1, 2, 0); // none enabled
+    set(1, 2, 0); // no interrupts enabled
     send(GET_STATUS);
     psx_advance_cycles(100000);
     EXPECT_FALSE(line());
@@ -183,10 +183,10 @@ TEST_F(CdromInterrupts, HoldBackTheNextCommand) {
     send(GET_STATUS);
     send(SET_FILTER, {5, 6});
     EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY), BUSY | PARAMETERS_EMPTY);
-    set(0, 2, 9); // for the command after that
+    set(0, 2, 9); // a parameter for the command after SET_FILTER
     set(1, 3, 0x40);
     EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY),
-              BUSY | PARAMETERS_EMPTY); // this cleared the parameters, nothing else
+              BUSY | PARAMETERS_EMPTY); // 0x40 cleared the parameters, nothing else
     acknowledge();
     EXPECT_EQ(get(0) & BUSY, 0);
     EXPECT_EQ(listen().kind, ACKNOWLEDGED);
@@ -199,7 +199,7 @@ TEST_F(CdromInterrupts, OfASecondAnswerAreCanceledByTheNextCommand) {
     ask(GET_STATUS);
     psx_advance_cycles(200000);
     EXPECT_EQ(flag(), NOTHING);
-    // A second answer that is already due comes first.
+    // A command's second answer, if it is already due, comes before the answer to the next command.
     send(RESET);
     psx_advance_cycles(200000);
     send(GET_STATUS);

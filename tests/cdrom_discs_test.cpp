@@ -47,7 +47,7 @@ TEST_F(CdromDiscs, WithoutAUsablePathAreSkipped) {
 TEST_F(CdromDiscs, AreChangedWhileTheLidIsOpen) {
     EXPECT_FALSE(cdrom_disc_select(0));
     EXPECT_FALSE(cdrom_disc_select(4));
-    EXPECT_TRUE(cdrom_has_disc()); // nothing has happened
+    EXPECT_TRUE(cdrom_has_disc()); // there are no such discs, so the lid stays closed
     ask(SET_MODE, {DOUBLE_SPEED});
     ask(READ);
     savestate_configure(folder.path / "savestates", 1, 1, "kernel", 0, "GAME");
@@ -73,7 +73,7 @@ TEST_F(CdromDiscs, ChangesAreReportedOnceTheGuestAcknowledges) {
     debug_force_cd_reinsert();
     EXPECT_EQ(listen(), (Said{ACKNOWLEDGED, {0x02}, 5000}));
     EXPECT_EQ(listen(), (Said{FAILED, {0x11, 0x08}, 5000}));
-    // A guest that wakes up after the lid was closed again finds a drive that works.
+    // A guest that acknowledges only after the lid was closed again finds a working drive.
     send(GET_STATUS);
     debug_force_cd_reinsert();
     psx_advance_cycles(u32(LID_CYCLES));

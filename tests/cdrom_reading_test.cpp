@@ -25,7 +25,7 @@ struct CdromReading : testing::Test {
         return {{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }};
     }
     Bytes sector(u32 index) const { return {content.begin() + index * 2048, content.begin() + (index + 1) * 2048}; }
-    // Afterwards everything is acknowledged, and the first sector is pending.
+    // Starts to read at `lba`. Afterwards, the commands are acknowledged and the first sector is pending.
     void start(u8 mode, u32 lba = DATA_LBA) {
         ask(SET_MODE, {mode});
         ask(SET_LOCATION, disc_time(lba));
@@ -179,7 +179,7 @@ TEST_F(CdromReading, EndsATransferThatIsSlightlyLongerThanASector) {
     }
 }
 
-std::filesystem::path s_lost, s_safe; // an image's file, and where it is meanwhile
+std::filesystem::path s_lost, s_safe; // the image file that lose() removed, and the copy that it made
 
 void lose(const std::filesystem::path& file, const std::filesystem::path& to) {
     s_lost = file;
@@ -224,7 +224,7 @@ TEST_F(CdromReading, ContinuesOnceAMissingImageIsBack) {
     g_cdrom_wait_for_file = nullptr; // nothing waits for the file to come back
     Said said;
     do said = listen();
-    while (said.kind == DATA_READY); // what had been unpacked already
+    while (said.kind == DATA_READY); // sectors that were unpacked before the file was lost
     EXPECT_EQ(said.kind, FAILED);
     EXPECT_EQ(said.answer, (Bytes{0x07, 0x04}));
 }
@@ -255,7 +255,7 @@ TEST_F(CdromReading, ReadsWarmRoutesFaster) {
         acknowledge();
         return cycles;
     };
-    EXPECT_EQ(first_sector(60), 451584u); // no route yet: it starts at 50
+    EXPECT_EQ(first_sector(60), 451584u); // not on the route yet, which begins at 50
     EXPECT_EQ(first_sector(50), 451584u);
     EXPECT_EQ(first_sector(60), 8820u);
     EXPECT_EQ(first_sector(70), 8820u);

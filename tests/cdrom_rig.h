@@ -100,7 +100,7 @@ inline Said listen() {
     return said;
 }
 
-// The answer to a command that has only one, or the first.
+// Sends a command and returns its first answer.
 inline Bytes ask(u8 command, const Bytes& parameters = {}) {
     send(command, parameters);
     return listen().answer;

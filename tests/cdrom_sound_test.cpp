@@ -33,7 +33,7 @@ std::vector<double> second_of(int side) {
     return samples;
 }
 
-// The tone as loud as it went in, and next to nothing else: no gaps, no crackling.
+// Expects the tone at its original level, and almost nothing else: no gaps, no crackling.
 void expect_tone(int side, double hertz, double level = 16000) {
     const std::vector<double> samples = second_of(side);
     ASSERT_EQ(samples.size(), 44100u);
@@ -74,7 +74,7 @@ struct CdromSound : testing::Test {
         ask(READ);
         EXPECT_EQ(listen().kind, DATA_END);
         EXPECT_FALSE(cdrom_data_read_active());
-        psx_advance_cycles(8000000); // what is still in the sound chip
+        psx_advance_cycles(8000000); // until the sound chip has played the rest
         spu_catch_up();
     }
 };
@@ -131,7 +131,7 @@ struct AudioTracks : CdromSound {
 TEST_F(AudioTracks, ArePlayedUnchanged) {
     ask(PLAY, {2});
     EXPECT_EQ(ask(GET_TRACK_LOCATION)[0], 2);
-    EXPECT_EQ(listen().kind, DATA_END); // of the disc: the third track was played, too
+    EXPECT_EQ(listen().kind, DATA_END); // at the end of the disc, so the third track was played, too
     psx_advance_cycles(1000000);
     spu_catch_up();
     u8 sector[2352];
@@ -155,7 +155,7 @@ TEST_F(AudioTracks, EndWithAutomaticPause) {
     EXPECT_EQ(wait_for(DATA_END), 51u * 451584);
     EXPECT_EQ(answer(), Bytes{0x02});
     acknowledge();
-    ask(SET_LOCATION, disc_time(third + 30)); // from the middle
+    ask(SET_LOCATION, disc_time(third + 30)); // the middle of the third track
     send(PLAY);
     acknowledge();
     EXPECT_EQ(wait_for(DATA_END), 7u * 451584);

@@ -53,7 +53,7 @@ struct Project {
         psxtovel_codegen_host_apply(&info, &CONFIG);
         return info;
     }
-    // Returns the path of what was made, or the error message.
+    // Calls one of the launcher's build steps, and returns the path of the file that it made, or the error message.
     std::string make(LauncherMakeFn what) {
         char out[512] = "", message[512] = "";
         auto tell = [](void* user, float, const char* text) { ((Project*)user)->told += std::string(text ? text : "") + "\n"; };

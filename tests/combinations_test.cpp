@@ -127,8 +127,8 @@ TEST_P(River, LooksTheSameWithEveryRenderer) {
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // the filter does nothing at this scale
     const Mosaic steady = shoot(GR_OPENGL, STEADY_GEOMETRY);
     EXPECT_LE(differing(opengl, steady, 48), 1);
-    EXPECT_GE(differing(opengl, steady, 8), 24);                       // only half as many without perspective-correct textures
-    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // it shows a slightly earlier moment
+    EXPECT_GE(differing(opengl, steady, 8), 24);                       // with affine textures, only half as many differ
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // a generated picture shows a slightly earlier moment
 }
 
 INSTANTIATE_TEST_SUITE_P(Wide, River, testing::Bool());

@@ -121,7 +121,7 @@ TEST(Json, RequestNumbers) {
         {R"({"n":false})", 77, 0},
         {R"({"n":)", 77, 77},
         {R"({"m":1})", 77, 77},
-        {R"({"text":"n","n":3})", 77, 77}, // the first "n" counts, whatever it is
+        {R"({"text":"n","n":3})", 77, 77}, // only the first "n" is looked at, even if it is a value
     };
     for (const auto& c : cases) {
         EXPECT_EQ(json_get_int(c.request, "n", 77), c.number) << c.request;
@@ -177,7 +177,7 @@ TEST(Json, TextLeavesOutWhatDoesntFit) {
     EXPECT_EQ(json.length(), before);
     EXPECT_EQ(strlen(buffer), before);
     EXPECT_TRUE(json.truncated());
-    json.raw("}"); // what fits still goes in
+    json.raw("}"); // shorter text that still fits is added
     EXPECT_EQ(buffer[before], '}');
 }
 

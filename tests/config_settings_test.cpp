@@ -41,7 +41,7 @@ TEST_F(Settings, ABrokenFileIsIgnored) {
         EXPECT_TRUE(settings.syntax_error) << text;
         EXPECT_FALSE(settings.renderer.is_chosen);
     }
-    // A file that can't be read at all may still be valid.
+    // A file that can't be read isn't reported as a syntax error, because it may still be valid.
     const UserSettings settings = load_user_settings(folder.path);
     EXPECT_FALSE(settings.syntax_error);
     EXPECT_TRUE(settings.is_locked());
@@ -60,7 +60,7 @@ TEST_F(Settings, ChangesAreSavedOrTheFailureIsReported) {
 }
 
 struct Line {
-    const char *table, *line, *again; // "": it was left out
+    const char *table, *line, *again; // `again`: as it is written back; "" if the line is dropped
 };
 
 TEST_F(Settings, ValuesAreCheckedAndNormalized) {
@@ -92,7 +92,7 @@ TEST_F(Settings, ValuesAreCheckedAndNormalized) {
         {"controller", "p2_analog = false", "\n[controller]\np2_mode   = \"digital\"\n"},
         {"controller", "p2_analog = false\np2_mode = 'analog'", "\n[controller]\np2_mode   = \"analog\"\n"},
         {"controller", "p3_mode = 'HYBRID'", "\n[controller]\np3_mode   = \"analog\"\n"},
-        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // only this player's
+        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\n"}, // no other player's deadzone is written
         {"kadenzo_timing", "mode = 'Easy'\nextra_early = 61", "\n[kadenzo_timing]\nmode = \"easy\"\n"},
         {"kadenzo_timing", "mode = 'hard'", ""},
     };

@@ -1,4 +1,4 @@
-// Host code in the guest's place: overridden functions, the kernel's event calls, remembered calls, and hooks
+// Host code that replaces guest code: overridden functions, the kernel's event calls, calls whose results are cached, and hooks
 // at single instructions.
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -165,7 +165,7 @@ TEST_F(KernelCalls, EventsWorkAsInTheGuestsKernel) {
     EXPECT_EQ(call(TEST, marks), 0u); // not enabled yet
     call(ENABLE, marks);
     call(ENABLE, calls);
-    call(DELIVER, 0xF2000003, 4); // another event
+    call(DELIVER, 0xF2000003, 4); // not the event that was opened
     EXPECT_EQ(call(TEST, marks), 0u);
     call(DELIVER, 0xF2000003, 2);
     EXPECT_EQ(cpu->gpr[S0], 1u);
@@ -202,7 +202,7 @@ TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
     const struct {
         const char* what;
         u32 last_word, replays;
-        bool starts_anew = false; // only the files are left
+        bool starts_anew = false; // after a restart, only the cache's files are left
     } calls[] = {
         {"first", 4, 0}, {"same again", 4, 1}, {"other data", 5, 1}, {"known data", 4, 2}, {"after a restart", 5, 3, true}};
     u64 cycles[std::size(calls)];
@@ -239,7 +239,7 @@ TEST_F(Hosted, RememberedCallsGiveTheSameResults) {
 TEST_F(Hosted, DrawDistanceIsClampedOnlyAtTheExpectedInstruction) {
     place(MAIN, {addu(V0, A0, ZERO), addu(V1, A0, ZERO), jr(ZERO), addu(T1, A0, ZERO)});
     const DrawDistanceSite sites[] = {{MAIN & 0x1FFFFFFF, addu(V0, A0, ZERO), A0, 100},
-                                      {MAIN + 4, addu(V0, A0, ZERO), A0, 1},    // other code is there now
+                                      {MAIN + 4, addu(V0, A0, ZERO), A0, 1},    // memory holds another instruction there
                                       {MAIN + 12, addu(T1, A0, ZERO), A0, 50}}; // in a delay slot
     EXPECT_EQ(psx_mod_set_draw_distance_clamp(1), 0);
     EXPECT_EQ(psx_draw_distance_set_clamp_sites(sites, 3), 3);
@@ -276,17 +276,17 @@ TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
         run_from(cpu, MAIN);
         return psx_cycle_count - start;
     };
-    EXPECT_LT(cycles_of_call(), 100u); // nothing loads
+    EXPECT_LT(cycles_of_call(), 100u); // the disc isn't being read
     drive::ask(drive::SET_LOCATION, drive::disc_time(16));
     drive::send(drive::READ);
     drive::acknowledge();
-    EXPECT_LT(cycles_of_call(), 100u); // called from elsewhere
+    EXPECT_LT(cycles_of_call(), 100u); // the caller isn't registered yet
     psx_vsync_query_hle_add_event_horizon_site(FROM_MENU);
     EXPECT_LT(cycles_of_call(), 100u); // the pointers don't match: it may be another function
     place(DATA, {0x1F801814, 0xBF801110});
     i_stat = 0;
     EXPECT_GT(cycles_of_call(), 1000u);
-    EXPECT_EQ(i_stat & 1, 1u); // right at the next interrupt
+    EXPECT_EQ(i_stat & 1, 1u); // the call returned right at the next vertical blank
     EXPECT_EQ(interrupts_get_cycles_since_vblank() / 100, 0u);
     psx_vsync_query_hle_configure({});
 }

@@ -81,7 +81,7 @@ TEST_F(CoreTime, LoadTimesDependOnTheAddress) {
     const struct {
         const char* what;
         u32 address;
-        u32 word, half, byte, lwc2; // after an instruction that isn't a load
+        u32 word, half, byte, lwc2; // cycles, if the previous instruction isn't a load
     } cases[] = {
         {"main RAM", 0x80010000, 7, 7, 7, 6},   {"scratchpad", 0x1F800000, 0, 0, 0, 0},
         {"BIOS ROM", 0xBFC00000, 4, 4, 4, 3},   {"SPU", 0x1F801C00, 40, 20, 20, 39},
@@ -288,7 +288,7 @@ TEST_F(CoreTime, TimersCountTheClockThatTheirModeSelects) {
     };
     for (const auto& c : cases) {
         psx_write_word(MODE + EACH * c.timer, c.mode);
-        for (u32 left = c.cycles; left;) { // the remainder has to survive any split
+        for (u32 left = c.cycles; left;) { // in uneven steps: the timer has to keep the remainder
             u32 step = left < 1000 ? 1 : 999;
             psx_cyc_charge(step);
             psx_devices_service_to_now();

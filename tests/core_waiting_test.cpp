@@ -35,7 +35,7 @@ End run(const Way& way, const std::vector<u32>& code) {
     CPUState* cpu = power_on();
     u32 at = MAIN;
     for (u32 word : code) at = place(at, {word});
-    // a function for the loops: reads the interrupt status, and saves its return address though it needn't
+    // a function that some of the loops call: reads the interrupt status, and saves its return address though it needn't
     place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
     psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
     psx_write_word(0x1F801124, 0x258);
@@ -50,7 +50,7 @@ End run(const Way& way, const std::vector<u32>& code) {
 
 TEST(Waiting, EndsAtTheSameCycleEvenIfItIsSkipped) {
     enum : u32 { TIMER2 = 1 << 6 };
-    // After each wait: mix two timers into s1, acknowledge, again.
+    // After each wait: mixes two timers into s1, acknowledges the interrupt, and counts the wait.
     const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
                                    addu(S1, S1, T2),  addiu(T1, ZERO, ~TIMER2), sw(T1, 0x70, T0), addiu(S0, S0, -1)};
     const struct {
@@ -116,7 +116,7 @@ TEST(Waiting, SkipsACountdownOnlyIfNothingElseUsesIt) {
 TEST(Waiting, SkipsCountdownsInMemoryOnlyWhereTheTitleAllowsIt) {
     const u32 loop = MAIN + 8, elsewhere = MAIN;
     const std::vector<u32> code = {addiu(V0, ZERO, 30000),
-                                   sw(V0, -256, SP), // a time-out
+                                   sw(V0, -256, SP), // a timeout counter in memory
                                    lw(V0, -256, SP),
                                    NOP,
                                    addiu(V0, V0, -1),

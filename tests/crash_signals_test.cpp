@@ -1,5 +1,5 @@
-// Reports from a dying program, and looking at stacks and memory that may be bad.
-// Under emulation, these tests need a virtual machine with a kernel of its own: qemu-user lacks process_vm_readv.
+// Reports that a crashing process writes about itself, and safe access to stacks and memory that may be invalid.
+// On an emulated processor, these tests need a full virtual machine: qemu-user lacks process_vm_readv.
 #include "platform/crash_signals.h"
 #include "platform/fibers.h"
 #include "platform/native_stack.h"

@@ -156,7 +156,7 @@ class DebugServer(unittest.TestCase):
 
     def test_vram_shows_what_was_drawn(self):
         self.guest.step(70)
-        frame = self.guest.get(self.guest.FRAMES) - 2  # surely drawn
+        frame = self.guest.get(self.guest.FRAMES) - 2  # the last one that is certain to be drawn
         red, green, blue = (frame * 0x040810 >> shift & 0xFF for shift in (0, 8, 16))
         pixel = self.guest.vram(frame % 64 * 16, 0, 1, 1)[0][0]
         self.assertEqual(pixel, red >> 3 | green >> 3 << 5 | blue >> 3 << 10)
@@ -245,8 +245,8 @@ class DebugServer(unittest.TestCase):
         self.assertIn("ISTAT_CHANGE", kinds)
         profile = guest.ask("gcp_ring", key="block")
         self.assertAlmostEqual(profile["weight"], 3 * 564480 / profile["period"], delta=profile["period"])
-        self.assertTrue(0x80010000 <= int(profile["top"][0]["addr"], 16) < 0x80012000, profile["top"])  # it waits there
-        self.assertEqual(guest.ask("hle_dump", tail=100)["entries"], [])  # it makes none
+        self.assertTrue(0x80010000 <= int(profile["top"][0]["addr"], 16) < 0x80012000, profile["top"])  # where this guest waits
+        self.assertEqual(guest.ask("hle_dump", tail=100)["entries"], [])  # this guest makes no calls of that kind
         calls = guest.ask("callret_watch")["entries"]
         self.assertTrue(any(call["s0_a"] == call["s0_b"] and int(call["pc_a"], 16) == int(call["pc"], 16) + 8
                             for call in calls), calls)
@@ -299,7 +299,7 @@ class DebugServer(unittest.TestCase):
         guest.ask("dirty_insn_log", arm=0)
 
     def test_watches_catch_code_ranges_and_return_addresses(self):
-        """The guest arrives in a range of code, and a value in ra."""
+        """Catches the guest when it enters a range of code, and when it loads a value into ra."""
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
         guest.step()
@@ -308,7 +308,7 @@ class DebugServer(unittest.TestCase):
         function = int(call["func"], 16)
         guest.ask("irqctx_ring")
         guest.step()
-        restored = guest.ask("irqctx_ring")["entries"][-1]["ra_saved"]  # the kernel's handler loads it
+        restored = guest.ask("irqctx_ring")["entries"][-1]["ra_saved"]  # the kernel's handler loads this value into ra
         guest.ask("dirty_break_range", lo=hex(function), hi=hex(function + 64))
         guest.ask("ra_load_watch", value=restored)
         guest.step(3)
@@ -484,7 +484,7 @@ class DebugServer(unittest.TestCase):
             self.addCleanup(half_open.close)
         half_open.sendall(b'{"cmd":"fra')
         self.assertIn(b"unknown command", self.guest.send(b'GET /?{"cmd":"quit"} HTTP/1.1\n'))  # as a web page could send it
-        self.assertIn(b"unknown command", self.guest.send(b"quit / HTTP/1.1\n"))  # whose method may be any word
+        self.assertIn(b"unknown command", self.guest.send(b"quit / HTTP/1.1\n"))  # any word may be an HTTP method
         names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries",
                  "wtrace_arm", "wtrace_dump", "wtrace_disarm", "fn_entry_dump", "thread_trace", "host_span_ring", "cyc_watch",
                  "overlay_native_block", "parity_dump", "latency", "evcb_snapshot", "rtrace_arm", "gpu_frame_dump",
@@ -502,7 +502,7 @@ class DebugServer(unittest.TestCase):
                     pass
         with socket.create_connection(("127.0.0.1", self.guest.port)) as impatient:
             impatient.sendall(b'{"cmd":"read_ram","addr":"80000000","len":2000000}\n')
-            impatient.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))  # resets
+            impatient.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))  # closing resets the connection
         before = self.guest.get(self.guest.FRAMES)
         self.guest.step()
         self.assertEqual(self.guest.get(self.guest.FRAMES), before + 1)

@@ -71,7 +71,7 @@ TEST(CueSheet, FindsFilesNamedOnAnotherComputer) {
 
 TEST(CueSheet, FindsRenamedFiles) {
     const struct {
-        const char *sheet, *files, *there; // names separated by /
+        const char *sheet, *files, *there; // the sheet, the files that it names, and the existing ones; separated by /
         bool usable;
     } cases[] = {{"New.cue", "Old.bin", "new.BIN", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New (Track 2).bin", true},

@@ -24,7 +24,7 @@ TEST(DiscPath, FindsTheImageToMount) {
     } cases[] = {
         {"a.cue", "a.cue", one.c_str(), "a.cue", "data.bin", CUE, ""},
         {"a.cue", "a.cue", audio_first.c_str(), "a.cue", "data.bin", CUE, ""},
-        {"data.cue", "data.cue", "FILE \"old name.bin\" BINARY\n", "data.cue", "data.bin", CUE, ""}, // both were renamed
+        {"data.cue", "data.cue", "FILE \"old name.bin\" BINARY\n", "data.cue", "data.bin", CUE, ""}, // sheet and image renamed
         {"game.CHD", "a.cue", one.c_str(), "game.CHD", "game.CHD", PLAIN, ""},
         {"data.bin", "b.cue", one.c_str(), "b.cue", "data.bin", CUE | AUTO, ""},
         {"audio.bin", "b.cue", audio_first.c_str(), "b.cue", "data.bin", CUE | AUTO,

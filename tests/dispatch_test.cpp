@@ -1,4 +1,4 @@
-// The way from a guest address to what runs there, and the ways out of a running guest.
+// How the runtime finds the code for a guest address, and what makes a running guest stop.
 #include "runtime/core/dispatch.h"
 #include "runtime/core/game_start.h"
 #include "runtime/core/threads.h"
@@ -38,7 +38,7 @@ TEST_F(Dispatch, CallVectorsLeadToTheKernel) {
     place(0x800105C4, {addu(V0, T0, ZERO), jr(RA), NOP});
     place(0xA0, {addiu(T0, ZERO, 0x5C4), jr(T0), NOP, NOP});
     place(0xC0, {lui(T0, 0x8001), addiu(T0, T0, 0x5C4), jr(T0), NOP});
-    place(0xB0, {lui(V0, 1), jr(RA), NOP, NOP}); // anything else is ordinary code
+    place(0xB0, {lui(V0, 1), jr(RA), NOP, NOP}); // not a jump to the kernel: runs as ordinary code
     const struct {
         i32 vector;
         u32 v0;
@@ -55,7 +55,7 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
     place(0x5C4, {jr(RA), NOP});
     place(MAIN, {addiu(T2, ZERO, 0xB0), addiu(A0, ZERO, 'o'), three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), addiu(A0, ZERO, 'k'),
                  three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), // printed
-                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C), // another function
+                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C), // not the function that prints
                  jr(ZERO), NOP});
     psx_guest_tty_reset();
     run_from(cpu, MAIN);
@@ -102,7 +102,7 @@ TEST_F(Dispatch, HostFunctionsReplaceGuestFunctions) {
 // --- Calls from the host ---
 
 TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
-    // sums a0 + ... + 1 by calling itself; its return address is the host's each time
+    // sums a0 + ... + 1 by calling itself; the inner calls return to the same address as the host's call
     place(FUNCTION,
           {bne(A0, ZERO, 3), NOP, jr(RA), addiu(V0, ZERO, 0), addiu(SP, SP, -8), sw(RA, 0, SP), sw(A0, 4, SP), jal(FUNCTION),
            addiu(A0, A0, -1), lw(A0, 4, SP), lw(RA, 0, SP), addu(V0, V0, A0), jr(RA), addiu(SP, SP, 8)});
@@ -133,7 +133,7 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
     place(FUNCTION, {jr(RA), NOP});
     place(MAIN, {addiu(V0, V0, 1), jal(FUNCTION), NOP, addiu(V0, V0, 100), jr(ZERO), NOP});
     cpu->gpr[V0] = 0;
-    // a host function calls the guest, and in there the host lets the guest continue elsewhere
+    // a host function calls a guest function, and during that call another host function lets the guest continue elsewhere
     psx_set_stop_address(
         0, MAIN + 4, [](CPUState* ctx, void*) { psx_dispatch_call(ctx, FUNCTION, MAIN + 8); }, nullptr);
     psx_set_stop_address(
@@ -173,7 +173,7 @@ struct Threads : Dispatch, testing::WithParamInterface<const char*> {
         place(PROCESS, {BLOCKS});
         for (u32 tcb : {u32(BLOCKS), u32(SECOND)}) psx_host_write_word(tcb, TCB_USED);
         psx_host_write_word(BLOCKS + 8 + 4 * SP, 0x801F0000);
-        psx_host_write_word(BLOCKS + 0x88, MAIN); // where it begins
+        psx_host_write_word(BLOCKS + 0x88, MAIN); // the thread's first instruction
         psx_host_write_word(SECOND + 8 + 4 * SP, 0x80180000);
         psx_host_write_word(SECOND + 0x88, FUNCTION);
 
@@ -293,7 +293,7 @@ TEST(BiosBackends, AreRegisteredOnceAndFoundByName) {
         backends[n].image = &images[n];
         EXPECT_EQ(psx_bios_register(&backends[n]), n < 8 - before);
     }
-    EXPECT_EQ(psx_bios_register(&backends[0]), 1); // again
+    EXPECT_EQ(psx_bios_register(&backends[0]), 1); // registered already, which is no error
     EXPECT_EQ(psx_bios_registry_seeded_count(), 8);
     EXPECT_EQ(psx_bios_find("third"), &backends[3]);
     EXPECT_EQ(psx_bios_find("Third"), nullptr);

@@ -51,15 +51,15 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     };
     power_up();
     i_stat = 0;
-    start(OTC, 0x100010, 4, 2); // done at once: flag 30
+    start(OTC, 0x100010, 4, 2); // completes at once, and sets flag 30
     EXPECT_EQ(psx_read_word(DICR), 0xC0FF0000u);
     EXPECT_TRUE(i_stat & DMA_LINE);
     const Step steps[] = {
-        {0x007F0000, false, 0x407F0000}, // master off hides the flag
-        {0x00FF0000, true, 0xC0FF0000},  // and on again shows it
+        {0x007F0000, false, 0x407F0000}, // the master switch is off: bit 31 is clear
+        {0x00FF0000, true, 0xC0FF0000},  // on again: bit 31 is set
         {0x00FF8000, false, 0xC0FF8000}, // forcing changes nothing while the flag is set
         {0x40FF0000, false, 0x00FF0000}, // a 1 clears the flag
-        {0x00008000, true, 0x80008000},  // forced
+        {0x00008000, true, 0x80008000},  // bit 15 forces the interrupt
         {0x0000003F, false, 0x0000003F},
     };
     for (const Step& step : steps) {
@@ -72,7 +72,7 @@ TEST(DmaInterrupts, AreRaisedOnlyWhenTheMasterFlagRises) {
     psx_write_word(DICR, 0x00FF0000);
     start(OTC, 0x100010, 4, 2);
     i_stat = 0;
-    start(PIO, 0x100010, 4, FROM_RAM); // a second flag while one is up
+    start(PIO, 0x100010, 4, FROM_RAM); // a second flag, while the first is still set, raises no new interrupt
     EXPECT_EQ(psx_read_word(DICR), 0xE0FF0000u);
     EXPECT_FALSE(i_stat & DMA_LINE);
     psx_write_byte(DICR + 3, 0x20); // a byte write only clears flags in that byte
@@ -117,7 +117,7 @@ TEST(DmaTransfers, DontKeepAFrameFromEnding) {
         const u64 frames = interrupts_vblank_count();
         int begun = 0;
         for (; interrupts_vblank_count() == frames && begun < 100; begun++) start(channel, 0x100000, 0, FROM_RAM);
-        EXPECT_GT(begun, 16) << channel; // at first they cost nothing
+        EXPECT_GT(begun, 16) << channel; // the first transfers take no guest time
         EXPECT_LT(begun, 100) << channel;
     }
 }
@@ -166,7 +166,7 @@ TEST(DmaTransfers, InsaneLengthsEndTheProgram) {
 
 // --- Drawing lists ---
 
-// A list of rectangles, every third node empty. Returns its first node and counts its cycles.
+// Builds a list of rectangles, with every third node empty. Returns its first address, and in `cycles` how long it takes.
 u32 build_list(int nodes, u32* cycles) {
     u32 address = 0x80000, first = address;
     *cycles = 0;
@@ -222,7 +222,7 @@ TEST(DmaDrawingLists, StallTheProcessorUntilTheyEnd) {
 }
 
 TEST(DmaDrawingLists, DontDelayOtherDevices) {
-    // A vertical blank falls into the list; the guest's frame doesn't get longer by it.
+    // A vertical blank comes while the list is sent, without making the guest's frame longer.
     power_up();
     u32 cycles;
     const u32 list = build_list(20000, &cycles);

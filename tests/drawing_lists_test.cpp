@@ -43,7 +43,7 @@ void display(int top, bool movie) {
 }
 
 void show() {
-    if (gr_backend() != GR_SOFTWARE) present_frame(); // the window belongs to the other renderer
+    if (gr_backend() != GR_SOFTWARE) present_frame(); // the software renderer has no window here
 }
 
 struct State {
@@ -202,10 +202,10 @@ private:
         u32 page() const { return gpu_rig::page(page_x, page_y, colors, blend); }
         u32 clut() const { return gpu_rig::clut(clut_x, clut_y); }
     };
-    // Picks one that isn't drawn over: renderers differ in how much of a primitive is drawn when it samples itself.
+    // Picks a texture that the primitive doesn't draw over: renderers differ in how much of it is drawn when it samples itself.
     Texture texture(int x, int y, int w, int h) {
         constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
-        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // nor anywhere in the drawing area
+        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // avoids the whole drawing area
         const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
         const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
@@ -328,7 +328,8 @@ private:
                         display(top, true);
                         frame.take();
                         show();
-                        if (wide) show_buffer(); // ends the movie: until then, the card's margins lack what is drawn
+                        // Ends the movie: until then, the wide picture's margins on the card lack what is drawn.
+                        if (wide) show_buffer();
                     }};
         }
     }
@@ -419,7 +420,7 @@ struct Renderer {
     int backend, scale;
     bool has_thread = false;     // of its own, as in the program
     bool moves_smoothly = false; // as with frame generation: all quads arrive as triangles
-    int filter = 0;              // 2: the one that ignores shapes without precise corners, as all here are
+    int filter = 0;              // texture filter; 2 ignores shapes without precise corners, so it changes nothing here
 };
 void PrintTo(const Renderer& renderer, std::ostream* out) { *out << renderer.name; }
 int g_first = 1, g_last = 0; // lists from the command line
@@ -461,7 +462,9 @@ TEST_P(DrawingLists, MatchTheSoftwareRenderer) {
                                    .only_seen = is_fine && seed % 2 == 0,
                                    .stretches = !is_fine || seed % 2 == 0,
                                    .dithers = !is_fine && renderer.backend == GR_OPENGL};
-        const int every = contents.slants ? renderer.scale : 1; // fine lines: squares in software, smooth on cards
+        // At higher scales, software draws lines in squares and cards draw them smooth, so only one pixel for each of the
+        // console's is compared.
+        const int every = contents.slants ? renderer.scale : 1;
         const auto fails = [&](const List& list) {
             const Pictures expected = draw(GR_SOFTWARE, renderer.scale, list, wideness, every);
             gr_set_backend(renderer.backend);

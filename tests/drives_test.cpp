@@ -37,7 +37,8 @@ using drive::Bytes;
 namespace {
 
 constexpr u64 MS = 1000000, SECOND = 1000 * MS;
-constexpr u64 PATIENCE = 15 * SECOND; // with a card that has errors, or after the program was closed
+// How long the program keeps trying to write to a card with errors, and may keep running after it was closed.
+constexpr u64 PATIENCE = 15 * SECOND;
 
 // --- Time, and the drive in it ---
 
@@ -46,8 +47,8 @@ struct Nap {
     bool has_errors; // or it answers, but with errors for the card
 };
 std::vector<Nap> g_naps;
-std::string g_drive; // its folder
-u64 g_now;           // in ns; 0: real time is used. Only for the story's thread
+std::string g_drive; // the folder that stands for the drive
+u64 g_now;           // simulated time in ns, only for the story's thread; 0: real time
 
 const Nap* current_nap() {
     const auto nap = std::ranges::find_if(g_naps, [](const Nap& n) { return n.begin <= g_now && g_now < n.end; });
@@ -101,7 +102,7 @@ void pass_time(u64 until) {
 
 void sleep_until(u64 time) { g_asking ? g_asking->sleep_until(time) : pass_time(time); }
 
-// Called before each file access. False: the access fails.
+// Called before each file access: waits until the drive answers. Returns false if the access fails.
 bool wait_for_drive(const std::string& path) {
     if (!t_is_story || !current_nap()) return true;
     std::error_code ignored;
@@ -355,7 +356,7 @@ bool save(const Event& event) {
     return is_whole;
 }
 
-// The player tries a few times. That may fail while the drive doesn't answer, but must have no other effect.
+// The player tries to change discs a few times. That may fail while the drive doesn't answer, but must have no other effect.
 void change_disc(Event& event) {
     const int disc = 3 - cdrom_disc_selected();
     if (!event.is_done) return;
@@ -434,7 +435,7 @@ void close_program(const Story& story) {
     constexpr Event SAVE = {SAVES, 10, 24, true};
     const u64 begin = g_now, nap = story.naps[0].end - story.naps[0].begin;
     g_event = &SAVE;
-    port::exchange(port::read_command(0));                          // games look first
+    port::exchange(port::read_command(0));                          // games read a card before they save
     const u64 asleep = begin + story.naps[0].begin % (SECOND / 10); // perhaps in the midst of a frame
     g_naps = {{asleep, asleep + nap, story.naps[0].has_errors}};
     session_quit("test");
@@ -444,7 +445,7 @@ void close_program(const Story& story) {
 }
 
 [[noreturn]] void tell_here(Story story) {
-    constexpr itimerval ENDLESS = {{}, {100, 0}}; // of CPU time; sanitized programs may need 10
+    constexpr itimerval ENDLESS = {{}, {100, 0}}; // seconds of CPU time; with sanitizers, a story may need 10
     signal(SIGVTALRM, [](int) { fail("the program goes round in circles"); });
     setitimer(ITIMER_VIRTUAL, &ENDLESS, nullptr);
     t_is_story = true;

@@ -75,7 +75,7 @@ TEST(Camera, IsFoundAndFollowed) {
 TEST(Camera, ObjectsKeepTheirOwnMotion) {
     const FgPrimList before = world(0, {});
     FgPrimList now = world(0, {50, 0, 0});
-    for (auto& corner : now[10].seen) corner[1] += 200; // a bird
+    for (auto& corner : now[10].seen) corner[1] += 200; // a bird that flies by itself
     Fit f(before, now);
     ASSERT_TRUE(f.fit.ok);
     EXPECT_EQ(f.fit.placed_object, 3u);
@@ -87,7 +87,7 @@ TEST(Camera, ObjectsKeepTheirOwnMotion) {
     Fit g(before, now);
     EXPECT_EQ(g.places[32].state, FG_NEIGHBOR);
 
-    // A corner that was hidden, while its twin on another thing wasn't
+    // A corner that was hidden in the other frame, where another object's corner with the same id was visible
     FgPrimList twin = before;
     std::swap(twin[20].id[0], twin[21].id[0]);
     std::copy_n(before[20].seen[0], 3, twin[21].seen[0]);
@@ -191,7 +191,7 @@ TEST(Flat, MovingTextsKeepTheirLettersTogether) {
 }
 
 TEST(Flat, NewShapesDontDisplaceOthers) {
-    const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // all alike: left, top, size
+    const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // shapes that look alike: left, top, size
         FgPrimList list;
         for (const auto [left, top, size] : places) {
             FgPrim prim = {};
@@ -310,13 +310,13 @@ TEST(Pacing, RetriesWhatWasTooExpensive) {
     FgCost c;
     fg_cost_init(&c, 2, 16);
     fg_cost_cold(&c, 1);
-    fg_cost_add(&c, 5, 1); // doesn't count
+    fg_cost_add(&c, 5, 1); // the first cost after a cold start doesn't count
     EXPECT_EQ(fg_cost_estimate(&c, 0, 1), 0);
     fg_cost_add(&c, 3, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 1, 1), 3);
-    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // too expensive for two seconds: another try
+    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // it was too expensive, so it is tried again after two seconds
     fg_cost_add(&c, 2, 1);
-    EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next try comes after four
+    EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next try comes after four seconds
     EXPECT_EQ(fg_cost_estimate(&c, 7.5, 1), 0);
     fg_cost_add(&c, 0.5, 1);
     EXPECT_EQ(fg_cost_estimate(&c, 8, 1), 0.5);

@@ -127,7 +127,7 @@ TEST(PresentImages, KeepSmallCopiesOfTheLatestPictures) {
     EXPECT_EQ(pixel(159, 119), (std::vector{120, 0, 120}));
 
     std::vector<u8> rows(PRESENT_IMAGE_HEIGHT * 4, 0);
-    rows[0] = 255; // lowest
+    rows[0] = 255; // the lowest row comes first
     present_image_ring_push(700, rows.data(), 1, true);
     ASSERT_TRUE(present_image_ring_get(700, image));
     EXPECT_EQ(image.rgb[(PRESENT_IMAGE_HEIGHT - 1) * 3], 248);

@@ -20,7 +20,7 @@ static std::string find_dump(const fs::path& folder = ".") {
     freeze_heartbeat_start("test");
     sleep_ns(3'000'000'000);
     if (!find_dump().empty()) exit(1);
-    freeze_heartbeat_set_paused(false); // no frame comes now either
+    freeze_heartbeat_set_paused(false); // from now on, missing frames count as a hang
     std::string dump;
     while (!dump.ends_with("}\n")) {
         sleep_ns(50'000'000);

@@ -10,7 +10,7 @@
 
 namespace {
 
-// What a host would be asked for, in words.
+// A fake host, which records the menu's requests as text.
 struct {
     std::vector<std::string> wishes;
     PsxHostVideoSettings video;

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The program takes the test's folder for its own.
+// Makes the program use the test's folder as its own.
 struct Games : testing::Test {
     TempFolder folder;
 
@@ -22,7 +22,7 @@ struct Games : testing::Test {
     }
     ~Games() { unsetenv("APPIMAGE"); }
 
-    // GAME/disc.iso boots `program`; games whose programs have the same name differ in their bytes.
+    // Writes GAME/disc.iso, which boots `program`. Programs of different games differ in their bytes, even under the same name.
     fs::path add_disc(const std::string& game, const std::string& program, const char* image = "disc.iso") const {
         std::string bytes = read_all("guest/test_hello.exe");
         bytes.replace(bytes.size() - game.size(), game.size(), game);
@@ -39,7 +39,7 @@ struct Games : testing::Test {
         write_iso(disc, folder.path / game / image);
         return folder.path / game / image;
     }
-    // `rest`: lines of [game], and what follows it.
+    // Writes GAME/game.toml. `rest` continues the table [game], and may add others.
     std::string describe(const std::string& game, const std::string& program, const std::string& rest = "") const {
         const std::string text =
             "[toveliler]\nseeds = 's'\n[game]\nname = 'My Game'\ndisc = 'disc.iso'\nexe = '" + program + "'\n";

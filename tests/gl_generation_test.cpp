@@ -17,7 +17,7 @@ namespace {
 
 constexpr int H = 256, DEPTH = 1024;
 
-bool s_large_area; // to the end of VRAM
+bool s_large_area; // whether the drawing area reaches to the end of VRAM
 
 // The rules for a frame whose buffer starts at row `top`.
 GpuRules rules(int top, int blending = -1) {
@@ -44,7 +44,7 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
     triangle({first_id, first_id + 1, first_id + 2}, at, camera, top, color);
 }
 
-// Moves half as fast as the camera. Its parts share corners: a large one, and a small one in another color.
+// A barge that moves half as fast as the camera. Its parts share corners: a large one, and a small one in another color.
 constexpr int BARGE_Y = 150, STERN = 15, LAMP = 10;
 void barge(i32 camera, int top) {
     const i32 left = camera / 2 - 400, ends[] = {left, left + 500, left + 500 + STERN * DEPTH / H};
@@ -95,10 +95,10 @@ void frame(i32 camera, int top, bool wide) {
 }
 
 struct Shot {
-    int square;      // where it begins; -1: there is none
+    int square;      // its left edge; -1: there is none
     int letter_blue; // in its middle
-    int stern, lamp; // their columns
-    int ground, sky; // green at the window's left edge, below and above
+    int stern, lamp; // how many columns each of them covers
+    int ground, sky; // how green the window's left edge is, below and above the horizon
 };
 Shot look_at(const std::string& path) {
     Shot shot = {-1, 0, 0, 0, 0, 0};
@@ -315,7 +315,7 @@ TEST(Generation, KeepsNearWallsWhole) {
             triangle({3000, 3001, 3002}, wall[0], camera, top, 31 << 10, DEPTH / 2);
             triangle({3001, 3002, 3003}, wall[1], camera, top, 31 << 10, DEPTH / 2);
             present_shot_request(path.c_str());
-        } else { // its corner 3000 is taken for the wall's, which is elsewhere
+        } else { // a shape whose corner 3000 is taken for the wall's, though it is elsewhere
             const i32 edge[3][2] = {{38, -150}, {278, -150}, {278, -140}};
             triangle({3000, 3001, 3004}, edge, camera, top, 31 << 10, DEPTH / 2);
         }
@@ -345,7 +345,7 @@ TEST(Generation, ShowsBackgroundsThatWereOverwritten) {
     g_sdl_window = g_window;
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
     gl_renderer_set_frame_generation(1);
-    gl_renderer_frame_gen_configure(120, 60); // three between two: all but the first are drawn late
+    gl_renderer_frame_gen_configure(120, 60); // three generated pictures between two frames; all but the first are drawn late
     const TempFolder folder;
     const std::string path = folder.path / "picture.png";
     constexpr u16 PAINTED = 31 << 10, NEXT = 31;

@@ -83,7 +83,7 @@ TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
     EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).wrong, 0);
 }
 
-// The texture coordinates of a wide sprite wrap from 255 to the page's left edge. At scale 1, this filter has nothing to do.
+// The texture coordinates of a wide sprite wrap from 255 to the page's left edge. At scale 1, the filter must change nothing.
 TEST(GlScenes, FilteredSpritesWrapAtThePagesEdge) {
     const Renderer renderer(1);
     const auto play = [] {
@@ -126,7 +126,7 @@ struct Stream {
     int at_y() { return below(512); }
     u32 color() { return random() & 0xF8F8F8; }
 
-    // A command without slanting edges or intermediate shades: the result has to match exactly.
+    // Sends a random command that has no slanting edges or intermediate shades, so the result has to match exactly.
     void exact_command() {
         const int w = 1 + below(1 << below(11)), h = 1 + below(1 << below(10));
         switch (below(8)) {

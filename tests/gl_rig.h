@@ -17,14 +17,14 @@ using Vram = std::vector<u16>;
 
 inline SDL_Window* g_window;
 
-// The OpenGL renderer, from its start to its end, at one scale.
+// Starts the OpenGL renderer at one scale, and ends it when destroyed.
 struct Renderer {
     explicit Renderer(int scale) {
         gr_set_backend(GR_OPENGL);
         gr_set_scale(scale);
         gr_set_texture_filter(0);
         gpu_init();
-        gl_renderer_set_dithering(GL_DITHER_OFF); // the software renderer has its own for finer pixels
+        gl_renderer_set_dithering(GL_DITHER_OFF); // at higher scales, the software renderer dithers in a pattern of its own
         EXPECT_TRUE(gl_renderer_init_context(g_window));
     }
     ~Renderer() {

@@ -1,5 +1,5 @@
-// What the OpenGL renderer draws besides VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
-// draws on its own thread, by depth, or with other textures.
+// The OpenGL renderer's other surfaces and modes: higher scales, tiles of the displayed part, wide pictures, drawing on its own
+// thread, by depth, and with other textures.
 #include "runtime/core/traps.h"
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
@@ -177,7 +177,7 @@ TEST_P(GlThread, DrawsTheSameAndContinuesAfterReads) {
     for (size_t i = 0; i < std::size(SCENES); i++) {
         std::vector<u16> later(64 * 64);
         const Vram seen = drawn_by(GR_OPENGL, [&] {
-            gl_renderer_render_thread_frame_boundary(); // gives the context back
+            gl_renderer_render_thread_frame_boundary(); // gives the render thread its context back
             SCENES[i]();
             EXPECT_TRUE(gl_renderer_fbo_peek_deferred(100, 50, 64, 64, later.data()));
             gl_renderer_render_thread_frame_boundary();
@@ -311,7 +311,7 @@ TEST(GlTextures, AreReplacedOnlyOnTheGraphicsCard) {
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_W + 5], 31 << 10);
 }
 
-// Twice as fine as the texture, on a surface twice as fine as the console's.
+// A replacement with twice the texture's resolution, for a surface with twice the console's.
 u32 g_fine[128 * 128];
 const GpuTextureSource FINE = {match<3>, pixels<g_fine, 128>, nullptr, nullptr, nullptr};
 

@@ -140,7 +140,8 @@ TEST(GlWindow, MatchesTheSoftwareRenderer) {
         // At fractional scales, a pixel's square may end a pixel earlier.
         const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
-        const int shades = look.smooth ? 6 : look.movie && look.screen ? 3 : 1; // between two of the table's colors
+        // A movie's 24-bit colors may fall between two entries of the screen's color table.
+        const int shades = look.smooth ? 6 : look.movie && look.screen ? 3 : 1;
         EXPECT_LE(count_differences(software, opengl, shades), allowed)
             << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie << " text "
             << look.text << " screen " << look.screen;
@@ -183,7 +184,7 @@ TEST_F(Effects, GammaBrightensThePicture) {
     EXPECT_NEAR(after, std::sqrt(before / 255.0) * 255, 2);
 }
 
-// A chain that the player wrote: it turns the picture's colors around, in two passes.
+// A chain that the player wrote: it inverts the picture's colors, in two passes.
 TEST_F(Effects, APlayersShadersChangeThePicture) {
     namespace fs = std::filesystem;
     const TempFolder own;

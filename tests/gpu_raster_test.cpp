@@ -201,7 +201,7 @@ protected:
         return c;
     }
 
-    // As many texels as pixels, upright or turned.
+    // Sets the corner's texture coordinates so that each pixel shows one texel, upright or turned.
     static void show_unscaled(Corner& c, bool turned) {
         const int u = c.x - 300 + 128, v = c.y - 150 + 128;
         c.u = turned ? 255 - v : u;

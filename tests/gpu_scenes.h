@@ -75,7 +75,7 @@ inline void fill_rule() {
         for (int i = 0; i < corners; i++)
             gp0({command(POLYGON | SEMI, i % 2 ? 0x800040 : 0x408000), xy(cx, cy), rim(i), rim((i + 1) % corners)});
     }
-    for (int i = 0; i < 12; i++) { // from nothing to 11 pixels, and sheared quads
+    for (int i = 0; i < 12; i++) { // triangles of 0 to 11 pixels, and sheared quads
         const int x = 8 + i * 24;
         gp0({command(POLYGON, WHITE), xy(x, 180), xy(x + i, 180), xy(x, 180 + i)});
         gp0({command(POLYGON | QUAD | SEMI, GRAY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216), xy(x + 10 + i, 216 + i)});
@@ -175,7 +175,8 @@ inline void drawn_textures() {
     }
 }
 
-// Textures and palettes change between the sprites that show them, whole, in part, and drawn over.
+// Textures and palettes change between the sprites that show them: as a whole, in part, or because something is drawn over
+// them.
 inline void changing_textures() {
     u32 seed = 1;
     const auto below = [&](int n) {
@@ -243,7 +244,7 @@ inline void copies() {
 inline void clipping() {
     fill(0, 0, 320, 240, 0x302020);
     draw_area(40, 30, 279, 199);
-    fill(16, 8, 16, 220, RED); // outside: fills don't care
+    fill(16, 8, 16, 220, RED); // outside of the drawing area, which doesn't apply to fills
     draw_offset(100, 60);
     gp0({command(POLYGON | SHADED | QUAD, RED), xy(-90, -50), GREEN, xy(60, -50), BLUE, xy(-90, 50), WHITE, xy(60, 50)});
     gp0({command(POLYGON, WHITE), xy(-600, 100), xy(423, 100), xy(100, 130)});                   // 1023 wide: drawn

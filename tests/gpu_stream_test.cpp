@@ -35,7 +35,7 @@ struct Noise {
     // Now and then, does what the rest of the machine would.
     void neighbors() {
         if (random() % 64 == 0) gpu_write_gp1(control());
-        if (random() % 64 == 0) gpu_write_gp1(0x01000000); // or one upload would swallow everything
+        if (random() % 64 == 0) gpu_write_gp1(0x01000000); // cancels an upload, which might otherwise swallow everything
         if (random() % 16 == 0) gpu_read_gpuread();
         if (random() % 1024 == 0) look();
     }

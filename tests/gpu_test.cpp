@@ -74,8 +74,8 @@ TEST_F(Gpu, AnswersQueries) {
                 {4, 200 << 10 | 300},
                 {5, 5 << 11 | 0x7FF},
                 {7, 2},
-                {0, 2},
-                {8, 0}}; // 0 changes nothing
+                {0, 2}, // repeats the previous answer
+                {8, 0}};
     for (const auto& row : rows) {
         gpu_write_gp1(0x10000000 | row.selector);
         EXPECT_EQ(gpu_read_gpuread(), row.answer) << row.selector;
@@ -147,7 +147,7 @@ TEST_F(Gpu, SizeZeroIsTheWholeMemory) {
     EXPECT_EQ(pixel(1023, 511), 1);
 }
 
-// At this scale, the renderer has an enlarged picture of its own.
+// At scale 2, the renderer also keeps an enlarged picture.
 TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     gr_set_scale(2);
     gp0({0xA0000000, xy(0, 0), xy(4, 4), 0x7FFF7FFF, 0x7FFF7FFF, 0x7FFF7FFF});
@@ -297,7 +297,7 @@ TEST_F(Gpu, PolylinesHaveAtLeastTwoVertices) {
 struct Display {
     const char* name;
     u32 h_range, v_range, mode;
-    GpuDisplayInfo expected; // from width on
+    GpuDisplayInfo expected;
 };
 constexpr u32 range(u32 from, u32 to, int bits) { return from | to << bits; }
 
@@ -394,7 +394,7 @@ TEST_F(Gpu, ANewMovieHeightIsDelayedForThreeFrames) {
         gpu_vblank_tick();
         EXPECT_EQ(gpu_depth24_present_hold_tick(), held);
     }
-    for (u32 end = 199; end > 180; end--) { // it closes
+    for (u32 end = 199; end > 180; end--) { // the displayed part gets smaller line by line
         gpu_write_gp1(0x07000000 | range(16, end, 10));
         gpu_vblank_tick();
         EXPECT_EQ(gpu_depth24_present_hold_tick(), 0) << end;
@@ -531,7 +531,7 @@ TEST_F(Gpu, HigherResolutionsShowNoTexelsBesideAStretchedTexture) {
             u32 fine[64 * 4 * 4];
             gr_render_display_hires(fine, 64 * 4 * 4, 0, 0, 64, 1);
             const bool on_console = std::count(gpu_get_vram(), gpu_get_vram() + w, 0x03E0);
-            EXPECT_EQ(on_console, w >= 32 + (from > to)) << w; // the nearest texel
+            EXPECT_EQ(on_console, w >= 32 + (from > to)) << w; // the console shows the nearest texel
             EXPECT_LE(bool(std::ranges::count(fine, 0xFF00FF00)), on_console) << w;
         }
 }
@@ -584,7 +584,7 @@ TEST_F(Gpu, TimelineKeepsTheLatest) {
 
 struct List {
     std::vector<u32> memory;  // indexed by address / 4
-    std::vector<u32> words{}; // what was handed on
+    std::vector<u32> words{}; // what the GPU received
     int done = -1;
     bool skip = false;
     DmaGpuLinkedList walk{};
@@ -627,7 +627,7 @@ TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
     DmaGpuLlOps ops = List::OPS;
     ops.on_words = [](void* ctx, u32 addr, u32 count) {
         List& l = *static_cast<List*>(ctx);
-        if (addr == 0x28) return 0; // word 7 goes alone
+        if (addr == 0x28) return 0; // declined, so word 7 is passed on alone
         l.words.insert(l.words.end(), &l.memory[addr / 4], &l.memory[addr / 4] + count);
         return 1;
     };

@@ -44,7 +44,7 @@ Sound tone(double hertz, u32 rate) {
     return sound;
 }
 
-// A file and a stream of 700 Hz on the first track, 440 Hz on the second.
+// A disc whose first track has a file and a sound stream of 700 Hz, and whose second track is a tone of 440 Hz.
 Disc sounding_disc(const std::vector<u8>& content) {
     DiscFile stream;
     stream.path = "STREAM.XA";
@@ -59,7 +59,7 @@ Disc sounding_disc(const std::vector<u8>& content) {
             }};
 }
 
-// Level of a tone in the second that begins a quarter of a second after the sound does.
+// Returns a tone's level during one second, which begins a quarter of a second after the sound. Moves `at` past that sound.
 double level_after(const Sound& sound, size_t& at, double hertz) {
     while (at < sound.frames() && !sound.samples[2 * at]) at++;
     std::vector<double> second;

@@ -165,7 +165,7 @@ TEST(Disc, IsTheRequestedOneOrNone) {
         fs::path configured, named, chosen;
     } cases[] = {
         {own, "", own},     {own, last, last}, {own, folder.path / "last.bin", last}, // one track: the cue sheet is used
-        {own, missing, ""},                                                           // what was asked for, or nothing
+        {own, missing, ""},                                                           // missing: no other disc is taken
         {missing, "", ""},  {"", "", ""},      {text, "", text}};                     // after a warning
     for (const auto& c : cases)
         EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, {}, nullptr), c.chosen) << c.configured << c.named;

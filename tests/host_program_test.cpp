@@ -33,7 +33,7 @@ std::vector<u8> make_program(const Code& code, const std::string& text = "") {
     return exe;
 }
 
-// `game` is what the disc's program may load.
+// Writes a disc that boots `exe`. `game` is a second program, which the first may load.
 void write_program_disc(const fs::path& image, std::vector<u8> exe, std::vector<u8> game = {}) {
     const std::string settings = "BOOT = cdrom:\\TEST.EXE;1\r\n";
     std::vector<DiscFile> files;
@@ -80,7 +80,7 @@ struct Guest {
     Code code;
     int exit_code;
     const char* reason;
-    const char* told = ""; // to the player
+    const char* told = ""; // message for the player
 };
 
 class GuestThat : public testing::TestWithParam<Guest> {};
@@ -132,7 +132,7 @@ TEST(Program, SuspectsAModIfAChangedGameCrashes) {
 
 struct Loop {
     const char* name;
-    Code code; // at PROGRAM + 0x10, which it never leaves
+    Code code; // an endless loop, placed at PROGRAM + 0x10
     int signal;
     const char* origin;
 };
@@ -166,7 +166,8 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
     const std::string game = read_all("guest/test_endless_save.exe");
     Player player;
     write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
-    for (const char* moment : {"tty: wrote save 60:", "tty: wrote save 120:", "tty: wrote save "}) { // at first after a minute
+    // Closes the program after save 60, after save 120, and right after the first save of a third run.
+    for (const char* moment : {"tty: wrote save 60:", "tty: wrote save 120:", "tty: wrote save "}) {
         Process process;
         ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
         const std::string output = output_until(process, moment);

@@ -55,7 +55,7 @@ TEST(StartArgs, AreReadAsDocumented) {
     } cases[] = {
         {{}, ""},
         {{"--bios", "a.bin"}, "bios=a.bin chosen=1"},
-        {{"a.bin", "b.bin"}, "bios=a.bin chosen=1"}, // and a remark about the second
+        {{"a.bin", "b.bin"}, "bios=a.bin chosen=1"}, // with a message about the second file
         {{"--bios", "a.bin", "b.bin", "--headless"}, "bios=a.bin chosen=1 headless=1 launcher=-1"},
         {{"--disc", my.c_str(), "old", "disc.cue", "--game", "g.toml"}, "game=g.toml disc=" + disc},
         {{"--disc", my.c_str(), "new"}, "bios=new chosen=1 disc=" + my},

@@ -113,7 +113,7 @@ TEST_F(HostKeys, ArentPassedOnToTheGame) {
         return psx_keybinds_pad_word(keys, 1);
     };
     EXPECT_EQ(press("Return", 0), u16(~PAD_START));
-    EXPECT_EQ(press("Return", LEFT_ALT), PAD_NO_BUTTONS); // fullscreen
+    EXPECT_EQ(press("Return", LEFT_ALT), PAD_NO_BUTTONS); // Alt+Return toggles fullscreen
     EXPECT_EQ(press("Return", 0, true), PAD_NO_BUTTONS) << "still held, though Alt isn't";
     EXPECT_EQ(press("Return", 0), u16(~PAD_START)) << "pressed anew";
 
@@ -140,8 +140,8 @@ TEST_F(HostKeys, AlwaysIncludeOneForTheMenu) {
         {"OpenLauncher = None", {"L", SDL_KMOD_ALT}, false, "Escape"},
         {"Rewind = F10", {"F10", 0}, false, "Escape"},
         {"Rewind = Escape", {"Escape", 0}, false, "Ctrl+L"},
-        {"OpenLauncher = Ö", {"Ö", 0}, true, "Escape"}, // the messages' font doesn't have it
-        {"", {"Return", 0}, false, "Escape"},           // Start
+        {"OpenLauncher = Ö", {"Ö", 0}, true, "Escape"}, // the messages' font lacks this letter
+        {"", {"Return", 0}, false, "Escape"},           // Return is the pad's Start button
         {"OpenLauncher = Return", {"Return", 0}, false, "Escape"},
     };
     for (const auto& c : cases) {

@@ -1,4 +1,4 @@
-// What instructions do. Each case runs both ways that the interpreter has: in runs of decoded code, and one at a time.
+// What the interpreter's instructions do. Each case runs in both of its modes: decoded blocks, and one instruction at a time.
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/icache.h"
@@ -175,7 +175,7 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
     EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);
 }
 
-// Without a handler, such a fault is reported, or ignored as in Calculates.
+// Without a handler, these faults are reported, or ignored as in the test Calculates.
 TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
     place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), NOP, jr(ZERO), NOP});
     enum : u32 { FETCH_ERROR = 6 << 2, BREAK = 9 << 2, UNKNOWN = 10 << 2, NO_COPROCESSOR = 11 << 2, OVERFLOWED = 12 << 2 };
@@ -275,7 +275,7 @@ TEST_P(Interpreter, CallsLinkBeforeTheirDelaySlot) {
 // --- Code that changes ---
 
 TEST_P(Interpreter, CodeCanBeRewritten) {
-    // the second turn runs what the first one wrote over the first instruction
+    // the loop's second pass runs the instruction that the first pass wrote over the first one
     cpu->gpr[T0] = addiu(V0, V0, 100);
     cpu->gpr[S0] = CODE;
     cpu->gpr[V0] = 0;
@@ -294,7 +294,7 @@ TEST_P(Interpreter, DataMayDirectlyFollowTheCode) {
 
 // --- Time ---
 
-// Touching a loaded register ends its free cycles, so this decides what code costs.
+// An instruction that touches a loaded register ends the load's free cycles, so this decides what code costs.
 TEST(Instructions, TouchTheirRegisters) {
     const struct {
         const char* name;
@@ -395,7 +395,7 @@ private:
         if (m_handles_faults && below(16) == 0) offset |= 1;
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
-    // Into the program itself, but not into the next few instructions: when they would see the change isn't defined.
+    // Writes into the program itself, but not into the next few instructions: it isn't defined when those would see the change.
     u32 code_change(u32 n) { return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP; }
     u32 branch(u32 n) {
         i32 ahead = 1 + (i32)below(std::min(m_length - n - 1, 40u));

@@ -73,7 +73,7 @@ TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
 }
 
 TEST_F(Interrupts, EventsShowWhatDelaysAnInterrupt) {
-    enum : u32 { ONLY_SOFTWARES = 0x301 }; // status register
+    enum : u32 { ONLY_SOFTWARES = 0x301 }; // status register: interrupts on, hardware line disabled
     const u32 acknowledge = sw(ZERO, 0x1070, K0);
     const struct {
         u32 status;
@@ -100,7 +100,7 @@ TEST_F(Interrupts, EventsShowWhatDelaysAnInterrupt) {
             if (g_event_ring.get(n)->kind == EVENT_IRQ_GATE) gates.push_back(g_event_ring.get(n)->detail);
         ASSERT_FALSE(gates.empty()) << c.gate;
         EXPECT_EQ(gates[0], c.gate);
-        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // though every block end has checked
+        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // reported once, though every block end has checked
     }
 }
 
@@ -183,7 +183,7 @@ TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
                    addiu(SP, SP, 16),
                    jr(K0),
                    RFE});
-    // the timer stops at the deepest, so that no further handler comes on the way out
+    // the innermost handler stops the timer, so that no other interrupt comes while the handlers return
     place(MAIN, {addiu(T1, ZERO, DEEPEST), lw(T0, CALLS, ZERO), NOP, bne(T0, T1, -3), NOP, jr(ZERO), NOP});
     allow(1 << IRQ_TIMER0);
     start_timer(5000);
@@ -257,7 +257,7 @@ TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
 
 // --- At the exact instruction ---
 
-// How many cycles after its timer's interrupt the handler reads the timer: the most minus the fewest of many times.
+// Returns how much the delay from the timer's interrupt to the handler's reading of the timer varies, in cycles.
 u32 spread_of_delays(CPUState* cpu) {
     enum : u32 { LOOP = 0x80010400, TIMES = 100, FIRST = 0x80020000, TIMER = 0x1100 };
     place(VECTOR, {lui(K0, 0x1F80), lw(K1, TIMER, K0), sw(ZERO, 0x1070, K0), sw(K1, 0, S0), addiu(S0, S0, 4), mfc0(K0, EPC),
@@ -285,7 +285,7 @@ TEST_F(Interrupts, PreciseSlicesDeliverThemAtTheExactInstruction) {
         start_timer(5000);
         u32 spread = spread_of_delays(cpu);
         if (is_precise) {
-            EXPECT_LE(spread, 1u); // a branch takes its delay slot along
+            EXPECT_LE(spread, 1u); // a branch and its delay slot can't be interrupted in between
             EXPECT_GE(g_slice_irq_taken, 90u);
         } else {
             EXPECT_GT(spread, 100u);

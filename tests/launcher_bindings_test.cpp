@@ -53,7 +53,7 @@ TEST_F(Bindings, KeysAreSavedInTheGamesFile) {
     launcher_binds_set_button_slot(&model, 2, CROSS, 1, MOUSE_1);
     EXPECT_EQ(model.alternate_key_labels[1][CROSS], "Mouse1");
     EXPECT_TRUE(holds("keybinds.ini", "cross     = X, Mouse1\n"));
-    launcher_binds_set_button_slot(&model, 2, CROSS, 1, X_KEY); // it is the first one already
+    launcher_binds_set_button_slot(&model, 2, CROSS, 1, X_KEY); // moves the key from the first slot to the second
     EXPECT_EQ(model.key_labels[1][CROSS], "(unbound)");
     launcher_binds_reset_player(&model, 2);
     EXPECT_EQ(model.key_labels[1][CROSS], "X");
@@ -69,7 +69,7 @@ TEST_F(Bindings, ReportWhetherTheyWereSaved) {
     EXPECT_TRUE(launcher_binds_save_psx_gamepad(&model, 1));
     for (const char* name : {"keybinds.ini", "input.ini"}) {
         fs::remove(path(name));
-        fs::create_directory(path(name)); // that can't be written
+        fs::create_directory(path(name)); // a folder, which can't be written as a file
     }
     EXPECT_FALSE(launcher_binds_save_psx_keyboard(&model, 1));
     EXPECT_FALSE(launcher_binds_save_psx_gamepad(&model, 1));
@@ -131,7 +131,7 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     EXPECT_FALSE(holds("input.ini", "cd34"));
 }
 
-// Short, with lists, comments and an order of its own.
+// A file written by hand: short, with lists and comments, and in an order of its own.
 constexpr char BY_HAND[] = "; by hand\r\n\r\n[mapping.AB12]\r\n; jump with both\r\ncross = a, rightshoulder ; yes\r\n"
                            "square=x;duck\r\ncircle = none # off\r\nDEADZONE = 20\r\n\r\n[gamepads]\r\nAB12 = Pad #1\r\n"
                            "; general\r\n[mapping]\r\nl2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end";
@@ -191,7 +191,7 @@ TEST_F(Bindings, AnyGamepadIsUsedUntilThePlayerChoosesOne) {
     launcher_model_set_source(&model, 0, SOURCE_KEYBOARD, 0, nullptr, nullptr);
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
-    model.settings.any_pad[0] = true; // the keyboard was only there because no gamepad was
+    model.settings.any_pad[0] = true; // the keyboard was only used because no gamepad was connected
     launcher_binds_sync_psx_pad_sources(&model, nullptr, 0);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
     launcher_binds_sync_psx_pad_sources(&model, &one, 1);

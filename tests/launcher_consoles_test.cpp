@@ -146,7 +146,7 @@ TEST_F(Cartridge, WritesOnlySettingsThatChanged) {
     TovelLauncherCSettings settings = {};
     launcher_settings_load(&settings, &info);
     EXPECT_EQ(settings.window_scale, 3);
-    EXPECT_EQ(settings.fullscreen, 0); // there is no 9
+    EXPECT_EQ(settings.fullscreen, 0); // the file's 9 isn't a valid value
     const TovelLauncherCSettings before = settings;
     settings.volume = 55;
     settings.source[0] = SOURCE_GAMEPAD;
@@ -177,7 +177,7 @@ TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
     EXPECT_EQ(show(guard, tovel_flash_guard_apply, 0xFFFFFFFF), 1);
     EXPECT_LE(frame[0] & 255, 12u);
     for (int i = 0; i < 10; i++) show(guard, tovel_flash_guard_apply, i % 2 ? 0xFFFFFFFF : 0xFF000000);
-    EXPECT_LE(frame[0] & 255, 40u); // it keeps flashing
+    EXPECT_LE(frame[0] & 255, 40u); // still dimmed, because it keeps flashing
     tovel_flash_guard_stats stats;
     tovel_flash_guard_get_stats(guard, &stats);
     EXPECT_EQ(stats.frames_seen, 12u);

@@ -185,7 +185,7 @@ TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
     launcher_model_set_rom(&model, good.c_str());
     EXPECT_TRUE(launcher_model_can_launch(&model));
     launcher_model_finish_setup(&model);
-    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // for the host, which knows the title it belongs to
+    EXPECT_EQ(remembered_path("disc.cfg", folder), good); // read by the host, which knows the disc's title
     start();
     EXPECT_EQ(model.game.path, "");
 }
@@ -237,7 +237,7 @@ std::atomic<bool> g_may_finish;
 
 int build(const char* in, char* out, size_t size, char* message, size_t message_size, LauncherProgressFn progress, void* user) {
     progress(user, 0.5f, "Half way");
-    progress(user, -1, ""); // says nothing new
+    progress(user, -1, ""); // changes neither the progress nor the text
     while (!g_may_finish) std::this_thread::yield();
     snprintf(out, size, "%s", strstr(in, "good") ? "new_program" : "");
     snprintf(message, message_size, "%s", "It can't be built.");

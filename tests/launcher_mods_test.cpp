@@ -67,7 +67,7 @@ struct ModPages : testing::Test, ModsFolder {
     void play(const std::string& script) {
         play_launcher("view:mods; wait:4; " + script + "; quit", info, settings, (folder.path / "game.cue").c_str());
     }
-    std::string enabled() const { // ids of the features that are
+    std::string enabled() const { // the ids of all enabled features
         std::string ids;
         TovelLauncherCModFeature feature;
         for (int i = 0; mods.feature_get(nullptr, i, &feature); i++) ids += feature.enabled ? feature.id : "";
@@ -84,7 +84,7 @@ TEST_F(ModPages, InstallEnableAndRemove) {
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
-    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // the player was asked for it
+    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // enabling the feature asked the player for this file
 
     play("press:Disable all; wait:4");
     EXPECT_EQ(enabled(), "");
@@ -96,7 +96,7 @@ TEST_F(ModPages, InstallEnableAndRemove) {
 TEST_F(ModPages, ScrollToTheFocus) {
     play("press:Install .psxmod; wait:1; idle; wait:6");
     const std::string down = "gamepad:12; ";
-    play(down + down + down + down + down + "press:Select file; wait:1; idle; wait:6"); // of the second feature
+    play(down + down + down + down + down + "press:Select file; wait:1; idle; wait:6"); // the second feature's button
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
     EXPECT_EQ(std::string(song.path), folder.path / "song.bin");

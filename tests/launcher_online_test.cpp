@@ -51,7 +51,7 @@ TEST(Moderation, IdentifiesPlayersByAccount) {
     fs::remove(folder() / "moderation.ini");
     EXPECT_FALSE(tovel_moderation_load(folder()));
     tovel_moderation_set("a1", "Ann\n[blocked]\nb2 = x",
-                         MODERATION_IGNORED); // a name that would be a line of its own
+                         MODERATION_IGNORED); // a name that would add lines to the file
     tovel_moderation_set("b1", "Ben", MODERATION_BLOCKED);
     tovel_moderation_set("c1", "Cid", MODERATION_BLOCKED);
     tovel_moderation_set("a=b", "Odd", MODERATION_BLOCKED);
@@ -94,7 +94,7 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     const auto sheet = [](u32 width, u32 height) {
         const fs::path path = folder() / "flags.png";
         std::vector<u8> pixels(size_t(width) * height * 4);
-        const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // DE
+        const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // the cell of DE's flag
         for (u32 y = 0; y < cell; y++)
             for (u32 x = 0; x < cell; x++) {
                 u8* pixel = &pixels[((top + y) * width + left + x) * 4];
@@ -114,7 +114,7 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     TovelEmojiImage flag;
     ASSERT_TRUE(tovel_emoji_render("🇩🇪", 10, flag));
     EXPECT_EQ(flag.width, 10);
-    EXPECT_EQ(flag.pixels[0], 150); // two columns in one
+    EXPECT_EQ(flag.pixels[0], 150); // the average of two columns
     EXPECT_EQ(flag.pixels[3], 255);
 }
 

@@ -35,7 +35,7 @@ TEST(Launcher, AppliesItsSettingsToTheGame) {
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_TOLD(result.output, RUNS);
     EXPECT_TOLD(game.settings(), "window_width      = 1280\n");
-    EXPECT_NOT_TOLD(game.settings(), "[disc]"); // it is the title's own
+    EXPECT_NOT_TOLD(game.settings(), "[disc]"); // the title's own disc isn't stored
     EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg")) << "that would say that the player wants no other";
 }
 
@@ -102,7 +102,7 @@ TEST(Launcher, IsSkippedOnRequest) {
     } cases[] = {{{}, "", true},
                  {{"--no-launcher"}, "", false},
                  {{"--headless"}, "", false},
-                 {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // the title's own is still there
+                 {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // the title's own disc is still there
                  {{}, "[launcher]\nskip_launcher = true\n", false},
                  {{"--launcher"}, "[launcher]\nskip_launcher = true\n", true}};
     const Installed game;
@@ -188,9 +188,9 @@ TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
     const std::string disc = (game.folder.path / "other.iso").string();
     const ProcessResult result = game.run({"--game", "x", "--headless", "--disc", "other.iso"});
     EXPECT_EQ(result.output, "other edition: --headless --disc " + disc + "\n");
-    EXPECT_EQ(game.run({}).output, "other edition: --disc " + disc + "\n"); // it remembers
+    EXPECT_EQ(game.run({}).output, "other edition: --disc " + disc + "\n"); // the program remembers the disc
     fs::rename(disc, game.folder.path / "my discs.iso");
-    EXPECT_TOLD(game.run({"--disc", "my", "discs.iso"}).output, "/my discs.iso\n"); // nobody quoted it
+    EXPECT_TOLD(game.run({"--disc", "my", "discs.iso"}).output, "/my discs.iso\n"); // a path with a space, without quotes
     fs::rename(game.folder.path / "my discs.iso", disc);
     const ProcessResult wrong = game.run({"--disc", "game.iso"});
     EXPECT_EQ(wrong.exit_code, 1);

@@ -26,7 +26,7 @@ inline std::vector<Text> texts() {
         for (const ImFontGlyph& glyph : font->Glyphs)
             if (glyph.Visible) glyphs[{glyph.U0, glyph.V0}] = &glyph;
 
-    constexpr float LINE = 0.5f, SPACE = 2, OTHER_TEXT = 7; // how far letters may be apart
+    constexpr float LINE = 0.5f, SPACE = 2, OTHER_TEXT = 7; // how far apart letters of the same line, word and text may be
     std::vector<Text> texts;
     float line = -1, end = 0;
     const ImDrawData& picture = *ImGui::GetDrawData();
@@ -70,7 +70,7 @@ inline void press(const std::string& wanted, float left) {
     }
 }
 
-// Handles the presses among what the script types, before the launcher sees them.
+// Handles "press" and "tick", which the script types as text, before the launcher sees them.
 inline int take_presses() {
     constexpr std::string_view PRESS = "press ", TICK = "tick ";
     constexpr float BOX = 22; // distance to the left of its text

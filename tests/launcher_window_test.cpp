@@ -65,7 +65,6 @@ TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
     const std::string picture = folder() / "dashboard.png";
     Window window;
     const std::string game = disc("game.cue");
-    // PLAY is in the corner.
     EXPECT_EQ(window.play("size:900x700; wait:3; shot:" + picture + "; press:PLAY; wait:20; quit", game.c_str()),
               LAUNCHER_PLAY);
     EXPECT_EQ(window.path, game);
@@ -75,7 +74,7 @@ TEST(LauncherWindow, StartsTheGameAndRemembersItsSize) {
     ASSERT_TRUE(pixels);
     EXPECT_EQ(width, 900);
     EXPECT_EQ(height, 700);
-    const u8* play = pixels + (655 * 900 + 700) * 3; // its accent is blue
+    const u8* play = pixels + (655 * 900 + 700) * 3; // a pixel of PLAY, in the lower right corner; its accent is blue
     EXPECT_GT(play[2], play[0] + 60);
     stbi_image_free(pixels);
 
@@ -102,8 +101,8 @@ TEST(LauncherWindow, ClosesWithAGamepad) { // with the button left of PLAY
 TEST(LauncherWindow, BindsGamepadButtonsByPressingThem) {
     Window window;
     window.settings.source[0] = SOURCE_GAMEPAD;
-    // Goes down to the row of Down, and right to Circle, which gets A and nothing later. Square below gets B; the next B leaves
-    // the page.
+    // Four rows down and one to the right is Circle: it gets A, and not the stick's button that comes next. Square, below
+    // Circle, gets B. The next B leaves the page.
     const std::string down = "gamepad:12; ", right = "gamepad:14; ", a = "gamepad:0; ", b = "gamepad:1; ",
                       stick = "gamepad:7; ";
     const std::string script =
@@ -310,7 +309,7 @@ TEST(FilePicker, WorksWithOnlyAGamepad) {
 }
 
 TEST(FilePicker, NeverWritesACardOverTheGame) {
-    desktop_dialog("exit 255"); // the launcher's own browser steps in
+    desktop_dialog("exit 255"); // the desktop's dialog fails, so the launcher shows its own file browser
     const std::string game = disc("game.cue"), make_new = "press:New; wait:1; idle; wait:3; ",
                       save = "press:Save here; wait:3; quit";
     for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(folder() / name);

@@ -25,7 +25,7 @@ public:
     ~Connection() { close(socket_); }
     Connection(const Connection&) = delete;
 
-    std::string hear() { // until the other side has ended
+    std::string hear() { // reads until the server closes the connection
         std::string all;
         char piece[65536];
         for (ssize_t got; (got = recv(socket_, piece, sizeof piece, 0)) > 0;) all.append(piece, size_t(got));

@@ -28,7 +28,8 @@ struct Loading : testing::Test {
         movies_configure({});
     }
 
-    // 'L' is a frame in which the game loads; the answer has an 'h' for each that was hurried.
+    // Plays a frame for each letter; the game loads in those with an 'L'. The result has an 'h' for each frame that was
+    // hurried.
     static std::string watch(const std::string& frames) {
         std::string hurried;
         for (const char frame : frames) {
@@ -44,8 +45,8 @@ TEST_F(Loading, IsSpedUpIfItTakesLong) {
     EXPECT_EQ(watch("LLLLLL..."), ".........");
     g_turbo_loads_enabled = true;
     EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
-    EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // and six frames more
-    EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // which another load finds still running
+    EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // continues for six frames after the load
+    EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // another load begins during these six frames
     g_netplay_active = 1;
     EXPECT_EQ(watch("LLLLLL"), "......");
     g_netplay_active = 0;
@@ -67,13 +68,13 @@ TEST_F(Loading, CountsAsFastForward) {
 }
 
 TEST_F(Loading, SkipsMoviesAsTheTitleSays) {
-    const auto draw = [] { // nothing but the end of a block
+    const auto draw = [] { // gives the movie decoder nothing but the end of a block
         mdec_write(0x1F801820, 0x38000001);
         mdec_write(0x1F801820, 0xFE00FE00);
     };
     loading_reset();
     draw();
-    EXPECT_FALSE(movie_is_skipped()); // not asked for yet
+    EXPECT_FALSE(movie_is_skipped()); // the option is still off
     g_auto_skip_fmv = true;
     draw();
     EXPECT_FALSE(movie_is_skipped()); // a picture without sound is no movie

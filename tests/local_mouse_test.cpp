@@ -8,7 +8,7 @@
 #include <vector>
 
 static bool s_focused, s_grabbed, s_grab_fails;
-static SDL_Window* const WINDOW = reinterpret_cast<SDL_Window*>(&s_focused); // never looked into
+static SDL_Window* const WINDOW = reinterpret_cast<SDL_Window*>(&s_focused); // only compared, never dereferenced
 
 extern "C" {
 SDL_Window* window_in_focus() __asm__("SDL_GetKeyboardFocus");

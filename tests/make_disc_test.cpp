@@ -85,7 +85,7 @@ TEST(MakeDisc, FollowsTheLayoutFile) {
     EXPECT_EQ(packed.disc.GetVolumeID(), "TWO_WORDS");
     EXPECT_EQ(packed.find("B.BIN").lba, 400u);
     EXPECT_LT(packed.find("Z.EXE").lba, packed.find("A.BIN").lba);
-    EXPECT_EQ(packed.disc.ListFiles().size(), 6u); // the tone and the pictures are sources
+    EXPECT_EQ(packed.disc.ListFiles().size(), 6u); // without the tone and the pictures, which are only sources
     char settings[100] = {};
     packed.disc.ReadFile("SYSTEM.CNF", settings, sizeof settings);
     EXPECT_STREQ(settings, "BOOT = cdrom:\\Z.EXE;1\r\nTCB = 4\r\nEVENT = 10\r\nSTACK = 801FFF00\r\n");

@@ -36,7 +36,7 @@ inline std::vector<u8> receive() {
     return pixels;
 }
 
-// Start-up, then the tables that every movie uses.
+// Resets the decoder, and sends it the tables that every movie uses.
 inline void set_up() {
     mdec_init();
     mdec_write(DATA, 0x40000001);
@@ -53,7 +53,7 @@ inline void set_up() {
     for (int i = 0; i < 64; i += 2) mdec_write(DATA, factor(i) | factor(i + 1) << 16);
 }
 
-// One color throughout. The DC is eight times the sample, quantized by 2.
+// Returns the codes of a macroblock with a single color. The DC is eight times the sample, divided by the quantizer, 2.
 inline std::vector<u16> flat_macroblock(int y, int cr, int cb) {
     std::vector<u16> codes;
     for (int level : {cr, cb, y, y, y, y}) {

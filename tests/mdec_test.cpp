@@ -52,7 +52,7 @@ TEST(MdecStatus, FollowsCommandsAndControl) {
 TEST(MdecStatus, OutputBlocksInput) {
     mdec_init();
     mdec_write(CONTROL, 0x60000000);
-    send(DECODE_24, std::vector<u16>(12, END_OF_BLOCK)); // the first block swallows all of them
+    send(DECODE_24, std::vector<u16>(12, END_OF_BLOCK)); // before the first block, these codes are only padding
     EXPECT_EQ(status(), 0x9404FFFFu);
 
     send(DECODE_24, flat_macroblock(0, 0, 0));

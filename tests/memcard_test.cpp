@@ -35,7 +35,7 @@ static bool is_on_disk(const std::string& path) {
     return s_on_disk.contains(status.st_ino);
 }
 
-// How often opening a card's file still fails, as on a network drive that drops out for a moment.
+// How many more times opening a card's file fails, as on a network drive that drops out for a moment.
 static std::atomic<int> s_opens_to_fail;
 extern "C" int open(const char* path, int flags, ...) {
     va_list more;
@@ -159,7 +159,7 @@ TEST_F(CardFiles, AreWrittenLaterIfWritingFails) {
     insert();
     fs::rename(folder, folder + "_away");
     EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
-    fs::create_directory(folder); // created for something else
+    fs::create_directory(folder); // a new folder of the same name, without the card
     EXPECT_EQ(save(100, 2), CARD_FLUSH_FAILED);
     EXPECT_TRUE(fs::is_empty(folder));
     fs::rename(folder + "_away", folder);
@@ -323,7 +323,7 @@ TEST_F(CardFiles, AreComparedWithLoadedStates) {
     save(100, 1);
     EXPECT_FALSE(is_exchanged());
     memcard_snapshot_missing();
-    memcard_snapshot_write(state.data()); // the guest hasn't noticed yet
+    memcard_snapshot_write(state.data()); // saved before the guest noticed the exchange
     EXPECT_TRUE(is_exchanged());
 }
 

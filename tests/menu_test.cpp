@@ -177,7 +177,7 @@ TEST(MenuPages, AskBeforeTheyCloseTheGame) {
     menu.ui = tovel_runtime_ui_create_standard(&desc);
     menu.press_all({UI_MENU, UI_ACCEPT, UI_ACCEPT});
     EXPECT_EQ(menu.ui->status, "Press again for the launcher");
-    menu.press_all({UI_DOWN, UI_ACCEPT}); // another one asks again
+    menu.press_all({UI_DOWN, UI_ACCEPT}); // another action needs its own confirmation
     EXPECT_EQ(menu.ui->status, "Press again to quit");
     EXPECT_TRUE(menu.actions.empty());
     menu.press(UI_ACCEPT);
@@ -202,7 +202,7 @@ TEST(MenuPages, ForgetTheirQuestionWhenTheMenuCloses) {
     menu.ui = tovel_runtime_ui_create_standard(&desc);
     menu.press_all({UI_MENU, UI_ACCEPT, UI_DOWN, UI_ACCEPT});
     EXPECT_EQ(menu.ui->status, "Press again to quit");
-    menu.press_all({UI_UP, UI_ACCEPT}); // "Resume game" instead
+    menu.press_all({UI_UP, UI_ACCEPT}); // choosing another row cancels the question
     EXPECT_EQ(menu.ui->status, "");
 }
 
@@ -353,7 +353,7 @@ TEST(DiscTray, RemembersTheInsertedDisc) {
     EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
     const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings.common);
     EXPECT_EQ(settings.disc_selected, 2);
-    EXPECT_EQ(settings.disc_path.value, "second.cue"); // beside the settings
+    EXPECT_EQ(settings.disc_path.value, "second.cue"); // a relative path, because the disc is beside the settings
     std::filesystem::remove(first);
     std::filesystem::remove(folder.path / "first.bin");
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OPEN_FAILED);

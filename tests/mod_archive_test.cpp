@@ -11,7 +11,7 @@ struct ModArchiveTest : testing::Test, ModsFolder {
         error.clear();
         return manager.install_archive(folder.write("a.zip", archive), &id, &version, &error);
     }
-    // Files and folders below the mods folder, but for the empty staging folder.
+    // Counts the files and folders below the mods folder, except for the empty staging folder.
     size_t left() const {
         size_t count = 0;
         if (std::filesystem::exists(manager.root))
@@ -136,5 +136,5 @@ TEST(ModInflate, RequiresTheDeclaredSize) {
     EXPECT_EQ(std::string(out.begin(), out.end()), text);
     for (const u64 size : {u64(0), u64(258), u64(260)}) EXPECT_FALSE(inflate_deflate(data, packed.size(), size, out));
     EXPECT_FALSE(inflate_deflate(data, packed.size() - 1, 259, out));
-    EXPECT_TRUE(inflate_deflate(reinterpret_cast<const u8*>("\3\0"), 2, 0, out)); // nothing but an end
+    EXPECT_TRUE(inflate_deflate(reinterpret_cast<const u8*>("\3\0"), 2, 0, out)); // an empty stream
 }

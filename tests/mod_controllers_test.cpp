@@ -28,7 +28,7 @@ struct ModControllersTest : testing::Test {
     }
     ~ModControllersTest() override {
         mod_controllers_reset();
-        for (int i = 0; i < 2; i++) look(); // and let go
+        for (int i = 0; i < 2; i++) look(); // two frames without a controller release all buttons
     }
     bool look() {
         mod_controller_source_begin_frame();

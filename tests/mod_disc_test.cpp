@@ -57,7 +57,7 @@ struct ModDiscTest : testing::Test, ModsFolder {
 TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     folder.write("mods/installed/p/1.0.0/over", "0123456789");
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 2}),
-                "aabb") + // below: across a sector's end
+                "aabb") + // the overlay below crosses a sector's end
           "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " +
           std::to_string(u64(sector) * 2048 + 2044) + "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
     std::vector<u8> expected = stock;
@@ -297,7 +297,7 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndReused) {
         ASSERT_NE(copy, nullptr);
         EXPECT_TRUE(std::equal(copy, copy + size, psx_resident_file(pack.get(), 0, nullptr, nullptr)));
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
-            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // a damaged one is rebuilt
+            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // damages a copy, which is rebuilt
                 std::string bytes = read_all(entry.path());
                 bytes.back()++;
                 std::ofstream(entry.path(), std::ios::binary) << bytes;

@@ -22,7 +22,7 @@ struct TitleScreen {
     Color letter, sky, star;
 };
 
-// Skips the film and looks at the title.
+// Runs the title with these mods, skips the film, and returns what its first screen shows.
 TitleScreen look(const std::filesystem::path& mods) {
     enum { RUN_TIMEOUT_MS = 600000 };
     const std::string picture = mods / "picture.png";
@@ -75,7 +75,7 @@ TEST(ModLifecycle, OutdatedModsAreNamedBeforeTheGameStarts) {
     }
 }
 
-// One of the start-up steps grants what a mod requests from the program.
+// The mod requests finer sound from the program, and one of the start-up steps grants it.
 TEST(ModLifecycle, EnhancedSoundSoundsDifferent) {
     const TempFolder folder;
     const auto listen = [&] {

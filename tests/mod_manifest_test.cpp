@@ -176,7 +176,7 @@ TEST_F(ManifestTest, DangerousTextsAreRefusedBeforeParsing) {
         EXPECT_FALSE(read(row.text));
         EXPECT_EQ(error, row.message + "\n --> manifest.toml");
     }
-    const std::string dots = "Contents " + repeated("[.", 2000); // in texts they mean nothing
+    const std::string dots = "Contents " + repeated("[.", 2000); // brackets and dots mean nothing within texts
     ASSERT_TRUE(read("author = '" + dots + "'\ndescription = \"\"\"\n" + dots + "\"\"\"\"\n#" + dots + "\nconflicts = [" +
                      repeated("\"other\", ", 2000) + "\"last\"]\n" + manifest_head("a")))
         << error;

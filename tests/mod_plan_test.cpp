@@ -11,7 +11,7 @@ static std::string overlay(const std::string& feature, int offset, const std::st
     return "[[overlay]]\nfeature = \"" + feature + "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) +
            "\nfile = \"" + data + "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
 }
-// Overlays require the disc's digest.
+// The head of a manifest with the disc's digest, which overlays require.
 static std::string disc_head(const std::string& id) {
     return manifest_head(id) + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n";
 }
@@ -182,10 +182,10 @@ TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
         std::string theirs, message;
         size_t overlays;
     } rows[] = {
-        {overlay("f", 2048, "abc"), "", 1}, // the same once more
+        {overlay("f", 2048, "abc"), "", 1}, // an identical overlay
         {overlay("f", 2050, "cd"), "", 2},
         {overlay("f", 2050, "xd"), "b/f collides at disc_user:0x802-0x803 with a/f", 0},
-        {write("disc_user", 2049, "62"), "", 1},     // "b"
+        {write("disc_user", 2049, "62"), "", 1},     // the byte "b", which the overlay writes, too
         {write("disc_raw", 2352 + 25, "62"), "", 1}, // the same byte
         {write("disc_raw", 2352 + 25, "63"), "a/f collides at disc_user:0x801-0x802 with b/f", 0},
         {raw(overlay("f", 2352 + 26, "cd")), "", 2},

@@ -35,11 +35,11 @@ struct ModPluginsTest : testing::Test, ModsFolder {
         place(FUNCTION, {addiu(V0, A0, 1), jr(RA), NOP});
         place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     }
-    ~ModPluginsTest() override { // nothing of it stays in the machine
+    ~ModPluginsTest() override { // removes the test's mods from the machine
         mod_runtime_initialize(folder.path / "none", "", 0, {}, nullptr);
         mod_runtime_activate_plugins();
     }
-    // A package that switches the plugins on, in this order.
+    // Adds and activates a package that uses these plugins, in this order.
     void activate(std::initializer_list<const char*> plugins, const std::string& rules = "") {
         std::string text = manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4) + rules;
         for (const char* id : plugins) text += "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n";
@@ -81,7 +81,7 @@ TEST_F(ModPluginsTest, ObserveAndSkipFunctions) {
     EXPECT_EQ(run(), 99u);
 }
 
-// In a netplay session whose other players don't have these plugins.
+// In a netplay session, plugins that the other players don't have may only read.
 TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
         log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
@@ -109,7 +109,7 @@ TEST_F(ModPluginsTest, MayOnlyReadInNetplay) {
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
 
-    // What the player changes meanwhile goes into their own selection.
+    // Changes that the player makes during the session go into their own selection.
     EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));
     EXPECT_TRUE(psx_mod_feature_enable("looks", "f", 0));
     EXPECT_TRUE(psx_mod_save_selection());
@@ -222,7 +222,7 @@ TEST_F(ModPluginsTest, LoadedStatesKeepTheGamesOwnChanges) {
     game_start_restore(false);
 }
 
-// Whichever mods were active when the state was saved, and in the run before.
+// Loading a state applies the current mods, whichever were active when it was saved and in the previous run.
 TEST_F(ModPluginsTest, LoadedStatesUseTheCurrentMods) {
     const auto adds = [](const std::string& number) {
         return patch("f", std::to_string(FUNCTION), "01008224", "replace = \"" + number + "008224\"");

@@ -88,7 +88,7 @@ static GameConfig described_game(const std::string& id) {
 TEST_F(ModProviderTest, EachGameHasItsOwnSelection) {
     add("a", manifest_head("a") + feature("f"));
     const std::string common = "format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"f\"\nenabled = true\n";
-    folder.write("mods/state.toml", common); // of the built-in game
+    folder.write("mods/state.toml", common); // the built-in game's selection
     start();
     const auto is_on = [&](const char* game) {
         EXPECT_TRUE(mod_runtime_set_game(described_game(game), "", &error)) << error;
@@ -262,7 +262,7 @@ TEST_F(ModProviderTest, ADamagedSelectionIsSetAside) {
     EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad2"), "format_version = 3") << "the first may be the better one";
 }
 
-// As on a full disk.
+// The test limits the size of files, which has the same effect as a full disk.
 TEST_F(ModProviderTest, GamesStartEvenIfNothingCanBeSaved) {
     add("a", manifest_head("a") + feature("f"));
     start();

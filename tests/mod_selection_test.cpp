@@ -84,7 +84,7 @@ TEST_F(ModSelectionTest, FeaturesEnableWhatTheyNeed) {
     EXPECT_TRUE(manager.set_feature_enabled("p", "c", true, &error)) << error;
     for (const char* id : {"a", "b", "c"}) EXPECT_TRUE(manager.feature_enabled("p", id)) << id;
     EXPECT_EQ(manager.feature_option_value("p", "b", "o"), "2");
-    EXPECT_TRUE(manager.set_feature_option("p", "b", "o", "3", &error)) << error; // a no longer has what it needs
+    EXPECT_TRUE(manager.set_feature_option("p", "b", "o", "3", &error)) << error; // a requires 2, and the others require a
     for (const char* id : {"a", "b", "c"}) EXPECT_FALSE(manager.feature_enabled("p", id)) << id;
 }
 
@@ -285,7 +285,7 @@ TEST_F(ModSelectionTest, StateKeepsChangesByOtherPrograms) {
 
 TEST_F(ModSelectionTest, UnreadableStateIsNeverOverwritten) {
     const struct {
-        const char *text, *message; // null: it can be read
+        const char *text, *message; // message: null if the state can be read
     } rows[] = {
         {"format_version = 3", "unsupported state format_version"},
         {"format_version = 2\n[sources]\na = 1", "invalid shared source binding"},

@@ -87,7 +87,7 @@ TEST_F(MotionTest, DoesntSmoothJumps) {
     } cases[] = {
         {MOTION_MATRIX, here, there, {500, 0}, 1, 1, 0},
         {MOTION_MATRIX, here, there, {499, 0}, 1, 0, 1},
-        {MOTION_MATRIX, here, there, {250, 0}, 2, 1, 0}, // for each frame
+        {MOTION_MATRIX, here, there, {250, 0}, 2, 1, 0}, // the limit is per frame
         {MOTION_MATRIX, here, there, {0, 1}, 1, 0, 1},   // a quarter turn is more than 1
         {MOTION_PLACE, here, there, {0, 1}, 1, 1, 0},
         {MOTION_ROTATION, AHEAD, MIRRORED, {0, 0}, 1, 0, 1},
@@ -110,7 +110,7 @@ TEST_F(MotionTest, BlendsOneObject) {
     EXPECT_EQ(value, 15);
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE + 4, 0.5, &value), -1);
     write(MOTION_WORD, {30});
-    psx_motion_track(set.get(), MOTION_WORD, PLACE, 8); // again, as another object: that one has no partner
+    psx_motion_track(set.get(), MOTION_WORD, PLACE, 8); // tracked as another object, which has no partner in the previous frame
     EXPECT_EQ(psx_motion_blend_at(set.get(), MOTION_WORD, PLACE, 0.5, &value), 0);
     EXPECT_EQ(value, 30);
     EXPECT_EQ(psx_motion_prepare(set.get(), nullptr, &stats), 0u);
@@ -137,7 +137,7 @@ int draw(CPUState& cpu, i32 x) {
     gte_write_ctrl(&cpu, PLANE, 1000);
     for (u32 i = 0; i < 6; i++) gte_write_data(&cpu, i, i % 2 ? 0 : i);
     for (const u32 command : {RTPT, RTPS}) psx_hle_gte_execute(&cpu, command);
-    EXPECT_EQ(gte_read_ctrl(&cpu, 5), u32(x)); // whatever the projection used
+    EXPECT_EQ(gte_read_ctrl(&cpu, 5), u32(x)); // unchanged for the guest, whatever the projection used
     return i16(gte_read_data(&cpu, 14));
 }
 
@@ -177,9 +177,9 @@ TEST_F(ProjectionTest, GivesTheViewBetweenTwoFrames) {
         EXPECT_EQ(replay(80, t16), x);
         EXPECT_EQ(stats.replayed, 2u);
     }
-    EXPECT_EQ(replay(81, 32768), 81); // that wasn't the captured frame
+    EXPECT_EQ(replay(81, 32768), 81); // not the position that was captured, so it isn't replaced
     EXPECT_EQ(draw(cpu, 80), 80);
-    psx_projection_replay_begin(history, 0); // only while guest time stands still
+    psx_projection_replay_begin(history, 0); // no effect, because guest time isn't stopped
     EXPECT_EQ(draw(cpu, 80), 80);
 }
 
@@ -188,7 +188,7 @@ TEST_F(ProjectionTest, RefusesFramesThatDontFollowEachOther) {
     capture(101);
     EXPECT_EQ(stats.rejected, 2u);
     capture(0, 2);
-    EXPECT_EQ(stats.blendable, 2u); // two frames, twice as far
+    EXPECT_EQ(stats.blendable, 2u); // in two frames, twice the distance is allowed
     capture(0, 9);
     EXPECT_EQ(stats.unmatched, 2u);
     capture(0, 1, 100, 2); // more than there is room for

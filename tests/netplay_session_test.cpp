@@ -21,11 +21,11 @@ constexpr u32 LAST_TICK = 40, TURN = 5, DELAY = 2;
 
 struct Machine {
     int slot = 0;
-    StateBytes state; // while the other has its turn
+    StateBytes state; // saved while the other machine has its turn
     u32 tick = 0, newest = 0, turn_ends = 0;
     std::map<u32, PsxNetPad> own,
-        others;                      // by the tick in which they apply; `others` as far as received
-    std::map<u32, PsxNetPad> used;   // for the other player
+        others;                      // pads by the tick in which they apply; `others`: those received so far
+    std::map<u32, PsxNetPad> used;   // the other player's pads as this machine used them, perhaps guessed
     std::map<u32, StateBytes> saved; // at the beginning of each tick
     int went_back = 0;
     bool admitted = false;
@@ -43,7 +43,7 @@ struct Machine {
 Machine s_machines[2];
 Machine* s_now;
 
-// The busy guest doesn't read pads, so this does it instead, and lets them change its memory and its sound.
+// Reads the pads, because the busy guest doesn't, and lets them change the guest's memory and sound.
 void read_pads() {
     constexpr u32 SEEN = 0x80000200;
     for (int port = 0; port < 2; port++) {

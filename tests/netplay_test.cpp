@@ -156,7 +156,7 @@ TEST(NetplayLobby, UrlComesFromTheEnvironment) {
 
 // --- The Start button ---
 
-// The switches are read once per process, so each of these tests has its own.
+// The variables are read once per process, so each of these tests has a process of its own.
 using StartTraceDeathTest = testing::Test;
 
 TEST(StartTraceDeathTest, IsOffUnlessTheVariableIsOne) {

@@ -73,7 +73,7 @@ TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
 
     const u32 version = s_text.version;
     ASSERT_TRUE(host_osd_image(s_text, 640));
-    EXPECT_EQ(s_text.version, version); // nothing new
+    EXPECT_EQ(s_text.version, version); // the same text has the same version
 
     host_osd_push("State saved", 60000);
     host_osd_set_diagnostics("one", "two");
@@ -109,13 +109,13 @@ TEST(Osd, BreaksLinesToFitThePicture) {
 }
 
 TEST(Osd, ShowsWarningsOneAfterTheOther) {
-    const auto widths = [] { // of all that is shown, in order
+    const auto widths = [] { // returns the widths of all that is shown, in order
         std::vector<int> all;
         while (host_osd_image(s_text, 640))
             if (all.empty() || all.back() != s_text.width) all.push_back(s_text.width);
         return all;
     };
-    constexpr int ONE = 24, TWO = 40, THREE = 56; // letters
+    constexpr int ONE = 24, TWO = 40, THREE = 56; // widths of one, two and three letters
     host_osd_set_status("");
     widths();
     for (const char* text : {"1", "22", "333", "22"}) host_osd_warn(text, 1);
@@ -123,7 +123,7 @@ TEST(Osd, ShowsWarningsOneAfterTheOther) {
 
     for (const char* text : {"22", "333"}) host_osd_warn(text, 1);
     EXPECT_TRUE(host_osd_image(s_text, 640));
-    host_osd_push("1", 60000); // at once
+    host_osd_push("1", 60000); // shown at once, before the waiting warnings
     EXPECT_TRUE(host_osd_image(s_text, 640));
     EXPECT_EQ(s_text.width, ONE);
     host_osd_push("333", 1);
@@ -146,7 +146,7 @@ TEST(Osd, RequestsAFrameToClearTheLastMessage) {
     host_osd_set_status("");
     host_osd_set_diagnostics("", "");
     while (host_osd_image(s_text, 640)) {
-    } // the message of a millisecond
+    } // until the message, which lasts a millisecond, is gone
     EXPECT_TRUE(host_osd_needs_present());
     host_osd_present_done();
     EXPECT_FALSE(host_osd_needs_present());

@@ -25,7 +25,7 @@ struct Played {
     std::string shown, overlays;
 };
 
-// What the guest and --report print, and what became of the libraries.
+// Runs a program. Returns what the guest and --report print, and what was reported about the overlays' libraries.
 Played run(std::vector<std::string> program, std::vector<std::string> options, std::vector<std::string> environment = {}) {
     enum { RUN_TIMEOUT_MS = 900000 };
     ProcessStart start;
@@ -41,7 +41,8 @@ Played run(std::vector<std::string> program, std::vector<std::string> options, s
     return played;
 }
 
-// The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
+// Plays the title until the overlays of the menu and the river have run. The output ends with the cycle count and a digest of
+// the machine.
 Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
     return run({"--disc", "title/title.cue", "--seconds", "12", "--pad", SAIL}, std::move(options), std::move(environment));
 }

@@ -136,7 +136,7 @@ ProcessStart shell(const std::string& script) {
     return start;
 }
 
-// Even if it was started without them.
+// A program gets its standard streams even if it was started without them.
 TEST(Program, HasItsStandardStreams) {
     for (const int stream : {0, 1, 2}) ASSERT_NE(fcntl(stream, F_GETFD), -1) << stream;
     if (env_is_set("PLATFORM_TEST_CLOSED")) return;
@@ -244,7 +244,7 @@ TEST(Process, EndsWithItsParent) {
         char text[32];
         const bool ready = process.start(shell("echo $$; exec sleep 1000"));
         const int count = ready ? process.read(text, sizeof text) : 0;
-        _exit(write(ends[1], text, count) == count ? 0 : 1); // no destructor runs
+        _exit(write(ends[1], text, count) == count ? 0 : 1); // without the destructor, which would end the process
     }
     int status = -1;
     waitpid(middle, &status, 0);
@@ -337,7 +337,8 @@ TEST(Drives, MayAnswerLater) {
     EXPECT_FALSE(question.is_open());
 }
 
-// For example a cue sheet whose tracks are on such a drive. The wait ends, and other files in its folder aren't affected.
+// A file may depend on a drive that doesn't answer, such as a cue sheet whose tracks are there. The wait ends, and other files
+// in its folder aren't affected.
 TEST(Drives, SilentOnesAffectOnlyTheirFiles) {
     std::promise<void> wakes_up;
     drives_must_answer();

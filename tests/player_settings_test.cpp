@@ -29,10 +29,10 @@ using Names = std::set<std::string>;
 
 namespace {
 
-// Finds one of all the rows, and can change its value.
+// Finds the setting with this number among all that settings.toml can hold, and changes its value if `changes` is set.
 class Row {
 public:
-    std::string name, value; // no name: there is no such row
+    std::string name, value; // no name: there is no setting with this number
     Row(size_t number, UserSettings& settings, bool changes) : m_left(number), m_changes(changes) {
         PSXTovelV4::settings_file::every_setting(*this, settings);
     }
@@ -70,7 +70,7 @@ private:
     std::string m_table;
 };
 
-// Changes each row alone, and checks that it comes through, except for those in `lost`.
+// Changes each setting alone, and checks that the change comes through, or doesn't for those in `lost`.
 template <typename Test> void try_rows(const Names& lost, Test comes_through) {
     for (size_t number = 0;; number++) {
         UserSettings settings;
@@ -94,7 +94,7 @@ u32 screen_column() {
     return gte_read_data(&cpu, 14);
 }
 
-// The program takes the test's folder for its own.
+// Makes the program use the test's folder as its own.
 struct PlayerSettings : testing::Test {
     TempFolder folder;
     std::string file = folder.path / "settings.toml";
@@ -125,7 +125,7 @@ struct PlayerSettings : testing::Test {
         const std::string bios = start.args.bios;
         start.bios = "guest/openbios.bin";
         run({choose_renderer, power_on, apply_title, plug_in_pads_and_cards, choose_resolution});
-        psx_bios_image.deliver_event_ret = 4; // our own BIOS has none
+        psx_bios_image.deliver_event_ret = 4; // our own BIOS has no such address
         run({plan_bios_calls});
 
         std::string met = fmt::format("{} {} {} {} {}", bios, start.choices.disc.string(), start.state_folder.string(),
@@ -149,7 +149,7 @@ struct PlayerSettings : testing::Test {
     }
 };
 
-// Only titles for more players, or with a rhythm to keep, have these.
+// Settings that only rhythm games and titles for more than two players have.
 const Names OF_OTHER_TITLES = {"controller.p3_device", "controller.p3_mode",         "controller.p3_deadzone",
                                "controller.p4_device", "controller.p4_mode",         "controller.p4_deadzone",
                                "controller.p5_device", "controller.p5_mode",         "controller.p5_deadzone",

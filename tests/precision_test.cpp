@@ -31,7 +31,7 @@ struct Precision : testing::Test {
         pgxp_set_preserve_projection(0);
         pgxp_set_enabled(0);
     }
-    // A vertex at 100.75, 50.25 in T0.
+    // Projects a vertex to 100.75, 50.25, moves it to T0, and returns its word.
     u32 vertex_in_register() {
         const u32 word = 50u << 16 | 100;
         pgxp_gte_push_sxy(100 * 65536 + 0xC000, 50 * 65536 + 0x4000, 300, word);
@@ -62,7 +62,7 @@ TEST_F(Precision, FollowsAVertexIntoADrawingList) {
     EXPECT_EQ(vertex(AT + 8, word), "0 100 50 0");
 }
 
-// A few seconds of a busy scene use up all notes, and old ones are overwritten.
+// A busy scene fills the table of positions within seconds. Old positions are then overwritten, unless they are still in use.
 TEST_F(Precision, KeepsPositionsThatAreUsedEveryFrame) {
     const u32 word = vertex_in_register();
     psx_pgxp_store(&cpu, SW_T0, AT, word);
@@ -90,7 +90,7 @@ TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     }
 }
 
-// Something else may be there in the next frame, but a list may be drawn some frames after it was made.
+// In the next frame, another vertex may be at the same position; but a list may be drawn some frames after it was made.
 TEST_F(Precision, PositionsAreRememberedForAFewFrames) {
     gte_geometry_correction_set(1);
     pgxp_set_position_fallback(1);

@@ -72,7 +72,7 @@ TEST(Interpolation, SpreadsPicturesOverTheGuestsFrame) {
     ASSERT_TRUE(frame_interpolation_schedule_begin(s, 200000, SECOND, 60, 240));
     EXPECT_EQ(frame_interpolation_schedule_end(s), 216667u);
 
-    // Checking before taking one: missed pictures are dropped.
+    // due() skips pictures that were missed, and consume() takes the one that it found.
     EXPECT_FALSE(frame_interpolation_schedule_due(s, 200001, 300000, &due));
     EXPECT_TRUE(frame_interpolation_schedule_due(s, 213000, 300000, &due));
     EXPECT_EQ(due, 212500u);
@@ -158,7 +158,7 @@ TEST(ResolutionControl, RevertsStepsThatDidntHelp) {
     EXPECT_GT(host.c.levels.undos, 0u);
     const u64 downs = host.c.levels.downs;
     host.run(15, 1.2, 0);
-    EXPECT_EQ(host.c.levels.downs, downs); // and it isn't tried again at once
+    EXPECT_EQ(host.c.levels.downs, downs); // a lower resolution didn't help, so it isn't tried again at once
 }
 
 TEST(ResolutionControl, StepsDownEvenIfEveryFrameIsVerySlow) {

@@ -32,7 +32,7 @@ struct InstalledProgram {
         std::filesystem::copy_file("guest/test_disc.iso", folder.path / "game.iso");
         std::filesystem::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
         folder.write(".gitignore", "");
-        // SDL asks for the version first.
+        // SDL first asks zenity for its version.
         std::filesystem::permissions(folder.write("reader/zenity", "#!/bin/sh\necho 4.0.1\n"), std::filesystem::perms::all);
         describe("");
     }

@@ -82,7 +82,7 @@ TEST(Phases, CostIsEstimatedFromRecentPasses) {
         render_pass_cost_add(&cost, ticks, false);
     }
     EXPECT_EQ(render_pass_cost_estimate(&cost), 3);
-    render_pass_cost_add(&cost, 100, true); // it had to make textures
+    render_pass_cost_add(&cost, 100, true); // not counted, because this pass had to create textures
     render_pass_cost_add(&cost, 7, false);
     EXPECT_EQ(render_pass_cost_estimate(&cost), 4);
     int plans = 1;
@@ -91,7 +91,7 @@ TEST(Phases, CostIsEstimatedFromRecentPasses) {
     for (int i = 0; i < 3; i++) render_pass_cost_add(&cost, 4, false);
     plans = 1;
     while (!render_pass_cost_note_plan(&cost)) plans++;
-    EXPECT_EQ(plans, 60); // nothing new: it is checked more rarely
+    EXPECT_EQ(plans, 60); // the cost hasn't changed, so it is checked more rarely
 }
 
 TEST(Phases, SetsAreReusedInTurn) {
@@ -179,7 +179,7 @@ std::vector<u16> words_on_card() {
     EXPECT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_W, VRAM_H, words.data()));
     return words;
 }
-std::vector<u32> picture_on_card() { // as large as it is drawn
+std::vector<u32> picture_on_card() { // at the internal resolution
     std::vector<u32> pixels(VRAM_PIXELS * 4);
     gr_render_display_hires(pixels.data(), VRAM_W * 2 * 4, 0, 0, VRAM_W, VRAM_H);
     return pixels;
@@ -192,7 +192,7 @@ i32 draw(CPUState* cpu, void*, u32) {
 
 TEST_F(Passes, LeaveNothingBehind) {
     const RenderPassCallback callbacks[] = {
-        draw, [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
+        draw, [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // draws, then says that the picture isn't wanted
         [](CPUState* c, void* test, u32) {                                     // writes wherever it can
             c->write_word(((Passes*)test)->mod_memory, 5);
             c->write_word(DRAW, NOP);
@@ -392,7 +392,7 @@ TEST_F(Passes, CanBeTraced) {
     EXPECT_EQ(refused.attempt, 3u);
     render_pass_reset_session();
     pass(draw);
-    EXPECT_EQ(g_frame_trace.total(), 3u); // not asked for this time
+    EXPECT_EQ(g_frame_trace.total(), 3u); // the trace is off in this session
 }
 
 // A pass's picture is shown once the guest shows the frame during which it was drawn.
@@ -422,7 +422,7 @@ TEST_F(Passes, AreShownBetweenTwoFrames) {
 TEST_F(Passes, AreShownIfTheScreenCutsTheirTopOff) {
     constexpr u32 TOP = 8, HIDDEN = 8; // the screen begins at line 16
     gpu_write_gp1(0x07000000 | (TOP + HEIGHT) << 10 | TOP);
-    const auto promotions = [] { // after showing the rest
+    const auto promotions = [] { // shows the visible lines, and returns how many passes were shown so far
         gl_renderer_present_vram(0, HIDDEN, WIDTH, HEIGHT - HIDDEN, {}, false, false);
         PassCounts counts;
         gl_renderer_pass_diag(&counts);
@@ -434,7 +434,7 @@ TEST_F(Passes, AreShownIfTheScreenCutsTheirTopOff) {
     EXPECT_EQ(promotions(), before + 1);
 }
 
-// They are shown once the game displays the buffer that they were drawn into. With `flip_shown`, it is the other buffer.
+// A pass's picture is shown once the game displays the buffer that it was drawn into, or with `flip_shown`, the other buffer.
 TEST_F(Passes, AreShownWithTheirBuffer) {
     const auto show_at = [](int x) { // returns whether the pictures are shown now
         PassCounts before, after;
@@ -474,7 +474,7 @@ TEST_F(Passes, CanReplaceThePictureInSessions) {
 
     fill(0, 0, WIDTH, HEIGHT, 0x20); // the guest's next frame
     EXPECT_TRUE(picture_on_card() == shown);
-    EXPECT_EQ(pass(draw), 0); // not requested
+    EXPECT_EQ(pass(draw), 0); // passes haven't been allowed in netplay yet
     psx_mod_set_render_pass_netplay(1);
     show();
     EXPECT_EQ(pass(draw), 1);

@@ -77,7 +77,7 @@ TEST(RenderThread, ExecutesEverythingInOrder) {
     EXPECT_FALSE(stats.active);
 }
 
-// The end of a frame waits, and right afterwards the test waits for everything else.
+// rt_frame_end() waits, and right afterwards the test waits for everything else.
 TEST(RenderThread, WakesEmulationAfterEachOfManyWaits) {
     Renderer renderer;
     RtConfig config = renderer.config();
@@ -123,14 +123,14 @@ TEST(RenderThread, LendsTheContextAfterFinishingItsWork) {
     Renderer renderer;
     renderer.holders = 1;
     ASSERT_TRUE(rt_start(renderer.config()));
-    rt_release(); // nothing was taken
+    rt_release(); // no effect: the context wasn't taken
     renderer.slow_us = 50;
     for (u32 i = 0; i < 70; i++) {
         write(i, 4);
         rt_acquire(i == 69 ? nullptr : "look");
         EXPECT_EQ(renderer.seen.size(), i + 1);
         EXPECT_TRUE(rt_held());
-        rt_frame_end(); // nothing is written for it
+        rt_frame_end(); // records nothing while the context is taken
         rt_acquire("again");
         rt_release();
     }
@@ -157,7 +157,7 @@ TEST(RenderThread, TicksOnlyIfItsOwnThreadRequestsIt) {
     RtConfig config = renderer.config();
     config.execute = Ticking::ask;
     ASSERT_TRUE(rt_start(config));
-    rt_tick_at(1); // not its thread
+    rt_tick_at(1); // no effect: only the render thread can ask for this
     write(0, 4);
     rt_frame_end();
     while (!renderer.ticks) std::this_thread::yield();

@@ -126,7 +126,7 @@ Story make_story(int seed) {
     for (int number = 1; number <= LENGTH; number++) {
         int kind = 0, at = below(all);
         while (at >= KIND[kind].likely) at -= KIND[kind++].likely;
-        if (number > 1 && below(6) == 0) kind = story.back().kind; // once more, to be safe
+        if (number > 1 && below(6) == 0) kind = story.back().kind; // repeated, as players do to be safe
         Event event = {Kind(kind), number, Way(ways[below(2)]), below(2), 1 + below(6), 1 + below(20)};
         if (below(3) == 0) event.wait = 0;
         story.push_back(event);
@@ -136,7 +136,7 @@ Story make_story(int seed) {
 
 // --- What is on a card ---
 
-// The number that fills each frame of a save, with four frames in each block. Zeros: no save.
+// A save, as the number that fills each of its frames: four frames in each of up to two blocks. Zeros: no save.
 using Frames = std::array<u8, 8>;
 using Content = std::array<Frames, WAYS>;
 
@@ -173,7 +173,7 @@ Content read_content(const fs::path& file) {
             const u8* frame = frame_of(card, (i < SAVE_FRAMES ? block : next) * BLOCK_FRAMES + i % SAVE_FRAMES);
             save[i] = std::count(frame, frame + CARD_FRAME_BYTES, frame[0]) == i64(CARD_FRAME_BYTES) ? frame[0] : UNEVEN;
         }
-        if (is_unnamed && (!is_whole(save) || save[0] == NEVER_WRITTEN)) save = {}; // the first one never came to its end
+        if (is_unnamed && (!is_whole(save) || save[0] == NEVER_WRITTEN)) save = {}; // the file's first save was never completed
     }
     return content;
 }
@@ -182,13 +182,13 @@ Content read_content(const fs::path& file) {
 
 enum Disk { WELL, FULL, READ_ONLY, HELD };
 
-// What the game was told to do; no buttons: it is done.
+// What the game was told to do. `buttons` is 0 once it is done.
 struct Task {
     u32 buttons;
-    bool has_begun;     // with its card
-    bool was_disturbed; // so it may fail
-    bool was_exchanged; // the card: the save may be on either one
-    bool may_be_done;   // it comes from a state, whose guest may have finished just before
+    bool has_begun;     // has accessed its card
+    bool was_disturbed; // the save may fail
+    bool was_exchanged; // the card was exchanged, so the save may be on either one
+    bool may_be_done;   // begun in a loaded state, whose guest may have finished just before
 
     int way() const { return int(buttons >> 8); }
     int number() const { return int(buttons & 0xFF); }
@@ -197,8 +197,8 @@ struct Task {
 
 struct StateSlot {
     bool is_kept, is_being_written;
-    bool may_be_newer; // the program was killed meanwhile
-    u32 stamp;         // of its guest
+    bool may_be_newer; // the program was killed while it wrote this state
+    u32 stamp;         // STAMP of the state's guest
 };
 
 constexpr int CARDS = 3, SLOTS = 2;
@@ -211,12 +211,12 @@ struct World {
     bool is_over;
     Content cards[CARDS], copy;
     int first_card;
-    bool was_exchanged; // ever, by the player
+    bool was_exchanged; // whether the player has ever exchanged the card
     Task tasks[PROGRAMS];
     sem_t turns[PROGRAMS]; // one runs at a time
     StateSlot slots[SLOTS];
     Disk disk;
-    bool is_away;    // the drive with cards and states
+    bool is_away;    // the drive with cards and states is disconnected
     int writes_left; // until the program is killed; 0: it isn't
     u32 writes;
     char fault[400];
@@ -250,7 +250,7 @@ void mount(bool is_there) {
     _exit(0);
 }
 
-// Between two saves nothing may change, and during one only what it writes.
+// Checks the cards: between two saves nothing may have changed, and during a save only what it writes.
 void look_at_cards() {
     const World& world = *g_world;
     for (int card = 0; card < CARDS; card++) {
@@ -318,7 +318,7 @@ u32 g_stamp, g_moved_before, g_unanswered_before, g_writes_seen;
 bool g_is_rewinding, g_is_state_disturbed;
 
 u32 frames_moved() { return sio_debug_stats().card_reads_done + sio_debug_stats().card_writes; }
-// A card that is inserted while the game saves may take a while to answer.
+// Counts the requests that no card has answered. A card that is inserted while the game saves may take a while to answer.
 u32 unanswered() { return sio_debug_stats().card_probes - sio_debug_stats().card_answers; }
 
 void begin_task(u32 buttons) {
@@ -398,7 +398,7 @@ void put_copy_back(bool in_place) {
     for (Task& task : g_world->tasks) task.was_exchanged = true;
 }
 
-// Some players keep the file under a second name.
+// Copies or links the first card's file, because some players keep it under a second name.
 void copy_first_card(bool by_link) {
     const fs::path card = card_path(g_world->first_card), copy = g_drive / "copy";
     fs::remove(copy);
@@ -573,7 +573,7 @@ void boot() {
     g_cpu->gpr[29] = g_cpu->gpr[30] = 0x801FFF00;
 }
 
-// The player's program runs until it ends, or is ended.
+// Runs the player's program until it ends or is killed.
 void run_player() {
     World& world = *g_world;
     mount(true);

@@ -153,7 +153,7 @@ TEST_F(Sites, HooksRunInOrderUntilOneHandlesTheInstruction) {
 
 int s_translated_calls;
 
-// What a translator might have written for a function whose sum is patched.
+// Stands in for the translated function in the test below, and counts its calls.
 PsxFlow translated(CPUState* ctx, i32 left, u64 next) {
     if ((u32)next != CODE) return {left, next};
     s_translated_calls++;

@@ -144,7 +144,7 @@ TEST(SpuMemory, PredictsTheNextInterrupt) {
     for (int round = 0; round < 60; ++round) {
         const u32 seed = static_cast<u32>(random());
         u64 raised_at[2];
-        for (int way = 0; way < 2; ++way) { // frame by frame, and from forecast to forecast
+        for (int way = 0; way < 2; ++way) { // checks after each frame, then only at the predicted times
             random.seed(seed);
             power_on();
             std::vector<u8> data(0x4000, 0x10); // a loud buzz

@@ -21,7 +21,7 @@ TEST(SpuMix, AGuestSecondHas44100Frames) {
     EXPECT_EQ(info().rendered_frames, 0u);
     psx_cycle_count += 1;
     EXPECT_EQ(info().rendered_frames, 1u);
-    for (u32 left = CYCLES_PER_SECOND; left > 0;) { // asked at odd times
+    for (u32 left = CYCLES_PER_SECOND; left > 0;) { // catches up at odd times
         const u32 part = std::min(left, 99991u);
         psx_cycle_count += part;
         left -= part;
@@ -81,7 +81,7 @@ TEST(SpuMix, MutedCdAudioIsConsumedAndCaptured) {
     EXPECT_EQ(captured[0], -200);
     EXPECT_EQ(captured[1], -400);
 
-    spu_write(CONTROL, 0); // off: nothing moves
+    spu_write(CONTROL, 0); // the chip is off: CD audio isn't used up
     spu_cd_audio_push(frames, 2);
     EXPECT_EQ(hear(100), std::vector<i16>(200, 0));
     EXPECT_EQ(info().cd_frames_waiting, 2u);
@@ -140,11 +140,11 @@ static void configure(u32 index, u16 value) { spu_write(REVERB_CONFIG + 2 * inde
 // A plain echo: one reflection, played back later by one comb filter.
 static void set_up_echo(u32 frames_later) {
     spu_write(REVERB_START, 0xF000);
-    configure(2, 0x7FFF); // the reflection takes the input whole
+    configure(2, 0x7FFF); // the reflection takes the input at full volume
     configure(IN_LEFT, 0x7FFF);
     configure(IN_RIGHT, 0x7FFF);
     configure(SAME_LEFT,
-              static_cast<u16>(frames_later / 8)); // places are in 8 bytes, which take 8 frames to pass
+              static_cast<u16>(frames_later / 8)); // in units of 8 bytes, which take 8 frames to pass
     configure(SAME_RIGHT, static_cast<u16>(0x800 + frames_later / 8));
     configure(COMB_1_LEFT, 0);
     configure(COMB_1_RIGHT, 0x800);
@@ -200,7 +200,7 @@ struct Play {
 static Play play_everything(u32 seed, int pace) {
     std::mt19937 random(seed);
     const auto any = [&](u32 limit) { return static_cast<u16>(random() % limit); };
-    const u16 interrupts = any(2) * 0x40; // with them, silent voices go on reading
+    const u16 interrupts = any(2) * 0x40; // with interrupts, silent voices keep reading
     power_on(static_cast<u16>(ENABLED | 0x85 | interrupts | any(0x40) << 8));
     std::vector<u8> data(0x8000);
     for (size_t i = 0; i < data.size(); ++i) data[i] = static_cast<u8>(random());
@@ -224,7 +224,7 @@ static Play play_everything(u32 seed, int pace) {
         const int number = any(24);
         for (const u32 reg : {VOLUME_LEFT, VOLUME_RIGHT, ADSR_LOW, ADSR_HIGH}) spu_write(voice(number, reg), any(0x10000));
         spu_write(voice(number, PITCH), any(any(4) ? 0x4000 : 0x10000));
-        // Some play what the mix itself writes: the capture buffers and the reverb's work area.
+        // Some voices play what the mix itself writes: the capture buffers and the reverb's work area.
         static constexpr u32 STARTS[] = {0x1000, 0x1000, 0x4000, 0xF00, 0x77F00, 0x7FF80, 0};
         for (const u32 reg : {START, REPEAT})
             spu_write(voice(number, reg), static_cast<u16>((STARTS[any(7)] + any(0x40) * 16) / 8));

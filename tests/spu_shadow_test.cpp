@@ -1,4 +1,4 @@
-// The finer rendering: heard only while it is proven to sound like the console's.
+// The finer sound (the shadow), which is heard only while it is proven to sound like the console's.
 #include "runtime/devices/spu/shadow_verifier.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "spu_rig.h"

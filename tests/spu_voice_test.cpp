@@ -48,7 +48,7 @@ TEST(SpuVoice, ALoopedSampleHasTheRightPitch) {
         const double amplitude = amplitude_at(heard, hertz);
         EXPECT_NEAR(amplitude, 12000, 150) << pitch;
 
-        // Nothing else is heard, at block borders least of all: what isn't the tone stays 33 dB below it.
+        // Nothing but the tone is heard, not even at the borders of blocks: everything else stays 33 dB below it.
         double power = 0;
         for (const double sample : heard) power += sample * sample / heard.size();
         EXPECT_LT(power - amplitude * amplitude / 2, amplitude * amplitude / 2 / 2000) << pitch;
@@ -153,13 +153,13 @@ TEST(SpuVoice, VolumesCanSweep) {
     spu_write(left, 0x8000 | 40); // rises by 7 * 2
     pass_frames(10);
     EXPECT_EQ(spu_read(left), 0x4000 - 1600 + 140);
-    spu_write(left, 0x8000 | 0x1000 | 40); // held negated
+    spu_write(left, 0x8000 | 0x1000 | 40); // rises to the maximum, with the sign inverted
     pass_frames(44100);
     EXPECT_EQ(static_cast<i16>(spu_read(left)), -0x7FFF);
 }
 
 TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
-    // Sign changes a second of the noise for each shift: it halves with every step down.
+    // How often the noise changes its sign per second, for three values of the shift: twice as often with each step up.
     int changes[3] = {};
     for (int i = 0; i < 3; ++i) {
         power_on(static_cast<u16>(ENABLED | (8 + i) << 10));
@@ -172,7 +172,7 @@ TEST(SpuVoice, NoiseReplacesTheSampleAndFollowsItsShift) {
         for (size_t j = 1; j < heard.size(); ++j) changes[i] += (heard[j] < 0) != (heard[j - 1] < 0);
         EXPECT_GT(*std::max_element(heard.begin(), heard.end()), 30000);
     }
-    // 0x20000 >> shift cycles of 4 a new bit, which changes the sign every other time.
+    // A new bit every (0x20000 >> shift) / 4 frames; every other one changes the sign.
     EXPECT_NEAR(changes[0], 44100 / 128 / 2, 20);
     EXPECT_NEAR(changes[1], 44100 / 64 / 2, 30);
     EXPECT_NEAR(changes[2], 44100 / 32 / 2, 50);

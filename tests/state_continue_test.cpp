@@ -80,7 +80,7 @@ struct GuestRun {
     std::string sound;
 };
 
-// Runs the same guest as above with a fresh card, or the one that the run before it left.
+// Runs the same guest as above with a fresh card, or with the card that the previous run left.
 GuestRun run(const TempFolder& folder, std::vector<std::string> arguments) {
     const std::string wav = folder.path / "sound.wav", card = folder.path / "card.mcd";
     arguments.insert(arguments.begin(), "bin/run_exe");

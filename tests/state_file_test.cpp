@@ -222,7 +222,7 @@ TEST_F(StateFile, SurvivesDamage) {
     EXPECT_TRUE(load(raw));
 }
 
-// The guest in it goes on working: it has written more frames to its card, and read more sectors.
+// The guest in the state keeps working: it then writes more frames to its card, and reads more sectors.
 TEST_F(StateFile, OfTheFirstVersionStaysReadable) {
     constexpr u32 CARD_FRAMES_WRITTEN = 0x80011080, SECTORS_READ = 0x80012AB8;
     const u32 written = psx_read_word(CARD_FRAMES_WRITTEN), read = psx_read_word(SECTORS_READ);

@@ -39,7 +39,7 @@ TEST(StateHistory, RestoresEveryState) {
         add(history, state);
     }
     ASSERT_EQ(history.count(), 12u);
-    for (size_t steps : {0, 11, 3, 4, 0, 7, 99}) // in any order; too far is as far as it goes
+    for (size_t steps : {0, 11, 3, 4, 0, 7, 99}) // in any order; beyond the oldest state, the oldest is returned
         EXPECT_EQ(look_back(history, steps), states[29 - std::min<size_t>(steps, 11)]) << steps;
     EXPECT_LT(history.memory(), 500000u);
 

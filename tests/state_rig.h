@@ -66,8 +66,8 @@ inline bool load(CPUState* cpu, const StateBytes& state) {
     return boot_state_load_buffer(state.data(), state.size(), memory_get_bios_checksum(),
                                   boot_state_entry_pc(state.data(), state.size()), cpu);
 }
-// The guest in the middle of its work, but without a card: it would save all the time, and making or loading a state would wait
-// for the end of that.
+// Starts the guest in the middle of its work, but without a card: the guest would save all the time, and savestates wait until
+// a save has ended.
 inline CPUState* power_on_without_card() {
     CPUState* cpu = power_on();
     if (!load(cpu, first_state())) abort();
@@ -104,8 +104,8 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
     psx_scheduler_run(cpu);
 }
 
-// Lets time pass for whatever a state has put into the devices. Nothing is drawn, because the program ends on purpose if the
-// GPU is sent garbage.
+// Lets the devices run with whatever a loaded state has put into them. Nothing is drawn, because the program ends on purpose if
+// the GPU is sent garbage.
 inline void let_devices_work() {
     dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
     for (int i = 0; i < 4; i++) {

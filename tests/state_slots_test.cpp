@@ -86,7 +86,7 @@ TEST_F(StateSlots, WaitUntilTheGameHasSavedOnItsCard) {
     busy::run_to_frame(cpu, interrupts_vblank_count() + 90);
     EXPECT_FALSE(savestate_slot_exists(5)) << "it would go on with that save whenever it is loaded";
     EXPECT_FALSE(savestate_take_load_completed()) << "half a save would be left";
-    memcard_rebind_path(0, ""); // nothing more can be written
+    memcard_rebind_path(0, ""); // removes the card, so that no save is left to wait for
     play();
     EXPECT_TRUE(savestate_slot_exists(5));
     EXPECT_TRUE(savestate_take_load_completed());
@@ -195,7 +195,7 @@ TEST_F(StateSlots, SayWhyAStateCantBeLoaded) {
 
     savestate_set_disc_scope(2);
     EXPECT_EQ(savestate_slot_elsewhere(1), "ON DISC 1");
-    savestate_set_disc_scope(0); // before the title's second disc was described
+    savestate_set_disc_scope(0); // a state from before the title's second disc was described
     write_file_atomic(savestate_slot_path(3), "state", 5);
     savestate_set_disc_scope(1);
     EXPECT_EQ(savestate_slot_elsewhere(3), "DISC UNKNOWN");
@@ -229,7 +229,7 @@ TEST_F(StateSlots, OfTheFirstDiscAreFoundWithAndWithoutTheOthers) {
 
     savestate_request_save(3);
     play();
-    savestate_set_program(0x5678); // another disc that was played alone
+    savestate_set_program(0x5678); // slot 3 then belongs to another disc, which was played alone
     savestate_set_disc_scope(1);
     configure();
     EXPECT_FALSE(savestate_slot_exists(3));
@@ -255,8 +255,8 @@ TEST_F(StateSlots, CanBeDisabledByTheTitle) {
 
 TEST_F(StateSlots, HaveThumbnails) {
     gpu_write_gp1(0x03000000);                                                               // display on
-    gpu_write_gp1(0x05000000);                                                               // from the corner...
-    for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
+    gpu_write_gp1(0x05000000);                                                               // shows VRAM's corner
+    for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // half red, half blue
     ASSERT_TRUE(savestate_request_save(7));
     static StateThumbnail now, read;
     savestate_capture_thumb(now);
@@ -288,7 +288,7 @@ TEST_F(StateSlots, MigrateOldStates) {
     };
     put("state_80010000_slot01.pst", ours);
     put("state_80010000_slot02.pst", others);
-    put("state_80010000_disc1_slot03.pst", ours); // newer: stays
+    put("state_80010000_disc1_slot03.pst", ours); // stays, because its name has the newer form
     put("notes.pst", ours);
     configure();
     EXPECT_TRUE(savestate_slot_exists(1));
@@ -296,7 +296,7 @@ TEST_F(StateSlots, MigrateOldStates) {
     EXPECT_TRUE(fs::exists(folder.path / "scph1001/state_80010000_slot02.pst"));
     EXPECT_TRUE(fs::exists(folder.path / "state_80010000_disc1_slot03.pst"));
     EXPECT_TRUE(fs::exists(folder.path / "notes.pst"));
-    put("state_80010000_slot04.pst", ours); // only once
+    put("state_80010000_slot04.pst", ours); // states are moved only once
     configure();
     EXPECT_FALSE(savestate_slot_exists(4));
 }

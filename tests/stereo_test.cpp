@@ -37,10 +37,10 @@ TEST(Shedding, RetriesAPairNowAndThen) {
     stereo_shed_policy_note_pair(&p, 50, 1000, true);
     for (const u64 start : {1000, 1040}) {
         for (u64 t = start + 10; t < start + 40; t += 10) EXPECT_TRUE(stereo_shed_policy_should_shed(&p, t)) << t;
-        EXPECT_FALSE(stereo_shed_policy_should_shed(&p, start + 40)); // a try
+        EXPECT_FALSE(stereo_shed_policy_should_shed(&p, start + 40)); // draws one pair, as a try
         stereo_shed_policy_note_pair(&p, start == 1000 ? 30 : 15, start + 40, true);
     }
-    EXPECT_FALSE(stereo_shed_policy_should_shed(&p, 1090)); // it was quick enough
+    EXPECT_FALSE(stereo_shed_policy_should_shed(&p, 1090)); // the last pair was quick enough
     EXPECT_EQ(p.sheds, 6u);
     EXPECT_EQ(stereo_shed_policy_pair_age_ms(&p, 1180), 100u);
 }

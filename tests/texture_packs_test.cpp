@@ -37,7 +37,7 @@ struct Packs : testing::Test {
             for (int x = a.x0; x <= a.x1; x++) out.push_back(vram[y * VRAM_W + x]);
         return out;
     }
-    // All 64 x 32 texels of an upload at 640, 0 with 16 colors.
+    // A draw that shows all 64 x 32 texels of the upload at 640, 0, with 16 colors.
     HdTextureDrawQuery draw() { return {640, 0, 0, 0, 63, 0, 31, 0, 480, vram.data()}; }
     static SharedImage wait_for(ImageCache& images, u64 key, const std::string& path) {
         for (int i = 0; i < 500 && images.request(key, path) == 0; i++)
@@ -128,7 +128,7 @@ TEST_F(Packs, PicturesSurviveALoadedState) {
     gpu_hd_textures_shutdown();
 }
 
-// As with letters that exist alone and on a sign. The search finds narrow ones first.
+// Letters, for example, may exist alone and on a sign. The search finds narrow textures first.
 TEST_F(Packs, ALargeTextureIsFoundAroundASmallOne) {
     for (const VramRect& area : {UPLOAD, vram_rect(640, 8, 8, 16)}) {
         DuckTextureKey key = {.source_hash = duck_texture_hash_rect(vram.data(), area), .palette_max = 15};
@@ -387,7 +387,7 @@ TEST_F(Packs, ImagesAreCheckedBeforeTheyAreDecoded) {
     EXPECT_EQ(wrong(whole.substr(0, 12)), "malformed PNG texture image header");
     EXPECT_EQ(wrong(whole.substr(0, 60)), "malformed PNG/JPEG texture image payload");
     EXPECT_EQ(wrong("P6 4000 4000 65535 \n123456"), "texture image must be PNG, JPEG, or WebP") << "what nobody needs";
-    const std::string codes = std::string(13, 0) + "\xBE\xFF\xFF" + std::string(700, 'A'); // more than there can be
+    const std::string codes = std::string(13, 0) + "\xBE\xFF\xFF" + std::string(700, 'A'); // more codes than there can be
     const auto part = [](char mark, const std::string& data) {
         return std::string{'\xFF', mark, char((data.size() + 2) >> 8), char(data.size() + 2)} + data;
     };

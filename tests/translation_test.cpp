@@ -94,7 +94,7 @@ TEST_F(TranslationTest, TheGameCanKeepItsTexts) {
     EXPECT_EQ(text_at(second, 3), b);
     EXPECT_GT(call_with("\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0)), second) << "behind them";
 
-    state[state.size() - (second - first) * 2 + 3] = 0xFF; // the first text's length
+    state[state.size() - (second - first) * 2 + 3] = 0xFF; // damages the first text's length
     EXPECT_FALSE(boot_state_load_buffer(state.data(), state.size(), 0, 0, cpu));
 }
 
@@ -185,7 +185,7 @@ TEST_F(TranslationTest, OptionsAreRestoredWhenTheGameFirstStoresThem) {
     game_options_save_now();
     EXPECT_NE(read_all(file).find("\nmusic=7\nsound=0\n"), std::string::npos) << "not lost before the game looks at it";
 
-    place(FUNCTION, {jr(RA), imm_op(43, A0, T0, 0)}); // sw t0, 0(a0): both at once, in a delay slot
+    place(FUNCTION, {jr(RA), imm_op(43, A0, T0, 0)}); // sw t0, 0(a0): changes both options at once, in a delay slot
     cpu->gpr[A0] = TEXT;
     cpu->gpr[T0] = 0x00050001;
     run_from(cpu, MAIN);

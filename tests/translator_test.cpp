@@ -129,7 +129,7 @@ TEST(Translated, AFunctionCalledThroughAnotherSegmentIsInterpretedAndReported) {
     EXPECT_EQ(psx_segment_miss_total(), misses + 2);
 }
 
-// With and without a watch.
+// Stores to address 0 must work with and without a watch.
 TEST(Guards, AllowStoresToAddressZero) {
     using namespace mips;
     const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
@@ -174,7 +174,7 @@ PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
     for (u32 pc = CODE; pc < CODE + 16; pc += 4)
         if (!psx_is_fetched(pc)) left -= (i32)psx_fetch_line(pc);
     ctx->gpr[mips::V0] = 5;
-    ctx->gpr[mips::V1] = 8; // it is 7
+    ctx->gpr[mips::V1] = 8; // wrong: it should be 7
     return {left - 4, ctx->gpr[mips::RA]};
 }
 

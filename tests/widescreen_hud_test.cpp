@@ -37,7 +37,7 @@ public:
         put(PANEL, opcode, x, y, width, height, side).is_slanted = true;
         return *this;
     }
-    Screen& was_there() { // in the last picture
+    Screen& was_there() { // the latest piece was in the previous picture, too
         m_items.back().was_kept = true;
         return *this;
     }
@@ -78,12 +78,12 @@ TEST(Hud, TablesStayWhole) {
     for (int y = 147; y < 210; y += 14) logbook.text(10, 172, y, RIGHT).text(1, 295, y, RIGHT);
     logbook.expect_places();
 
-    Screen results; // with the words above them
+    Screen results; // a box with its title above it
     results.text(5, 92, 46, LEFT).box(10, 84, 164, 144, LEFT);
     for (int y = 94; y < 150; y += 17) results.text(10, 52, y, LEFT).text(5, 147, y, LEFT);
     results.text(24, 92, 211, LEFT).expect_places();
 
-    Screen small; // with a picture on it
+    Screen small; // a box with a picture on it
     small.box(90, 100, 150, 50, MIDDLE).picture(100, 104, 20, 40, MIDDLE).text(3, 220, 110, MIDDLE).expect_places();
 }
 
@@ -91,7 +91,7 @@ TEST(Hud, OtherPiecesGoToTheEdges) {
     Screen().text(5, 29, 20, LEFT).text(20, 160, 222, MIDDLE).text(2, 300, 20, RIGHT).expect_places();
 }
 
-// They are drawn behind their frames, so their length doesn't matter.
+// Gauges are drawn behind their frames, so their length doesn't matter.
 TEST(Hud, GaugesFillTheirFrames) {
     Screen panel;
     for (int x : {16, 172}) panel.box(x + 2, 212, 128, 10, MIDDLE).picture_in(LETTERS, x, 210, MIDDLE, 132, 14);
@@ -143,7 +143,7 @@ TEST(Hud, DialsKeepTheirNeedles) {
         .expect_places();
 }
 
-// The panel's pictures have places for the pieces.
+// The panel is a picture with painted places for the pieces, so all of it is stretched together.
 TEST(Hud, PaintedPanelKeepsItsPieces) {
     Screen()
         .picture(0, 190, 256, 50, STRETCHED)

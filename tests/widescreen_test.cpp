@@ -146,7 +146,7 @@ TEST(Paintings, AreJudgedByThePreviousPictures) {
         {'c', {.is_new = true, .is_projected = true}}}; // a curtain, while the scene goes on
     const struct {
         const char *shown, *rooms; // r: a painted room
-        u32 flats;                 // in a row, at the end
+        u32 flats;                 // flat pictures in a row, at the end
     } cases[] = {{"fpf", "rrr", 0}, {"gf", "-r", 0},     {"ggfp", "----", 0}, {"ggF", "--r", 0},
                  {"gGf", "---", 0}, {"fttf", "rrrr", 0}, {"ftt", "rrr", 2},   {"fct", "r--", 2}};
     for (const auto& c : cases) {
@@ -312,7 +312,7 @@ TEST_F(Widescreen, OnlyTheWidePictureHasTheHudAtItsEdge) {
 }
 
 TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
-    constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // at 320, 0, texels as they are
+    constexpr u32 INK = 0x7FFF, COUNT = 12, WIDTH = 6, PAGE = 5 | 2 << 7; // a page at 320, 0 with 15-bit colors
     constexpr u32 LETTER[WIDTH] = {0, INK, 0, 0, INK, 0};
     for (const i32 num : {16, 21}) {
         for (const int scale : {1, 4}) {
@@ -346,7 +346,7 @@ TEST_F(Widescreen, SqueezedHudKeepsEveryStroke) {
                 }
                 u32 strokes = 0;
                 for (size_t x = 1; x < row.size(); x++) strokes += row[x] & 0xFFFFFF && !(row[x - 1] & 0xFFFFFF);
-                // The widest pictures have no room between strokes on the console's own columns.
+                // At the console's resolution, the widest pictures squeeze the letters until their strokes touch.
                 if (y < 2 && num == 21 && scale == 1) continue;
                 EXPECT_EQ(strokes, y == 2 ? 1 : 2 * COUNT) << num << ", " << scale << ", " << y;
             }
@@ -434,7 +434,7 @@ TEST_F(Widescreen, ProjectedShapesArentPartOfTheHud) {
     EXPECT_TRUE(is_hud());
 }
 
-// Whether a frame is one polyline or four lines.
+// A frame may be one polyline or four lines.
 TEST_F(Widescreen, FramesStayWithTheirHud) {
     gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
     gpu_ws_set_auto_ui_squash(1);
@@ -461,7 +461,7 @@ TEST_F(Widescreen, FramesStayWithTheirHud) {
     }
 }
 
-// The title names their packets. On its own, each corner would go to the nearest edge.
+// The title says where its HUD's packets are. On its own, each corner would go to the nearest edge.
 TEST_F(Widescreen, FramesGoToOneEdgeAsAWhole) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     gpu_ws_set_nw_left_hud_packet_range(PACKET, PACKET + 64);
@@ -611,7 +611,7 @@ TEST_F(Widescreen, ShapesBeforeTheSceneAreBackdrop) {
         ws_note_projected(CORNERS, 3);
     }
 
-    constexpr u32 SUN = 0x80020000; // where the game keeps its packet
+    constexpr u32 SUN = 0x80020000; // where the game keeps the address of the sun's packet
     gpu_ws_set_nw_backdrop_keeps(&SUN, 1);
     psx_host_write_word(SUN, PACKET);
     g_frame_count++;
@@ -707,7 +707,7 @@ TEST_F(Widescreen, ShakenPicturesStayWide) {
             gpu_write_gp0(0xE4000000 | (top + 239) << 10 | (left + 319));
             gpu_write_gp0(0xE5000000 | top << 11 | left);
             for (const u32 word : {0x60FFFFFFu, 0u, 240u << 16 | 320}) gpu_write_gp0(word);
-            const bool is_known = i > 1; // that this is shown
+            const bool is_known = i > 1; // whether the engine already knows that this buffer is shown
             EXPECT_TRUE(shows_wide(left + shake, top) || !is_known) << x << ", " << i;
         }
 }

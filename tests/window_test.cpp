@@ -208,7 +208,7 @@ TEST_F(Window, RestoresItsPlaceAfterFullscreen) {
     auto& state = g_window_fullscreen;
     SDL_SetWindowSize(g_sdl_window, 700, 500);
     SDL_SetWindowPosition(g_sdl_window, 30, 40);
-    int display_modes = 0; // without any, no display can be taken over
+    int display_modes = 0; // without any, there is no exclusive fullscreen
     SDL_free(SDL_GetFullscreenDisplayModes(SDL_GetPrimaryDisplay(), &display_modes));
     for (int mode : {FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE, FULLSCREEN_DESKTOP}) {
         if (mode == FULLSCREEN_EXCLUSIVE && !display_modes) continue;

@@ -56,7 +56,7 @@ void make_room(u64 bytes) {
     }
 }
 
-u32 rgba_of(u32 color) { // as bytes in memory; 0 is transparent
+u32 rgba_of(u32 color) { // the bytes R, G, B and A; color 0 is transparent
     const auto widen = [&](int shift) { return ((color >> shift & 31) * 255 + 15) / 31; };
     return color ? widen(0) | widen(5) << 8 | widen(10) << 16 | (color & 0x8000 ? 128u : 255u) << 24 : 0;
 }
@@ -69,7 +69,7 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
     std::vector<u32> texels(tw);
     std::vector<u16> columns(w);
     for (u32 x = 0; x < w; x++) columns[x] = u16((2 * x + 1) * tw / (2 * w));
-    u32 shown = th; // none yet
+    u32 shown = th; // the texture row that was drawn last; none yet
     for (u32 y = 0; y < h; y++, out += w) {
         const u32 v = (2 * y + 1) * th / (2 * h);
         if (v == shown) {
@@ -88,7 +88,7 @@ void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32*
     }
 }
 
-// What a picture's alpha means on the console: transparent, semi-transparent or opaque.
+// Returns 0, 128 or 255 for what a picture's alpha means on the console: transparent, semi-transparent or opaque.
 u8 alpha_class(Color c, bool semi) {
     if (!semi) return c.a >= 128 ? 255 : 0;
     if (!(c.r | c.g | c.b | c.a)) return 0;

@@ -11,7 +11,7 @@ DuckTexturePack::~DuckTexturePack() { flush_dumps(); }
 
 namespace {
 
-u32 index_at(const u16* row, u32 mode, u32 texel) { // of the palette's colors
+u32 index_at(const u16* row, u32 mode, u32 texel) { // the texel's color in the palette
     return mode == 0 ? row[texel / 4] >> (texel % 4 * 4) & 15 : row[texel / 2] >> (texel % 2 * 8) & 255;
 }
 

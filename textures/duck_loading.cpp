@@ -26,8 +26,8 @@ bool has_prefix(const std::string& name) {
     return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
 }
 
-// Whether the file is meant as a replacement, even under a name that can't be parsed: the log then says so. Files named by
-// CRC-32 belong to the other kind of pack.
+// Whether the file is meant as a replacement. If its name can't be parsed, the log says so. Files named by CRC-32 belong to the
+// other kind of pack.
 bool is_meant_to_show(const fs::path& file) {
     const std::string name = file.filename().string();
     return has_prefix(name) || (texture_image_extension(name) && !hd_texture_parse_key(file.stem().string()));
@@ -124,7 +124,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     fs::path root = fs::absolute(given, problem).lexically_normal();
     if (problem || (fs::exists(root, problem) && !fs::is_directory(root, problem)))
         return fail("texture pack root is not a directory");
-    if (!root.has_filename()) root = root.parent_path(); // it ended in a separator
+    if (!root.has_filename()) root = root.parent_path(); // the path ended in a separator
     auto pack = std::make_unique<DuckTexturePack>();
     const bool is_inside = lowered(root.filename().string()) == "replacements";
     pack->replacements_dir_ = (is_inside || has_loose_pictures(root) ? root : root / "replacements").string();

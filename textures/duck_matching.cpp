@@ -22,12 +22,13 @@ struct DuckTexturePack::Matching {
     u64 hashed_bytes = 0;
     bool over_budget = false;
 
-    // The palette's hash as in names that cover only `count` of its colors, from `begin` on.
+    // Returns the hash of `count` of the palette's colors, from `begin` on, as names contain it if they don't cover the whole
+    // palette.
     std::optional<u64> hash_of_colors(u32 begin, u32 count) const {
         if (query.mode == 2) return 0;
         if (!palette.valid()) return {};
         if (count == (query.mode ? 256 : 16)) return palette_hash;
-        if (begin + count > u32(palette.width())) return {}; // VRAM ends before
+        if (begin + count > u32(palette.width())) return {}; // the palette is cut off at VRAM's edge
         return duck_texture_hash_words_le(query.vram + palette.y0 * VRAM_W + palette.x0 + begin, count);
     }
     // Names contain the hash of the colors in use or, in many packs, of the same number of colors from the palette's start.
@@ -41,7 +42,7 @@ struct DuckTexturePack::Matching {
     bool palette_fits(const DuckTextureKey& k) const {
         return has_palette(k.palette_min, k.palette_max, [&](u64 hash) { return hash == k.palette_hash; });
     }
-    // Decides between two pictures for the same place. The pair's first member counts more.
+    // How well a name fits the draw: of two pictures for the same place, the one with the greater result is used.
     std::pair<bool, bool> precision(const DuckTextureKey& k) const {
         const bool by_colors_in_use = hash_of_colors(k.palette_min, k.palette_max - k.palette_min + 1u) == k.palette_hash;
         return {by_colors_in_use, k.semi_transparent == semi};
@@ -105,7 +106,7 @@ void DuckTexturePack::match_uploads(Matching& m) {
 
 void DuckTexturePack::match_pages(Matching& m) {
     const HdTextureDrawQuery& q = m.query;
-    // While colors fade, each frame has new palettes, for which the pack has no pictures.
+    // Quickly rules out palettes for which the pack has no pictures: while colors fade, each frame has a new one.
     const auto& palettes = page_palettes_[q.mode];
     const bool quickly_known = palettes.size() < page_regions_[q.mode].size();
     if (quickly_known && std::ranges::none_of(palettes, [&](const auto& entry) {
@@ -172,7 +173,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     const auto hidden = std::find_if(m.parts.rbegin(), m.parts.rend(), [&](const Part& p) { return p.covers(q); });
     if (hidden != m.parts.rend()) m.parts.erase(m.parts.begin(), std::prev(hidden.base()));
     *out = m.parts;
-    if (m.hashed_bytes <= HASHED_BYTES_MAX) // else the next attempt gets further, because it has those hashes already
+    if (m.hashed_bytes <= HASHED_BYTES_MAX) // otherwise the search was given up; known hashes let the next one get further
         answers_.add(key, m.looked_at, {result, std::move(m.parts)});
     return result;
 }
@@ -206,7 +207,8 @@ void DuckTexturePack::restage(const u16* vram) {
 
 void DuckTexturePack::track_found(const u16* vram) {
     for (const VramRect& area : search_.take_found()) {
-        // Skips areas to which the game has uploaded since. Smaller textures inside don't count: they were found first.
+        // Skips areas to which the game has uploaded in the meantime. Smaller textures inside the area don't count: the search
+        // itself found them earlier.
         bool free = true;
         uploads_.each_upload(area, [&](const UploadTracker::Source& source, const UploadTracker::Piece&) {
             free &= area.has(source.area) && source.area != area;
@@ -215,7 +217,8 @@ void DuckTexturePack::track_found(const u16* vram) {
     }
 }
 
-// Marks the upload as used, so that what is found or uploaded beside it isn't joined to it as another strip.
+// Tracks the area as an upload if the pack replaces it. The upload is marked as used, so that neighboring areas aren't joined
+// to it as further strips.
 void DuckTexturePack::track_known(const VramRect& area, const u16* vram) {
     if (!has_upload(duck_texture_hash_rect(vram, area))) return;
     track_upload(area.x0, area.y0, area.width(), area.height(), vram);

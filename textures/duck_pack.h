@@ -54,8 +54,8 @@ public:
     void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) { uploads_.begin_copy(sx, sy, dx, dy, w, h); }
     void end_copy(const u16* vram) { uploads_.end_copy(vram); }
     void reset_tracking();
-    void restage(const u16* vram);            // all of VRAM was replaced, as by a loaded state
-    void take_tracking(DuckTexturePack& old); // of an earlier session with the same folder
+    void restage(const u16* vram);            // after all of VRAM was replaced, as by a loaded state
+    void take_tracking(DuckTexturePack& old); // takes over what an earlier session with the same folder has tracked
 
     // --- Draws ---
     MatchResult match_parts(const HdTextureDrawQuery& query, bool semi, std::vector<Part>* parts);
@@ -88,7 +88,7 @@ private:
     std::string scan(); // returns what went wrong, or ""
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
-    void track_known(const VramRect& area, const u16* vram); // if the pack replaces what is there now
+    void track_known(const VramRect& area, const u16* vram); // tracks the area as an upload if the pack replaces it
 
     u64 hash_of(const VramRect& area, const u16* vram, u64* hashed_bytes);
     void match_uploads(Matching& m);
@@ -108,7 +108,7 @@ private:
     std::unordered_map<u64, std::vector<u32>> upload_entries_[3]; // by source hash
     std::vector<PageRegion> page_regions_[3];
     std::unordered_map<u64, u32> region_numbers_[3]; // by place in the page
-    // The palette hashes that pictures of pages are for, by the first and last color that they cover.
+    // For pictures of pages: the hashes of their palettes, by the first and last color that the hash covers.
     std::map<std::pair<u8, u8>, std::unordered_set<u64>> page_palettes_[3];
 
     UploadTracker uploads_{options_, std::bind_front(&DuckTexturePack::dump_record, this)};

@@ -181,7 +181,7 @@ u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
     Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
-    each_part(x, y, w, h, [&](const VramRect& part) { // what wraps around the edge continues the rest
+    each_part(x, y, w, h, [&](const VramRect& part) { // parts that wrap around the edges continue the upload
         upload.fragments.push_back({part, (part.x0 - x) % VRAM_W, (part.y0 - y) % VRAM_H});
     });
     upload.bounds = bounds_of(upload.fragments);
@@ -293,7 +293,7 @@ constexpr u32 TRACKING_MAGIC = 0x31544448, TRACKING_VERSION = 1; // "HDT1"
 constexpr u32 UPLOADS_MAX = 8192, FRAGMENTS_MAX = 0x40000;
 constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
 
-// Goes from top to bottom, so that each only has to be compared with those beside it.
+// Whether any two fragments overlap. Goes from top to bottom, so that each is only compared with those in the same rows.
 bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
     std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y0; });
     std::vector<VramRect> beside;

@@ -54,13 +54,13 @@ public:
     u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels); // the upload's hash
     void invalidate(u32 x, u32 y, u32 w, u32 h);
     void reset_tracking();
-    void restage(const u16* vram); // all of VRAM was replaced, as by a loaded state
+    void restage(const u16* vram); // after all of VRAM was replaced, as by a loaded state
     int debug_uploads_at(u32 x, u32 y, std::string* json) const;
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
 
     std::vector<u8> save_tracking() const; // empty: too much to keep
     bool load_tracking(const u8* data, size_t size);
-    void take_tracking(HdTexturePack& old); // of an earlier session with the same folder
+    void take_tracking(HdTexturePack& old); // takes over what an earlier session with the same folder has tracked
 
     ImageCache images;
 

@@ -40,8 +40,8 @@ public:
     // Decodes the pictures that fit under the cap in the background, and never evicts them. `done` is called at the end, on
     // another thread.
     void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
-    // A texture whose palette fades has a copy of its picture for each palette. Once preloading has found the copies, this
-    // returns the first one's key for all of them, so that it is decoded only once.
+    // Returns the key under which a picture is decoded. If a texture's palette fades, packs have a copy of its picture for each
+    // palette: once preloading has found the copies, all of them share the first one's key.
     u64 picture_of(u64 key);
 
 private:
@@ -65,7 +65,7 @@ private:
     std::mutex mutex_;
     std::condition_variable wake_;
     std::unordered_map<u64, Item> items_;
-    std::unordered_map<u64, u64> copies_; // a copy's key, and that of the first one
+    std::unordered_map<u64, u64> copies_; // from a copy's key to the first one's
     std::deque<u64> queue_;
     std::thread worker_;
     u64 budget_, used_ = 0, clock_ = 0, images_ = 0, evictions_ = 0;

@@ -64,7 +64,7 @@ struct Picture {
     fs::file_time_type time;
 };
 
-// Returns what is wrong with it, or "".
+// Returns what is wrong with the picture, or "".
 std::string fault_of(const Picture& picture) {
     const std::string name = picture.path.filename().string();
     std::string error;

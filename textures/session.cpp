@@ -24,7 +24,7 @@ template <typename... Args> static void call_renderer(void (*GpuTextures::*what)
 
 // --- Dumps ---
 
-static std::atomic<bool> s_tells_dump_failure; // to the player
+static std::atomic<bool> s_tells_dump_failure; // whether the player still has to be told
 bool gpu_hd_textures_take_dump_failure() { return s_tells_dump_failure && s_tells_dump_failure.exchange(false); }
 
 void textures_check_dumps(GpuHdTextureSession& s) {
@@ -51,7 +51,7 @@ bool looks_hash_named(const fs::path& root) {
            name.ends_with("-texture-replacements");
 }
 
-// If there is a pack named by hash, the other one is never asked for pictures.
+// Decodes a pack's pictures ahead of time. If there is a pack named by hash, the other one is never asked for pictures.
 void preload(GpuHdTextureSession& s) {
     constexpr u64 CAP = u64(512) << 20;
     constexpr u32 THREADS = 4;
@@ -158,7 +158,7 @@ void gpu_hd_textures_set_dump_enabled(bool on) {
     if (!g_textures || (g_textures->dump == on && g_textures->dump_error.empty())) return;
     GpuHdTextureSession& s = *g_textures;
     call_renderer(&GpuTextures::sync, "hd_set_dump");
-    if (!s.dump && !s.replacements) reset_tracking(); // it has missed the changes to VRAM
+    if (!s.dump && !s.replacements) reset_tracking(); // the session has missed the changes to VRAM
     s.dump_error.clear();
     if (!on) finish_dumps(s);
     call_renderer(&GpuTextures::replace, on || s.replacements);
@@ -174,7 +174,7 @@ void gpu_hd_textures_set_vram(const u16* vram) {
     call_renderer(&GpuTextures::set_source, &TEXTURE_SOURCE);
     if (g_gpu_hd_textures_on) call_renderer(&GpuTextures::replace, true); // mods choose a pack before there is a renderer
     g_textures_vram = vram;
-    // A guest that only resets the chip still has its textures there.
+    // If the guest only resets the chip, its textures are still in VRAM.
     gpu_hd_textures_track_upload(0, 0, VRAM_W, VRAM_H);
 }
 

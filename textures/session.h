@@ -37,9 +37,9 @@ struct GpuHdTextureSession {
 };
 extern std::unique_ptr<GpuHdTextureSession> g_textures;
 extern const u16* g_textures_vram;
-extern u64 g_textures_generation; // so that the card's copies of an earlier session's pictures aren't used
+extern u64 g_textures_generation; // changes with the session, so that the card's copies of earlier pictures aren't used
 
-void textures_check_dumps(GpuHdTextureSession& s); // stops them when one couldn't be written, and says why
+void textures_check_dumps(GpuHdTextureSession& s); // stops dumping if a file couldn't be written, and says why
 
 // The functions that the renderer calls (draws.cpp).
 extern const GpuTextureSource TEXTURE_SOURCE;

@@ -24,7 +24,7 @@ std::vector<VramRect> TextureSearch::take_found() {
 }
 
 void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::StillWanted& goes_on) {
-    // Rewinding loads many states per second, and only the last one matters.
+    // Waits a moment first: rewinding loads many states per second, and only the last one matters.
     for (int i = 0; i < 20 && goes_on(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     // Most games align their textures, so aligned places come first.
     constexpr u32 STEPS[] = {64, 16, 4, 1};

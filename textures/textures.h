@@ -33,7 +33,7 @@ void gpu_hd_textures_stop_validating();
 
 // --- Changes to VRAM, reported by the renderer table. Coordinates may wrap around VRAM's edges. ---
 void gpu_hd_textures_set_vram(const u16* vram);
-void gpu_hd_textures_track_upload(int x, int y, int w, int h); // after an upload; all of VRAM: a loaded state
+void gpu_hd_textures_track_upload(int x, int y, int w, int h); // after an upload; all of VRAM after loading a state
 void gpu_hd_textures_invalidate(int x, int y, int w, int h);
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h);
 void gpu_hd_textures_end_copy();

@@ -9,7 +9,7 @@
 
 class UploadTracker {
 public:
-    // How draws sampled a source.
+    // The part of a source that draws have sampled with one palette.
     struct PaletteRecord {
         VramRect region; // inside the source
         std::array<u16, 256> palette;

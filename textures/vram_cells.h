@@ -9,7 +9,7 @@
 
 constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = VRAM_W / VRAM_CELL, VRAM_CELLS = VRAM_CELL_COLUMNS * (VRAM_H / VRAM_CELL);
 
-// Calls visit(cell) until it returns false. Returns whether it never did.
+// Calls visit(cell) until it returns false. Returns true if no call did.
 template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit) {
     const u32 left = u32(area.x0) / VRAM_CELL, right = u32(area.x1) / VRAM_CELL, bottom = u32(area.y1) / VRAM_CELL;
     for (u32 row = u32(area.y0) / VRAM_CELL; row <= bottom; row++)

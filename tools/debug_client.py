@@ -102,7 +102,7 @@ class Client:
 
 
 def read_value(text):
-    """Returns numbers and true or false as such, and all else as text: 0x1234, and eight digits, which are an address."""
+    """Converts numbers, true and false. All else stays text, such as 0x1234, or eight digits, which are an address."""
     if len(text) == 8 and text.isdecimal():
         return text
     try:

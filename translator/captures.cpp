@@ -19,7 +19,7 @@ public:
         m_rest.remove_prefix(1);
         return true;
     }
-    // Without escapes: nothing that is read here has any.
+    // Reads a string without escapes, because capture files have none.
     bool string(std::string_view& out) {
         if (!take('"')) return false;
         const size_t end = m_rest.find_first_of("\"\\");

@@ -6,5 +6,5 @@
 
 #include <set>
 
-// Returns their addresses.
+// Returns the addresses of these instructions.
 std::set<u32> find_carried_words(const Image& image, const Routine& routine);

@@ -152,7 +152,8 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
 
 // --- Capture files ---
 
-// Newest first: the game is running that code right now, and may delete old captures in the meantime.
+// Returns the captures that aren't done yet, newest first: the game is running that code right now, and may delete old captures
+// in the meantime.
 std::vector<fs::path> find_captures(const std::string& captures, const Names& done) {
     std::vector<std::pair<fs::file_time_type, fs::path>> found;
     std::vector<fs::path> files;
@@ -166,8 +167,8 @@ std::vector<fs::path> find_captures(const std::string& captures, const Names& do
     return files;
 }
 
-// Returns an empty set if libraries have gone missing or been damaged since, perhaps by a power cut. Each capture is then
-// processed again.
+// Returns the captures that are fully processed. If libraries have gone missing or been damaged since, perhaps by a power cut,
+// the set is empty, so that each capture is processed again.
 Names read_done(const std::string& folder, const Names& libraries) {
     std::string text;
     read_text_file(folder + DONE, text, 1 << 24);

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Whether the next instruction still sees the register's old value.
+// Whether the instruction after a load still sees the register's old value.
 bool shows_load_delay(const Image& image, u32 address) {
     Instruction load = {image.word(address)};
     if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
@@ -45,7 +45,7 @@ bool is_known_function(u32 f) {
            (f >= FN_MULT && f <= FN_DIVU) || (f >= FN_ADD && f <= FN_NOR) || f == FN_SLT || f == FN_SLTU;
 }
 
-// Data rarely decodes to nothing but instructions that compilers write.
+// Whether compilers write such an instruction. Data rarely decodes to nothing but these.
 bool is_ordinary(Instruction i) {
     if (!instruction_is_supported(i)) return false;
     if (i.opcode() == OP_LUI) return i.rs() == 0;
@@ -145,7 +145,7 @@ private:
         }
     }
 
-    // One straight run.
+    // Follows one straight run of instructions.
     void follow(u32 pc) {
         Values values;
         for (; flags(pc) && !has(pc, CODE); pc += 4) {
@@ -167,8 +167,8 @@ private:
         }
     }
 
-    // Some functions end by jumping to another one, as start-up code does to main. Such a target opens a stack frame, though
-    // compilers may move a few instructions before that.
+    // Whether a jump leads to another function: some functions end by jumping to the next one, as start-up code does to main.
+    // Such a target opens a stack frame, though compilers may move a few instructions before that.
     bool opens_frame(u32 address) {
         constexpr u32 MOVED = 8;
         for (u32 n = 0; n <= MOVED && flags(address) && !is_control_transfer(at(address)); n++, address += 4) {
@@ -200,11 +200,12 @@ private:
             }
         }
         u32 target = i.branch_target(pc);
-        add(target, target <= pc ? (u8)ENTRY : (u8)0); // a loop's head can be resumed
+        add(target, target <= pc ? (u8)ENTRY : (u8)0); // execution can resume at a loop's head
         if (!is_unconditional(i)) add(next, 0);
     }
 
-    // The table's address may have been computed long before the jump, for example outside a loop.
+    // Returns the address of the table that the jump takes its target from. It may have been computed long before the jump, for
+    // example outside a loop.
     std::optional<u32> find_table(u32 jump, Instruction i, const Values& values) {
         if (i.rs() == RA || values.table(i.rs())) return values.table(i.rs());
         Values longer;
@@ -257,7 +258,7 @@ private:
             if (looks_like_function(value)) add_function(value);
     }
 
-    // Code that was seen to run, and that nothing known leads to.
+    // Adds code that was seen to run, though nothing known leads to it.
     void take_executed() {
         for (u32 address : image_.executed) {
             if (has(address, CODE | SLOT)) continue;
@@ -276,7 +277,7 @@ private:
         }
     }
 
-    // Functions that only other programs, such as overlays, call. They follow the end of another function.
+    // Adds functions that are only called by other programs, such as overlays. They follow the end of another function.
     void take_gaps() {
         for (const Region& region : image_.regions) {
             bool behind_end = false;
@@ -338,7 +339,7 @@ private:
         return {};
     }
 
-    // Everything that can be reached without passing another function's entry, and that belongs to no other function.
+    // Collects the blocks that can be reached without passing another function's entry, and that belong to no other function.
     Routine collect(u32 entry) {
         Routine routine = {entry, {}};
         u32 size = 0;
@@ -393,8 +394,8 @@ private:
     std::vector<std::vector<u8>> flags_; // for each region's words
     std::vector<u32> waiting_;
     std::set<u32> constants_;
-    std::map<u32, std::vector<u32>> tables_; // for each jump
-    std::map<u32, u32> owned_;               // a block's function
+    std::map<u32, std::vector<u32>> tables_; // targets, by the jump's address
+    std::map<u32, u32> owned_;               // from a block's start to its function's entry
     std::vector<u32> more_;
 };
 
@@ -414,7 +415,7 @@ bool is_odd(const Image& image, u32 address) {
     if (!is_control_transfer(i)) return false;
     if (!image.region_of(address + 4)) return true;
     Instruction slot = {image.word(address + 4)};
-    // A branch may be run once more when its delay slot turns out odd, so it mustn't change what it reads.
+    // A branch runs again if its delay slot turns out to need the interpreter, so it mustn't change a register that it reads.
     bool links_its_source = i.opcode() == OP_SPECIAL && i.function() == FN_JALR && i.rd() == i.rs();
     bool links_on_condition = i.opcode() == OP_REGIMM && (i.rt() & 16) && !(i.rt() == RT_BGEZAL && i.rs() == 0);
     return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot);

@@ -12,13 +12,14 @@ namespace {
 
 enum : u32 { RA = 31 };
 
-// The load's shadow in which the guest leaves a part: known now, or held by the C variable `shadow` at run time.
+// A load's shadow (load_shadow.h) at the end of a part: known ahead of time, or held by the C variable `shadow` at run time.
 struct Leaving {
     bool is_known;
     LoadShadow shadow;
 };
 
-// Parts of loops are written twice.
+// Parts of loops are written twice: the second version is for later passes, when most of their code is certain to be in the
+// cache.
 struct Version {
     u32 start;
     bool again; // in the second pass or a later one
@@ -33,8 +34,8 @@ public:
     std::string write(const std::string& name) {
         std::string stub = write_stub(all_, entry_, name);
         if (!stub.empty()) return stub;
-        // A part that an earlier load's shadow matters to may pass it on to others. All are written again until no more such
-        // parts turn up.
+        // A part to which an earlier load's shadow matters may pass it on to others. All parts are written again until no more
+        // such parts are found.
         for (;;) {
             const size_t known = feeling_.size();
             Text start, entries;
@@ -103,7 +104,8 @@ private:
         u32 from = std::max(part_->start, address & ~15u);
         return from < part_->behind() && from <= address && (from | 15) >= address;
     }
-    // Only in loops is missing code the rare case. Elsewhere it is missing as often as not, and mustn't take the slow path.
+    // Returns a C condition for code that isn't in the cache. That is rare only in loops: elsewhere it happens as often as not,
+    // and mustn't take the slow path.
     std::string is_missing(u32 address) const {
         const auto has_it = [&](const Loop& loop) { return loop.contains(address); };
         const bool is_rare = std::any_of(loops_.begin(), loops_.end(), has_it);
@@ -172,7 +174,7 @@ private:
         c.line("shadow = (u32)(arrival >> 32);");
     }
 
-    // The variable `shadow` holds the earlier load's shadow in which the part is entered.
+    // Jumps to a part. The C variable `shadow` holds the earlier load's shadow in which the part is entered.
     void jump(Text& c, const Part& part, Label kind = BEGIN) {
         Version version = next_version(part);
         wanted_.insert(version);
@@ -240,7 +242,7 @@ private:
         }
         if (leaving.is_known && !leaving.shadow.is_none()) return arrive_in(c, part, leaving.shadow, is_fetched);
         if (!leaving.is_known) {
-            // Uncached code fetches its first instruction: only a load right before outlasts that.
+            // Uncached code fetches its first instruction, which ends all shadows but that of a load right before it.
             c.open(is_cached(part.start) || !part.count ? "shadow" : "shadow & SHADOW_PENDING");
             jump_in_shadow(c, part, ARRIVE);
             c.close();
@@ -297,7 +299,7 @@ private:
 
     // --- A part ---
 
-    // In C, what is left of an earlier load's shadow after the part.
+    // Returns a C expression for what is left of an earlier load's shadow after the part.
     std::string outliving() const {
         std::string part = format("shadow, 0x%08Xu, %u", part_->start, part_->count);
         bool is_simple = is_cached(part_->start);
@@ -452,8 +454,8 @@ private:
     bool begins_again_ = false;
 
     std::map<Version, Text> texts_;
-    std::set<Version> wanted_, fetches_, arrivals_; // to be written; those with a label FETCH, and ARRIVE
-    std::set<Version> feeling_;                     // those that an earlier load's shadow matters to
+    std::set<Version> wanted_, fetches_, arrivals_; // parts yet to be written, and those that need the label FETCH or ARRIVE
+    std::set<Version> feeling_;                     // parts to which an earlier load's shadow matters
     std::vector<std::string> entries_;
 };
 

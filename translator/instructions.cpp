@@ -32,7 +32,7 @@ static bool is_unaligned(Instruction i) {
     return i.opcode() == OP_LWL || i.opcode() == OP_LWR || i.opcode() == OP_SWL || i.opcode() == OP_SWR;
 }
 
-// The accessed memory in C: RAM_WORD(a), or an element of its group.
+// Returns the accessed memory in C: RAM_WORD(a) and the like, or AT_WORD(...) within a group (translator/reaches.h).
 static std::string place(Instruction i, const Reach* reach, const char* memory) {
     const char* size = size_of(i) == 1 ? "BYTE" : size_of(i) == 2 ? "HALF" : "WORD";
     if (reach) return format("AT_%s(m%u, %d)", size, reach->base, (i32)i.signed_immediate() - reach->low);
@@ -118,7 +118,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     // A position on the screen: precise geometry remembers where it goes.
     if (i.opcode() == OP_SWC2 && i.rt() >= 12 && i.rt() <= 15)
         c.line("if (RARELY(g_pgxp_active)) gte_precision_store_word(%s, %u);", to.c_str(), i.rt());
-    // Precise geometry follows words that are carried around.
+    // Precise geometry follows words that are passed on unchanged (translator/carried.h).
     if (i.opcode() != OP_SW || !all_.carries_word(address(n))) return;
     c.line("if (RARELY(g_pgxp_active) && pgxp_follow_store(%u, %s))", i.rt(), to.c_str());
     c.line("    pgxp_hooks_table.store(ctx, 0x%08Xu, %s, %s);", i.word, to.c_str(), value.c_str());
@@ -126,7 +126,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 
 // --- Multiplier and divider ---
 
-// `left` as multiplier and geometry engine see it: after the instruction's own cycle.
+// Returns, in C, what `left` is after the instruction's own cycle, when the multiplier and the geometry engine see it.
 std::string InstructionWriter::time_behind(u32 n) const {
     u32 cycles = at(n + 1).cycles;
     bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
@@ -216,13 +216,13 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
 
 // --- Arithmetic ---
 
-// Overflow may be an exception.
+// Checks for overflow, which may be an exception.
 void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b) {
     c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(), stop(n).c_str());
     locals_.write(c, to, "(u32)sum");
 }
 
-// Fields that an instruction doesn't use may name any register.
+// Returns the register in C, or "" if the instruction doesn't read it: unused fields may name any register.
 std::string InstructionWriter::operand(Instruction i, u32 reg) {
     return !reg || (read_registers(i) >> reg & 1) ? read(reg) : "";
 }

@@ -55,7 +55,7 @@ private:
     Locals& locals_;
     u32 lost_from_ = ~0u;
     // What is known by now.
-    bool is_result_there_ = false; // the multiplier's or divider's
+    bool is_result_there_ = false; // the multiplier or divider has finished
     bool has_engine_;              // the geometry engine is switched on
     bool is_engine_done_;          // the engine has finished its last command
 };

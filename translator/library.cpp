@@ -15,10 +15,10 @@ constexpr const char* IMPORTS[] = {PSX_OVERLAY_SLOTS(NOTHING, NAME, NOTHING)};
 
 std::string function(u32 address) { return format("code_%08X", address); }
 
-// Some begin with an instruction that only the interpreter runs.
+// An empty block begins with an instruction that only the interpreter runs.
 bool can_be_entered(const Block& block) { return block.is_entry && block.count; }
 
-// tcc lacks these two, and finds out only when they are called.
+// tcc lacks these two built-in functions, and fails only when they are called.
 constexpr char SMALL_COMPILERS[] = R"(#ifdef __TINYC__
 #define __builtin_add_overflow(a, b, result) psx_does_not_fit((i64)(a) + (b), result)
 #define __builtin_sub_overflow(a, b, result) psx_does_not_fit((i64)(a) - (b), result)

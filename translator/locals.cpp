@@ -68,7 +68,8 @@ void Locals::declare(Text& c, Registers used, u32 entry) const {
     c.line("PsxFlow flow;");
 }
 
-// Each label writes back what the next one doesn't. The more registers, the earlier it comes.
+// Writes the code that stops jump to: a chain of labels, from the most registers to the fewest. Each label writes back the
+// registers that the next one doesn't.
 void Locals::write_stops(Text& c) {
     if (!can_stop()) return;
     std::set<Registers> sets;

@@ -40,7 +40,8 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     return false;
 }
 
-// Not every jump back makes a loop: compilers move unlikely code behind the rest, and it jumps back, too.
+// Whether a jump back makes a loop, and the loop fits in the cache. Compilers also move unlikely code behind the rest, from
+// where it jumps back.
 bool is_loop(const Parts& all, const Loop& loop) {
     return is_cached(loop.head) && all.find(loop.last)->behind() - loop.head <= CACHE - LINE && can_pass_without(all, loop, 0);
 }

@@ -145,7 +145,7 @@ void Parts::add(Block block, bool is_engine_done) {
     for (auto [n, is_done] : lines_in_shadow) {
         if (lost_by_fetch(part, n) != NOT_HERE) continue;
         const bool in_slot = part.has_slot() && n + 1 == part.count;
-        part.refetches.push_back(n - in_slot); // a slot takes its branch with it
+        part.refetches.push_back(n - in_slot); // a delay slot can't be entered without its branch
         add_rest(n - in_slot, is_done);
     }
     part.key |= part.count;
@@ -199,8 +199,8 @@ static u32 longest_time(const Parts& all, const Part& part) {
     return time;
 }
 
-// Every path that comes back to a part, or enters from outside, has to pass a check of the time. All other paths only go
-// forward, so the longest one can be summed up from the end.
+// Decides which parts check the time. Every path that comes back to a part, or enters from outside, has to pass a check. All
+// other paths only go forward, so the longest one can be summed up from the end.
 void Parts::find_looks_at_time(u32 entry) {
     enum : u32 { LONGEST_WAY = SHORTEST_STRETCH };
     parts.at(entry).looks_at_time = true;

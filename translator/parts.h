@@ -35,8 +35,8 @@ struct Moment {
 
 struct Part : Block {
     std::vector<Moment> moments; // count + 1 of them
-    u32 key;                     // its count, with SCRATCHPAD_FIRST if that applies
-    bool is_thin;                // a shadow from before may outlive it
+    u32 key;                     // number of instructions, with SCRATCHPAD_FIRST if the first load is from the scratchpad
+    bool is_thin;                // short enough for an earlier load's shadow to last beyond its end
     bool ends_waiting;           // the last instruction, MFHI or MFLO, waits in a load's shadow
     bool is_engine_done;         // on every path here, the geometry engine has finished its last command
     bool ends_reading_engine;    // the last instruction is MFC2 or CFC2: if it waited, that casts a shadow

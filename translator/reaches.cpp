@@ -26,7 +26,8 @@ i32 up_to(i32 offset, i32 from) { return from + (offset - from + 3) / 4 * 4; }
 
 } // namespace
 
-// Keeps low and high a whole number of words apart, so that both are as well aligned as the accesses between them.
+// Adds an access to the reach, if it fits. Keeps low and high a whole number of words apart, so that both are as well aligned
+// as the accesses between them.
 bool Reaches::join(Reach& reach, Instruction i) {
     enum : i32 { LONGEST = 1024, WATCHED_BLOCK = 1 << WATCH_SHIFT };
     i32 offset = (i32)i.signed_immediate();

@@ -1,5 +1,5 @@
-// Groups a part's memory accesses that use the same base register, such as those to a stack frame or a structure. One check of
-// the lowest and the highest address proves that all of them are to RAM.
+// Groups a part's memory accesses into reaches: accesses with the same base register, such as those to a stack frame or a
+// structure. One check of a reach's lowest and highest address proves that all of them are to RAM.
 #pragma once
 
 #include "translator/parts.h"

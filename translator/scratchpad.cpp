@@ -19,7 +19,7 @@ struct Pointers {
     // two.
     u32 negated = 0;
 
-    // How often the scratchpad's address is part of the register's value.
+    // 1 if the register points into the scratchpad, -1 if it holds the negative of such a pointer, else 0.
     i32 times(u32 reg) const { return (i32)(registers >> reg & 1) - (i32)(negated >> reg & 1); }
     void set_times(u32 reg, i32 times) {
         const u32 bit = 1u << reg & ~1u;
@@ -66,7 +66,7 @@ void pass(Pointers& pointers, Instruction i) {
     if (written == SP) pointers.frame = 0;
 }
 
-// What each function is entered with on every known path: by calls, and by jumps from other functions.
+// The pointers that each function gets on every known path: by calls, and by jumps from other functions.
 using Handed = std::map<u32, Pointers>;
 
 void hand_over(Handed& handed, u32 function, Pointers pointers) {
@@ -87,7 +87,8 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
         Pointers now = pointers[block.start];
         for (u32 pc = block.start; pc < block.behind(); pc += 4) pass(now, {image.word(pc)});
         block.for_each_successor([&](u32 next, bool called) {
-            // If code goes on using a register after a call, the callee preserves it.
+            // After a call, only the result registers lose their pointers: if code goes on using another register, the callee
+            // preserves it.
             Pointers then = now;
             if (called) then.keep(~(u32)RESULTS);
             auto known = pointers.find(next);

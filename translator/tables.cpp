@@ -22,7 +22,7 @@ const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
                            "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
                            "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
 
-// Consecutive blocks join into one range.
+// Returns the code that the routine was made from. Consecutive blocks join into one range.
 std::vector<PsxCodeRange> ranges_of(const Routine& routine) {
     std::vector<PsxCodeRange> ranges;
     for (const Block& block : routine.blocks) {
@@ -108,7 +108,7 @@ private:
         return 0x1FC00000 + region.offset + (address - region.start);
     }
 
-    // One for each entry, sorted by key. Their ranges go to ranges_.
+    // Returns a row for each entry, sorted by key, and adds the rows' ranges to ranges_.
     std::vector<Row> rows() {
         std::vector<Row> rows;
         for (const Routine& routine : routines_) {

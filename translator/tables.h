@@ -10,8 +10,8 @@ struct SourceFile {
 
 struct Naming {
     std::string name;        // of the image: the prefix of file and function names
-    u32 files = 1;           // that functions are spread over, by their addresses
-    bool in_library = false; // of a BIOS: the program that loads it has the dispatcher
+    u32 files = 1;           // number of files that functions are spread over, by their addresses
+    bool in_library = false; // for a BIOS: the program that loads the library has the dispatcher
 };
 
 // What every source begins with.

@@ -37,7 +37,7 @@ bool Workshop::make(const std::string& name, const std::vector<SourceFile>& sour
     return compile(name, sources, jobs, error) && publish(name, manifest, error);
 }
 
-// A tool that was killed leaves its folder behind.
+// Deletes the folders of tools that were killed.
 void Workshop::clean_up_after_others() {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {

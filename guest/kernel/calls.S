@@ -39,7 +39,7 @@ FUNCTION(hang)
     nop
 END(hang)
 
-/* Console text always takes the vector, also when a program prints through table A. */
+/* Console text always goes through call B0:3D, even if a program prints through table A. */
 FUNCTION(console_put)
     li    t2, 0xB0
     jr    t2

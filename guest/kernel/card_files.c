@@ -32,7 +32,7 @@ typedef enum JobKind { IDLE, LOOK, LOAD_DIRECTORY, FORMAT, WRITE_ENTRY, READ_FIL
 typedef struct Job {
     volatile JobKind kind;
     u32 port;
-    int step; /* directory sector; entry; sectors left of a file */
+    int step; /* by kind: the directory sector, the entry, or the sectors that are left to transfer */
     File* file;
     u8* buffer; /* of the caller */
     int background;
@@ -42,9 +42,9 @@ typedef struct Job {
 
 typedef struct Card {
     int known;              /* `blocks` is the card's directory */
-    int usable;             /* it could be read */
-    int directories;        /* how many were read so far; shows whether an open file was found in this one */
-    volatile int exchanged; /* the last job ended because of that */
+    int usable;             /* the directory could be read */
+    int directories;        /* counts the directories read; open files remember the count, to notice a new one */
+    volatile int exchanged; /* the last job ended because the card was exchanged */
     Block blocks[BLOCKS];
     Job job;
     u8 sector[CARD_SECTOR_BYTES];
@@ -137,7 +137,7 @@ static int job_go_on(Card* card) {
     case LOAD_DIRECTORY:
         request.command = 'R';
         if (job->step != FORGET_NEW) break;
-        request.command = 'W'; /* its regular content, as any write will do */
+        request.command = 'W'; /* any write will do, so write the sector's usual content */
         request.sector = SPARE;
         format_sector(SPARE, card->sector);
         break;
@@ -160,7 +160,7 @@ static void job_advance(Card* card) {
     Job* job = &card->job;
     switch (job->kind) {
     case LOAD_DIRECTORY:
-        if (job->step == FORGET_NEW) { /* a card that is new from here on is another one */
+        if (job->step == FORGET_NEW) { /* if the card reports itself as new after this, it was exchanged */
             job->accepts_new = job->step = 0;
             return;
         }
@@ -203,7 +203,7 @@ static void job_step_done(u32 spec, u32 port) {
     if (loads && spec == SPEC_NEW) {
         job->accepts_new = 1;
         job->step = 0;
-    } else if (spec == SPEC_DONE || (loads && job->step == FORGET_NEW)) { /* a read-only card can still be read */
+    } else if (spec == SPEC_DONE || (loads && job->step == FORGET_NEW)) { /* if only the write failed, the card can be read */
         job_advance(card);
     } else {
         card->known = 0;
@@ -252,7 +252,7 @@ int card_format(File* file) {
                : (file_fail(file, ERROR_IO), 0);
 }
 
-/* A card that is exchanged in the middle of a sector first shows as an error. */
+/* Returns whether the card was exchanged. In the middle of a sector, that looks like an error, so this asks the card again. */
 static int look_again(Card* card, u32 port) {
     if (card->job.result == SPEC_ERROR) job_run(card, (Job){.kind = LOOK, .port = port});
     return card->exchanged;
@@ -273,7 +273,8 @@ static Card* known_card(File* file) {
     return card->usable ? card : (file_fail(file, ERROR_IO), (Card*)0);
 }
 
-/* The same for calls on names, which only need the directory in memory: checks that the card is still the same. */
+/* Like known_card, for calls on names, which only use the directory in memory: also checks that the card is still the same
+ * one. */
 static Card* open_card(File* file) {
     int directories = card_of(file->port)->directories;
     Card* card = known_card(file);
@@ -351,7 +352,7 @@ int card_file_open(File* file, const char* name, u32 mode) {
     return result;
 }
 
-/* On a card inserted since, an open file is in another place, or missing. */
+/* Finds an open file again if another card was inserted: the file may be in another place. Returns 0 if it is missing. */
 static int find_again(Card* card, File* file) {
     if (s_opened[file->index].directory == card->directories) return 1;
     int block = find_file(card, s_opened[file->index].name, 0, FIRST);
@@ -412,7 +413,7 @@ DirectoryEntry* card_file_first(File* file, const char* pattern, DirectoryEntry*
     return card_file_next(file, entry);
 }
 
-/* Erasing and undeleting change the state of every block in the chain. */
+/* Erases or undeletes a file: changes the state of every block in its chain. */
 static int change_state_once(File* file, const char* name, u8 from, int change) {
     Card* card = open_card(file);
     if (!card) return 0;

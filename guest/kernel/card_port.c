@@ -1,5 +1,5 @@
-/* Memory cards: one 128-byte sector is exchanged byte by byte, each byte sent from the interrupt that the card's
- * acknowledge of the last one raises. A sector starts at a VBLANK, after the pads, and is over before the next. */
+/* Memory cards: exchanges one 128-byte sector, byte by byte. The card acknowledges a byte with an interrupt, whose
+ * handler sends the next one. An exchange starts at a VBLANK, after the pads, and has to end before the next VBLANK. */
 #include "guest/kernel/serial.h"
 
 /* Positions in an exchange. Reading: 81 R 0 0 sector, four answers, data, checksum, end mark. Writing: 81 W 0 0
@@ -87,13 +87,13 @@ static void next_byte(void) {
     finish(ended);
 }
 
-/* Called at the very start of the exception handler, because most exceptions during an exchange are only for this. */
+/* Called at the very start of the exception handler: during an exchange, most exceptions are the card asking for a byte. */
 void card_early_interrupt(void) {
     next_byte();
     if (!(I_STAT & I_MASK)) return_from_exception();
 }
 
-/* The same through the chain, in case software has removed the early call. */
+/* Does the same from the handler chain, in case software has removed the early call. */
 static int check_card(void) {
     if (card_exchanging && interrupt_pending(IRQ_PAD)) next_byte();
     return 0;
@@ -110,7 +110,7 @@ static void begin(CardRequest* request) {
     PAD_DATA = byte_to_send(request, 0);
 }
 
-/* A card that stopped answering is noticed here, a frame later. The slots take turns. */
+/* Ends an exchange that is still running, because the card has stopped answering, and begins the next. The slots take turns. */
 void card_vblank(void) {
     if (s_current) finish(s_position ? SPEC_ERROR : SPEC_TIMEOUT);
     for (int i = 0; i < 2; i++) {

@@ -20,7 +20,7 @@ int reopen_console(void);
 /* Library routines that the kernel uses itself. */
 u32 text_to_unsigned(const char* text, const char** end, u32 base);
 const char* text_find(const char* text, char c);
-char* text_copy_within(char* to, const char* from, int count); /* padded with zeros; a text that fills it has no end */
+char* text_copy_within(char* to, const char* from, int count); /* padded with zeros, but not terminated if the text fills it */
 int compare_bytes(const u8* a, const u8* b, u32 count);
 int last_error_get(void);
 

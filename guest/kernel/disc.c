@@ -30,7 +30,7 @@ static volatile int s_step_count; /* 0: the drive is idle as far as the kernel k
 static volatile int s_step;
 static volatile int s_data_here; /* the caller's data is complete; at most the head is still coming to rest */
 static volatile int s_failed;
-static int s_tells_events; /* started by one of the calls that don't wait */
+static int s_tells_events; /* the current command comes from a call that doesn't wait */
 static int s_handlers_installed;
 static int s_unmasked; /* the interrupt was off before, and has to be turned off again */
 
@@ -261,7 +261,7 @@ void disc_last_error(u32* status, u32* code) {
 
 /* ---- Interrupts ---- */
 
-/* Leaves drive interrupts that the kernel didn't cause to the program. */
+/* Handles the interrupts of the kernel's own commands. All others are left to the program. */
 int disc_check_interrupt(void) {
     if (s_step_count && interrupt_pending(IRQ_DISC)) serve();
     return 0;

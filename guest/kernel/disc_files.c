@@ -68,7 +68,7 @@ static const u8* record_at(const Place* directory, u32* offset) {
     return 0;
 }
 
-/* Name in upper case; a version that the pattern doesn't ask for is left out. */
+/* Copies the record's name in upper case, with its version (";1") only on request. */
 static void name_of(const u8* record, char* name, int with_version) {
     int length = record[32] < LONGEST_NAME ? record[32] : LONGEST_NAME;
     for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++) *name++ = to_upper(record[33 + i]);

@@ -5,7 +5,7 @@ enum { EVENT_HANDLE = 0xF1000000 };
 
 static Event* events_end(void) { return (Event*)((u8*)tables.events + tables.events_size); }
 
-/* A handle that names no event, such as the -1 of a failed OpenEvent, gets one that is always free. */
+/* Returns the handle's event. An invalid handle, such as the -1 of a failed OpenEvent, gets a dummy that is always free. */
 static Event* event_of(u32 handle) {
     static Event nobody;
     Event* event = tables.events + (handle & 0xFFFF);

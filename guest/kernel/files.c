@@ -58,7 +58,7 @@ static int device_prefix(const Device* device, const char* name, u32* port, cons
     return length;
 }
 
-/* Fills the file for a device with its path. Returns 0 if there is no such device. */
+/* Finds the device that a name begins with, and fills in the file record. Returns 0 if there is no such device. */
 static int find_device(File* file, const char* name, const char** path) {
     int longest = 0;
     for (int i = 0; i < DEVICE_COUNT; i++) {

@@ -58,10 +58,10 @@ static int check_syscall(void) {
     if (kind != EXCEPTION_SYSCALL) {
         deliver_event(CLASS_EXCEPTION, SPEC_HANDLER);
         ((void (*)(void))table_a[UNRESOLVED_EXCEPTION])(); /* programs put their own handler there */
-        return_from_exception();                           /* which may change where the program continues */
+        return_from_exception();                           /* the handler may have changed where the program continues */
     }
 
-    enum { MAY_INTERRUPT = 0x404 }; /* as the exception has shifted it */
+    enum { MAY_INTERRUPT = 0x404 }; /* in SR, as shifted by the exception */
     thread->epc += 4;
     switch (thread->registers[4]) {
     case 0: break;

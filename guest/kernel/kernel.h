@@ -158,7 +158,7 @@ typedef struct JumpBuffer {
 
 /* ---- Interrupts ---- */
 
-/* Interrupts off for a few instructions, from code that may be called with either state. */
+/* Turns interrupts off for a few instructions. Returns the previous state for interrupts_restore. */
 static inline u32 interrupts_off(void) {
     u32 sr;
     __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(sr));

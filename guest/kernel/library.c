@@ -122,7 +122,7 @@ static int is_one_of(char c, const char* set) {
     return 0;
 }
 
-/* Characters from the start that are all in the set (or all outside). */
+/* Counts the characters at the start that are in the set, or (`inside` is 0) that aren't. */
 static int span(const char* text, const char* set, int inside) {
     int length = 0;
     if (!text || !set) return 0;

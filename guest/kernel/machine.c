@@ -115,7 +115,7 @@ int gpu_send_list(const void* list) {
 void gpu_abort_dma(void) {
     DMA_CONTROL(GPU_CHANNEL) = DMA_SYNC_LIST | DMA_FROM_RAM;
     GPU_CONTROL = GP1_DMA_DIRECTION | DMA_OFF;
-    GPU_CONTROL = 0x01000000; /* drop what the command buffer holds */
+    GPU_CONTROL = 0x01000000; /* clear the command buffer */
 }
 
 u32 gpu_status(void) { return GPU_CONTROL; }
@@ -124,7 +124,7 @@ u32 gpu_status(void) { return GPU_CONTROL; }
 
 enum { SIGNS = 0xBFC66000, KANJI = 0xBFC69D68, GLYPH_BYTES = 30, NO_GLYPH = -1 };
 
-/* Character within the standard's 94 x 94 grid, from 0; -1 if the code lies outside it. */
+/* Returns the code's position in the character set's grid of 94 x 94, from 0; -1 if the code is outside. */
 static int grid_position(u32 code) {
     u32 high = code >> 8 & 0xFF, low = code & 0xFF;
     if (low < 0x40 || low == 0x7F || low > 0xFC) return NO_GLYPH;

@@ -15,7 +15,8 @@ FUNCTION(pad_clear_vblank)
     sw    a0, %lo(pad_clears_vblank)(t0)
 END(pad_clear_vblank)
 
-/* Software may change a limit on the bytes sent to pads at +0x3D8 and +0x4E0, and error handling at +0x594. There is neither. */
+/* Software may change a limit on the bytes sent to pads at +0x3D8 and +0x4E0, and error handling at +0x594. This kernel has
+ * neither. */
 
     .org  0x62C
 /* Software that wants to see VBLANK itself clears the first nine words: then nothing is acknowledged. */

@@ -1,8 +1,8 @@
 /* Pads: read at every VBLANK into the buffers that programs gave. */
 #include "guest/kernel/serial.h"
 
-/* Iterations of a loop of about ten cycles. A byte always arrives, and the iterations until then show how fast this processor
- * is: on a faster one, the wait for an acknowledge takes more of them. */
+/* Timeouts in iterations of a loop that takes about ten cycles. A byte always arrives, and the iterations until then show how
+ * fast this processor is: a faster one needs more of them to wait long enough for the acknowledge. */
 enum { WAIT_BYTE = 64 * 400, WAIT_ACKNOWLEDGE = 150 };
 
 void serial_select(int port) {

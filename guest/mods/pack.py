@@ -34,7 +34,8 @@ def place_on_disc(image, name):
 
 
 def recolor(pictures):
-    """PICTURES.BIN is a row of pictures for video memory: x, y, width, height, pixels. Palettes are one line high."""
+    """Swaps red and blue in all palettes of PICTURES.BIN: pictures for video memory, one after the other, each with x, y,
+    width, height and pixels. Palettes are one line high."""
     changed = bytearray(pictures)
     at = 0
     while True:
@@ -55,8 +56,8 @@ def main(manifest, title, out):
     stock = (title / "disc/PICTURES.BIN").read_bytes()
     pictures = recolor(stock)
     lights, at, _ = symbol(elf, "LIGHTS")
-    colors = 25  # of a time of day, guest/title/light.h; the last one is the stars'
-    stars = 4 * (2 * colors - 1)  # at night: those of the evening are changed by the example in docs/mods.md
+    colors = 25  # per time of day (Light in guest/title/light.h); the last one is the stars'
+    stars = 4 * (2 * colors - 1)  # offset of the night's; the example in docs/mods.md changes the evening's
     digest = lambda data: hashlib.sha256(data).hexdigest()
     words = {
         "disc": digest(image),

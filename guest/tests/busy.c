@@ -142,7 +142,7 @@ static void sound(void) {
     int voice = s_note++ & 7;
     see(VOICE(voice, 6));
     VOICE(voice, 0) = 0x2000 + 0x80 * voice;
-    VOICE(voice, 1) = 0x9040; /* falls by itself */
+    VOICE(voice, 1) = 0x9040; /* a sweep: the volume changes by itself */
     VOICE(voice, 2) = 0x800 + (s_note * 37 & 0xFFF);
     VOICE(voice, 3) = 0x200;
     VOICE(voice, 4) = 0x2C5A;

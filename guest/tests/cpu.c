@@ -15,7 +15,7 @@ static void say_result(const char* name, u32 value) {
     putchar('\n');
 }
 
-/* Keeps the compiler from working results out itself. */
+/* Keeps the compiler from computing results in advance. */
 static u32 hidden(u32 value) {
     __asm__ volatile("" : "+r"(value));
     return value;

@@ -1,4 +1,4 @@
-/* The file layer with a device of the program's own, a console of its own, and kernel blocks rebuilt underneath. */
+/* The file layer with a device and a console of the program's own, and kernel tables that SetConf builds anew. */
 #include "guest/lib/kernel.h"
 
 typedef struct File {

@@ -15,7 +15,7 @@ enum { SECTOR = 0x800, FILE_SECTORS = 512, DISC_CHANNEL = 3 };
 
 static u8 s_file[FILE_SECTORS * SECTOR];
 
-/* Waits for the drive's interrupt and leaves it flagged. */
+/* Waits for the drive's interrupt and returns its kind. The drive's own flag stays set until acknowledge(). */
 static int wait(void) {
     while (!(I_STAT & IRQ_DISC)) {
     }

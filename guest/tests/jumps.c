@@ -1,9 +1,10 @@
-/* Ways through code that a translator has to get right: code that changes, moves or is entered in its middle. */
+/* Control flow that a translator has to get right: code that changes, moves or is entered in its middle. */
 #include "guest/lib/kernel.h"
 
 typedef u32 (*Function)(u32);
 
-/* Tail calls into the middle of another function, a fall into the next one, a loop that is left through a table. */
+/* A tail call into the middle of a function, functions that fall through into the next one, and one that changes its own
+ * code. */
 __asm__(".set noreorder\n"
         "into_middle: j middle\n addiu $4, $4, 1\n"
         "whole: addiu $4, $4, 100\n"
@@ -30,7 +31,7 @@ static u32 choose(u32 n) {
     }
 }
 
-/* Leaves a chain of calls at once. */
+/* Recurses, then leaves all calls at once with longjmp. */
 static JumpBuffer s_jump;
 static u32 s_deepest;
 static u32 dive(u32 n) {

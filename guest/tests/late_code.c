@@ -10,7 +10,7 @@ typedef u32 (*Work)(u32 steps, u32 value);
 asm(".section .text\n.set push\n.set noreorder\n"
     "known: jr $ra\n"
     "nop\n"
-    ".word -1\n" /* what follows data doesn't look like code */
+    ".word -1\n" /* data, so that the code behind it isn't recognized as code */
     "hidden: addiu $a0, $a0, -1\n"
     "sll $v0, $a1, 3\n"
     "bnez $a0, hidden\n"

@@ -1,4 +1,4 @@
-/* Loads the next program from disc over itself; its exit code is the one that counts. */
+/* Loads the next program from disc over itself. The exit code is that program's. */
 #include "guest/lib/kernel.h"
 
 typedef struct Program {

@@ -15,7 +15,7 @@ static void draw(u32 word) {
 static u32 point(int x, int y) { return (u32)y << 16 | (u32)x; }
 
 static void set_display(int standard) {
-    /* Where the beam starts and ends, and lines counted from the frame's top. */
+    /* The visible area: columns in GPU clock cycles, rows in lines from the frame's top. */
     u32 top = standard == PAL ? 43 : 16;
     GPU_CONTROL = 0x00000000;
     GPU_CONTROL = 0x06000000 | 608 | 3168 << 12;
@@ -37,7 +37,7 @@ static void draw_bars(void) {
         draw(point(i * BAR, 0));
         draw(point(BAR, HEIGHT / 2));
     }
-    draw(0x38000000); /* below them, from black to white */
+    draw(0x38000000); /* below the bars, a gradient from black to white */
     draw(point(0, HEIGHT / 2));
     draw(0xFFFFFF);
     draw(point(WIDTH, HEIGHT / 2));

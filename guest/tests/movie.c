@@ -1,4 +1,4 @@
-/* The movie decoder's pixels, as the processor and as DMA fetch them. */
+/* The movie decoder's pixels, fetched by the processor and by DMA. */
 #include "guest/lib/kernel.h"
 
 #include "guest/lib/hardware.h"
@@ -15,10 +15,10 @@ static void set_up(void) {
     for (int i = 0; i < 32; i++) MOVIE_DATA = i < 4 ? 0x5A825A82 : 0;
 }
 
-/* Sixteen by sixteen pixels: a quarter each of four grays. */
+/* Decodes 16 x 16 pixels: four quarters in four grays. */
 static void decode(u32 command) {
     enum { END_OF_BLOCK = 0xFE00, SCALE = 1 << 10 };
-    static const u16 levels[6] = {0, 0, 0x40, 0x80, 0xC0, 0x100}; /* two of color come first */
+    static const u16 levels[6] = {0, 0, 0x40, 0x80, 0xC0, 0x100}; /* the two color blocks come first */
     MOVIE_DATA = command | 6;
     for (int i = 0; i < 6; i++) MOVIE_DATA = (u32)END_OF_BLOCK << 16 | SCALE | levels[i];
 }

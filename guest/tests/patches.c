@@ -30,7 +30,7 @@ static void change(void (*how)(void)) {
     ExitCriticalSection();
 }
 
-/* Frames that a VBLANK event sees; the interrupt must also be gone afterwards. */
+/* Counts frames by a VBLANK event. Hangs if the interrupt isn't acknowledged. */
 static int count_frames(void) {
     int event = OpenEvent(CLASS_VBLANK, 2, EVENT_MARKS, 0), frames = 0;
     EnableEvent(event);
@@ -49,7 +49,8 @@ static void call_at_every_exception(void) { write_call(s_handler + 0x80 / 4, cou
 static void stop_calling(void) { memset(s_handler + 0x80 / 4, 0, 16); }
 static void take_out_card_routine(void) { memset(s_handler + 0x70 / 4, 0, 12); }
 
-/* The opening as software writes it: 14 instructions that leave the thread's registers in k0 and CAUSE in v0. */
+/* The handler's first 14 instructions, as games overwrite them. They leave a pointer to the thread's saved registers in
+ * k0, and CAUSE in v0. */
 static void replace_opening(void) {
     static const u32 opening[14] = {
         0x3C1A0000, 0x8F5A0108, 0x00000000, 0x8F5A0000, 0x00000000, 0x235A0008, 0xAF410004,
@@ -110,7 +111,7 @@ static void put_kernel_vector(void) {
     for (int i = 0; i < 4; i++) vector[i] = s_vector[i];
 }
 
-/* With all interrupts masked instead of a critical section, whose system calls would end in the handler too. */
+/* Masks interrupts instead of entering a critical section, whose system calls would end up in the program's own handler. */
 static void check_vector(void) {
     put_own_vector();
     FlushCache();
@@ -140,7 +141,7 @@ static int look_for_vblank(void) {
     return 0;
 }
 
-/* The third chain runs after the pads', so it only finds what they have left alone. */
+/* Counts the VBLANK interrupts that the pad code leaves unacknowledged: the last chain runs after the pads' chain. */
 static int frames_left_by_pads(void) {
     static ChainElement element = {.check = look_for_vblank};
     static u8 buffers[2][0x22];
@@ -195,7 +196,7 @@ static int change_number(int number) {
 }
 
 static void check_own_code(void) {
-    printf("changed before it first runs: %d", change_number(7)); /* one call each, because their order matters */
+    printf("changed before it first runs: %d", change_number(7)); /* separate, because the order of the calls matters */
     printf(", afterwards: %d\n", change_number(9));
 }
 

@@ -31,7 +31,7 @@ int main(void) {
     start_pads_and_cards();
     int number = load();
     printf("found save %d\n", number);
-    if (number < 0) number = s_save[0] - 1; /* what was cut short is written again */
+    if (number < 0) number = s_save[0] - 1; /* an incomplete save is written again */
     do printf("wrote save %d: %d\n", number + 1, save(number + 1));
     while (number++, ENDLESS || !(s_pads[0][2] & START));
     return 0;

@@ -90,7 +90,7 @@ static void start_voice(int voice, u32 address) {
     SOUND(KEY_ON) = 1 << voice;
 }
 
-/* How long voice 1 takes for its sample while voice 0 is at a level, in units of 8 cycles. */
+/* Returns how long voice 1 takes to play its sample while voice 0 stays at a level, in units of 8 cycles. */
 static int time_beside(u32 level) {
     enum { FULL = 0x7FFF };
     start_voice(0, level);
@@ -108,7 +108,7 @@ static int time_beside(u32 level) {
 static int is_about(int value, int wanted) { return value > wanted - wanted / 32 && value < wanted + wanted / 32; }
 
 static void check_modulation(void) {
-    upload_level(HIGH, 0x44, LOOP); /* half of the highest, and of the lowest */
+    upload_level(HIGH, 0x44, LOOP); /* HIGH and LOW: half of the highest and of the lowest level */
     upload_level(LOW, 0xCC, LOOP);
     upload_level(SILENCE, 0, LOOP);
     SOUND(MODULATION) = 0;
@@ -123,8 +123,8 @@ static void check_modulation(void) {
 
 /* ---- Noise ---- */
 
-/* The chip keeps the latest samples of voice 1. With the fastest clock the noise shifts in one bit per sample. It must do so
- * at once, although it hardly moved before. */
+/* The chip writes the latest samples of voice 1 to its memory. With the fastest clock, the noise shifts in one bit per sample,
+ * and has to do so as soon as the clock changes. */
 static void check_noise(void) {
     enum { KEPT = 0x800, SAMPLES = 512, FASTEST = 0x3C00, TIME_FOR_ALL = SAMPLES * 768 / 8 + 2000 };
     static i16 kept[SAMPLES];
@@ -139,7 +139,7 @@ static void check_noise(void) {
     SOUND(NOISE) = 0;
     int moved = 0;
     for (int i = 1; i < SAMPLES; i++) {
-        i16 bit = kept[i] - 2 * kept[i - 1]; /* the envelope takes a little of it */
+        i16 bit = kept[i] - 2 * kept[i - 1]; /* 0 or 1, but the envelope makes the samples slightly smaller */
         moved += kept[i] != kept[i - 1] && bit >= -1 && bit <= 3;
     }
     printf("noise %d\n", moved > SAMPLES - 8);
@@ -173,7 +173,7 @@ static int sounds_after_off(void) {
     return VOICE(1, LEVEL) != 0;
 }
 
-/* A voice that was keyed off reads its sample over and over. */
+/* Returns whether a silent voice still causes interrupts: after key off, it keeps reading its looped sample. */
 static int interrupts_unheard(void) {
     enum { INTERRUPT = 0x40 };
     start_voice(1, LOW);

@@ -13,7 +13,7 @@ static void wait_frame(int event) {
     WaitEvent(event);
 }
 
-/* One frame by each of the counters. */
+/* Measures one frame with timer 1, which counts lines, and timer 2, which counts units of 8 cycles. */
 static void check_frame(void) {
     int event = OpenEvent(CLASS_VBLANK, 2, EVENT_MARKS, 0);
     EnableEvent(event);
@@ -28,7 +28,7 @@ static void check_frame(void) {
     printf("lines %d, cycles %d\n", about(lines, 263, 2), about(eighths, 564480 / 8 - 65536, 200));
 }
 
-/* Sixteen interrupts, 10,000 cycles apart. Timers are named by their class of events here. */
+/* Sixteen interrupts, 10,000 cycles apart. Here, timers are named by their event class. */
 static void check_interrupts(void) {
     int event = OpenEvent(CLASS_TIMER + 2, 2, EVENT_CALLS, count_call);
     EnableEvent(event);
@@ -102,7 +102,7 @@ static void check_vertical_blank(void) {
     printf("waiting %d, begun %d\n", waiting, about(begun, 0, 1));
 }
 
-/* Timer 0 follows lines instead of frames. Timer 2 has nothing to follow: it stops or runs. */
+/* Timer 0 synchronizes with lines, not with frames. Timer 2 has nothing to synchronize with: it stops or runs. */
 static void check_lines(void) {
     enum { TIME = 40000 };
     TIMER_MODE(0) = PAUSE_IN_BLANK;

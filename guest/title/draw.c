@@ -111,7 +111,7 @@ int draw_frame(void) {
     int passed = (int)(now - s_last_frame);
     s_late += passed > 1;
     s_last_frame = now;
-    /* The picture that was just finished is the one of the other list. */
+    /* Shows the picture that the other list has just drawn. */
     GPU_CONTROL = 0x05000000 | (s_current ? 0 : PICTURE_TOP) << 10;
     begin_picture(s_current ? PICTURE_TOP : 0);
     DMA_ADDRESS(GPU_CHANNEL) = (u32)&g_layers[LAYERS - 1];
@@ -205,7 +205,7 @@ void draw_panorama(int layer, const Picture* picture, int shift, int y) {
 static u32* put_quad(int layer, const Picture* picture, u32 color, Blend blend) {
     u32 u = picture->u, v = picture->v;
     u32 right = u + picture->width, bottom = v + picture->height;
-    /* Texture coordinates can't name the place after the page's end. */
+    /* Texture coordinates can't point past the page's end. */
     if (right > 255) right = 255;
     if (bottom > 255) bottom = 255;
     u32* p = put(layer, 9);

@@ -38,8 +38,8 @@ typedef struct Picture {
 } Picture;
 
 void draw_start(void);
-/* Ends the list: shows the last picture, has the next one drawn. Returns how many frames of the screen have
- * passed since the last time, at least 1. */
+/* Ends the list: shows the previous picture, and starts to draw this one. Returns how many screen frames have passed since the
+ * last call, at least 1. */
 int draw_frame(void);
 /* Ignores the frames that passed while nothing was drawn. Returns how many pictures were late since the last call. */
 u32 draw_resume(void);
@@ -111,7 +111,7 @@ enum {
 void draw_mode(int layer, Blend blend);
 
 void draw_box(int layer, int x, int y, int width, int height, u32 color, int see_through);
-/* See-through where the picture is; `blend` says how. */
+/* Blends the picture's see-through pixels as `blend` says. */
 void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Blend blend);
 void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend);
 /* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is its column at the left edge. */

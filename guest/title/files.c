@@ -30,7 +30,8 @@ static void draw_request(const char* text) {
     draw_frame();
 }
 
-/* Tries until it works. A missing disc is the player's to insert; a file that is too large has to be changed by its author. */
+/* Keeps trying until the file is read, and shows what is wrong: the player has to insert the disc, or the author has to make
+ * the file smaller. */
 static DirectoryEntry await(const char* name, void* to, int room) {
     enum { FRAMES_BETWEEN = 30 };
     DirectoryEntry entry;

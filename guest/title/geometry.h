@@ -25,7 +25,7 @@ typedef union Matrix {
 i32 sine(i32 angle);
 static inline i32 cosine(i32 angle) { return sine(angle + TURN / 4); }
 static inline i32 clamp(i32 value, i32 least, i32 most) { return value < least ? least : value > most ? most : value; }
-/* The same sequence of numbers for the same seed. */
+/* Returns a number from 0 to `below` - 1. The same seed always gives the same sequence. */
 i32 random_number(u32* seed, i32 below);
 
 void matrix_rotate(Matrix* out, i32 pitch, i32 yaw, i32 roll);

@@ -3,7 +3,7 @@
 #include "guest/title/draw.h"
 #include "guest/title/geometry.h"
 
-/* Blue, green, red. Mods change them, so they have a place that stays (program.ld). */
+/* Blue, green, red. Mods change these colors, so their address is fixed (program.ld). */
 __attribute__((section(".lights"))) static const Light LIGHTS[] = {
     {.sky = {0x5A2A32, 0x8A3A62, 0x7A62D2, 0x6AAAF8},
      .cloud_shade = 0x6A3A82,

@@ -13,7 +13,7 @@ typedef struct Light {
     u32 far_lit, far_shade, near_lit, near_shade; /* two rows of mountains */
     u32 haze;
     u32 ground[MATERIALS];
-    u32 shade; /* what is left of them on the side away from the light */
+    u32 shade; /* multiplies the ground's colors on the side away from the light */
     u32 water_near, water_far;
     u32 glitter;
     u32 stars;
@@ -25,8 +25,8 @@ extern Light g_light;
 enum { HOUR = 256, EVENING = 0, NIGHT = HOUR, DAWN = 2 * HOUR, MORNING = 3 * HOUR };
 void light_set_hour(i32 hour);
 i32 light_hour(void);
-/* The addresses of the packets that draw sun or moon are kept there, in the processor's fast memory. A host with a wider
- * picture stretches the sky, and them with it, unless it knows them (nw_backdrop_keeps in game.toml). */
+/* Where the addresses of the packets that draw sun or moon are kept, in the processor's fast memory. A host with a wider
+ * picture stretches the sky, and sun and moon with it, unless it knows these packets (nw_backdrop_keeps in game.toml). */
 enum { SKY_LIGHTS = 0x1F8003F8, SKY_LIGHT_PACKETS = 2 };
 /* Mixes this frame's palettes for the pictures of sky and mountains. */
 void light_draw_palettes(void);

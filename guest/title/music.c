@@ -18,12 +18,12 @@ enum { PART = 64 }; /* an eighth of an eighth note */
 
 static const Song* volatile s_song;
 static const Note* s_next;
-static i32 s_start; /* where this round of the song began */
+static i32 s_start; /* s_way when the song last started over */
 static volatile i32 s_way;
 static volatile i32 s_speed, s_layers;
 
 void music_play(SongName song, i32 speed) {
-    s_song = 0; /* the interrupt leaves the rest alone */
+    s_song = 0; /* without a song, the interrupt doesn't use the other variables */
     s_next = s_songs[song].notes;
     s_start = s_way = 0;
     s_speed = speed;

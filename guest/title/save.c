@@ -7,7 +7,7 @@
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, BACKGROUND = 1 << 15, ONE_BLOCK = 1 << 16 };
 enum { FRAME = 128, ICONS = 3, LOGBOOK_FRAME = 1 + ICONS, FRAMES };
 enum { DONE = 4, BUSY = 0x100, NEW = 0x2000, FAILED = 0x8000, SPECS = 4 };
-enum { NEW_EVENT = 2 };     /* another card while a file is written; an unformatted one while its directory is read */
+enum { NEW_EVENT = 2 };     /* the card was exchanged during a write, or it isn't formatted */
 enum { NOT_FOUND = 2 };     /* errno() */
 enum { SIGN = 0x59444445 }; /* "EDDY" */
 
@@ -93,7 +93,7 @@ static void forget_events(void) {
     for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]);
 }
 
-/* Opening a file fails both without a card and with an unformatted one. */
+/* Finds out why a file couldn't be opened: there is no card, or it isn't formatted. */
 static SaveState what_is_wrong(void) {
     forget_events();
     if (!_card_load(0)) return SAVE_NO_CARD;
@@ -110,7 +110,7 @@ void save_store(void) {
         s_handle = open(s_name, WRITE | BACKGROUND);
     } while (s_handle < 0 && --tries);
     if (s_handle < 0) {
-        /* A card that can be read but didn't take the file. */
+        /* A card that can be read, but doesn't have the file, was too full for it. */
         s_state = errno() == NOT_FOUND ? SAVE_FULL : what_is_wrong();
         return;
     }

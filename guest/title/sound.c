@@ -6,7 +6,7 @@
 
 typedef struct Sound {
     u16 start;
-    u16 pitch; /* in 256ths of a half tone; 0 for noises */
+    u16 pitch; /* in 256ths of a semitone; 0 for noises */
     u16 attack_decay, sustain_release;
 } Sound;
 
@@ -39,8 +39,8 @@ enum { UNIT_ON = 0xC000, ECHO_WRITES = 0x80, TRANSFER_DMA = 0x20, DISC_ON = 0x01
 enum { VOICES = 24, CHANNEL = 4, BLOCK = 16 };
 
 typedef struct Voice {
-    u32 started; /* which note this was */
-    i16 frames;  /* until it is let go, or ITSELF, or HELD */
+    u32 started; /* the number of the note that it plays */
+    i16 frames;  /* until it is released, or ITSELF, or HELD */
     u8 held;
 } Voice;
 
@@ -50,8 +50,8 @@ static u32 s_settled; /* notes up to this one began before the last frame: their
 
 /* ---- The echo ---- */
 
-/* A valley of some size. Delays are counted in 4 samples of 22050 Hz, places from the start of the echo's
- * memory. */
+/* The echo of a fairly large valley. Delays and addresses are in units of 4 samples at 22050 Hz; addresses count from the start
+ * of the echo's memory. */
 enum { ECHO_SIZE = 0x1000, ECHO_MEMORY = 0x10000 - ECHO_SIZE };
 enum { SAME_LEFT = 0xFF0, SAME_RIGHT = 0xE00, ACROSS_LEFT = 0xC00, ACROSS_RIGHT = 0xA00 };
 /* clang-format off */
@@ -110,7 +110,7 @@ void sound_set_disc_volume(int volume) { SPU(DISC_LEFT) = SPU(DISC_RIGHT) = (u16
 
 /* ---- Voices ---- */
 
-/* A silent one, else the one that was let go first, else the oldest that will end some time. */
+/* Returns the oldest silent voice, else the oldest released one, else the oldest one that will end by itself. */
 static int choose_voice(void) {
     int best = 0;
     u32 best_rank = 0;
@@ -153,7 +153,7 @@ static void key(int offset, int voice) {
         SPU(offset + 2) = (u16)(1 << (voice - 16));
 }
 
-/* The music plays from an interrupt, the game's noises don't. */
+/* Turns interrupts off: the music also starts notes, from an interrupt. */
 static u32 interrupts_off(void) {
     u32 status;
     __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(status));

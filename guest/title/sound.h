@@ -7,12 +7,12 @@
 
 enum { PAN_LEFT = 0, PAN_MIDDLE = 64, PAN_RIGHT = 128 };
 enum { LOUD = 127 };
-/* How long a voice is kept, if not for some frames: until it has died away, or until sound_stop. */
+/* Instead of a number of frames: a voice is kept until it has died away, or until sound_stop. */
 enum { ITSELF = 0, HELD = -1 };
 
 void sound_start(void);
-/* `pitch` counts half tones, C4 is 60; noises take 0 for their own, else half tones up or down. Returns the
- * voice. The note is let go after `frames`. */
+/* `pitch` is in semitones: C4 is 60. For noises it is relative to their own pitch. Returns the voice, which is
+ * released after `frames`. */
 int sound_play(int sound, int pitch, int volume, int pan, int frames);
 void sound_stop(int voice);
 void sound_set_volume(int voice, int volume, int pan);

@@ -7,7 +7,7 @@
 static void draw_standing(int picture, i32 x, i32 y, i32 z, i32 width, i32 height, u32 color, int layer) {
     ScreenPoint point = camera_project(x, y, z);
     if (!point.depth) return;
-    enum { LARGEST = 500 }; /* the GPU leaves out what is larger; it would go out at once */
+    enum { LARGEST = 500 }; /* the GPU skips larger pictures: a glow that comes close would suddenly go out */
     i32 w = clamp(camera_scale(width, point.depth), 1, LARGEST), h = clamp(camera_scale(height, point.depth), 1, LARGEST);
     draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2, point.y - h / 2, w,
                    h, color, BLEND_ADD);

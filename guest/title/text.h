@@ -6,7 +6,8 @@
 
 enum { SMALL = 1, LARGE = 2 };
 
-/* Before the first text, and before the first file is read: the small letters are part of the program. */
+/* Call this before drawing text or reading files: the request for a missing disc needs the small letters, which are part of the
+ * program. */
 void text_start(void);
 
 /* In pixels. */

@@ -21,7 +21,7 @@ static void prepare_colors(void) {
     SCRATCH->surface[2] = color_scale(g_light.water_near, 330);
 }
 
-/* Three points in one plane across the river. */
+/* Projects three points that are in one plane across the river. */
 static inline void project_three(const u32* from, u32* to) {
     __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $2, 4(%0)\n\tlwc2 $4, 8(%0)\n\t"
                      "nop\n\tnop\n\tcop2 0x0280030\n\t"
@@ -60,7 +60,7 @@ static void project_row(Slice* slice, int number, u32 ticks) {
         points[BANK_POINTS + i] = at((i - 2) * row->width / 2, wave);
     }
     for (int i = 0; i < ROW_POINTS; i += 3) project_three(points + i, slice->points + i);
-    /* The GPU leaves out what is wider than 1023 pixels: the near sea. */
+    /* The GPU skips anything wider than 1023 pixels, so the points of the water are kept near the screen. */
     for (u32* point = slice->points + BANK_POINTS; point < slice->points + ROW_POINTS; point++) {
         i32 x = (i16)*point, kept = clamp(x, -640, 960);
         if (kept != x) *point = (*point & 0xFFFF0000) | (u16)kept;
@@ -75,7 +75,8 @@ static void project_row(Slice* slice, int number, u32 ticks) {
 
 /* ---- Between two rows ---- */
 
-/* Compares each by itself, so that the host can move the edge for wider screens (assets/wide_sites.py). */
+/* Keeps the compiler from merging the comparisons, so that the host can move the edge for wider screens
+ * (assets/wide_sites.py). */
 static inline int is_left(i32 x) {
     __asm__("" : "+r"(x));
     return x < 0;
@@ -219,7 +220,7 @@ static void draw_birds(const Camera* camera, u32 ticks) {
 void valley_draw(const Camera* camera, u32 ticks) {
     Slice *near = &SCRATCH->slices[0], *far = &SCRATCH->slices[1];
     light_draw_palettes();
-    draw_background(color_scale(g_light.water_far, 240)); /* as the water's texture leaves it */
+    draw_background(color_scale(g_light.water_far, 240)); /* slightly darker, as the water's texture makes it */
     camera_look(camera);
     draw_sky(camera);
     prepare_colors();

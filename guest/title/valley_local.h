@@ -12,14 +12,14 @@ enum { BANK_POINTS = 10, WATER_POINTS = 5, ROW_POINTS = BANK_POINTS + WATER_POIN
 typedef struct Slice {
     u32 points[ROW_POINTS];
     i32 depth;
-    u32 ground[COLORS]; /* materials in this distance */
+    u32 ground[COLORS]; /* the materials' colors at this distance */
     u32 water[SURFACES];
 } Slice;
 
 /* The processor's fast memory holds what every row needs. */
 typedef struct Scratch {
     Slice slices[2];
-    u32 ground[COLORS]; /* materials in this light */
+    u32 ground[COLORS]; /* the materials' colors at this time of day */
     u32 surface[SURFACES];
     u32 points[MODEL_POINTS];
 } Scratch;

@@ -93,7 +93,7 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
     if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
     for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
-        const bool may_change = model->settings.any_pad[index] && count > index; // the first one is the first player's
+        const bool may_change = model->settings.any_pad[index] && count > index; // player 2 needs a second gamepad
         if (!plays_with_gamepad(model, index) && !may_change) continue;
         const bool can_change = may_change && !find_pad(model, index, connected);
         if (!has_text(model->settings.guid[index]) || can_change) {

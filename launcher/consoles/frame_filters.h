@@ -19,7 +19,7 @@ struct tovel_flash_guard_stats {
     u64 frames_seen, frames_limited;
     u32 flips; // from brighter to darker or back
     u32 largest_change;
-    u32 holding; // after a flip, all flashes are softened for a while
+    u32 holding; // 1 while all changes are softened, for a while after a flip
     u32 reserved;
 };
 tovel_flash_guard* tovel_flash_guard_create();

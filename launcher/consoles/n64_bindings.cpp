@@ -99,7 +99,7 @@ static void load(const std::string& path) {
                 for (u32 slot = 0; slot < SLOTS; slot++) {
                     if (key != lowered(fmt::format("{}.{}.{}", DEVICE_NAMES[device], s_rows[row].name, slot))) continue;
                     s_fields[device][row][slot] = read_field(value);
-                    if (slot == 0) s_fields[device][row][1] = {}; // its line follows, if it has one
+                    if (slot == 0) s_fields[device][row][1] = {}; // the line of the alternate binding follows, if there is one
                 }
     };
     read_ini(

@@ -11,7 +11,7 @@ struct Word {
     const char* text;
     i32 value;
 };
-// The first word of a value is the one that is written.
+// If several words stand for the same value, the first one is written.
 constexpr Word BOOLEAN[] = {{"true", 1}, {"false", 0}, {}};
 constexpr Word OUTPUT[] = {{"SDL", 0}, {"SDL-Software", 1}, {"OpenGL", 2}, {}};
 constexpr Word VSYNC[] = {{"1", 1}, {"true", 1}, {"0", 2}, {"false", 2}, {"adaptive", 3}, {}};

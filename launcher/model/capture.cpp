@@ -12,7 +12,7 @@ static u32 begin(LauncherModel* model, u32 row, u32 slot, bool pad) {
     capture.target = row;
     capture.slot = slot;
     capture.pad = pad;
-    capture.map_all = before.map_all; // each of its steps begins here
+    capture.map_all = before.map_all; // while all rows are bound in turn, each begins a new capture
     capture.step = before.step;
     return 1;
 }

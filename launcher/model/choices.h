@@ -15,7 +15,7 @@ struct SettingChoice {
 struct ChoiceSetting {
     i32 TovelLauncherCSettings::*setting;
     SettingChoice usual[7] = {};                                      // ends at the first without a label
-    TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // the game's own, if any, replace these
+    TovelLauncherCChoices TovelLauncherCGameInfo::*of_game = nullptr; // the game's own choices, if any, replace `usual`
 
     // For values that aren't in the list: the value that a step changes them to, and their label ("{}": the number). Without
     // these, they count as the first value if they are lower, else as the last.

@@ -11,10 +11,10 @@ void launcher_model_cycle_player_src(LauncherModel* model, int player);
 std::string launcher_model_player_src_label(const LauncherModel* model, int player);
 // A negative source means none. `pad_id` is SDL's, or 0 while the gamepad isn't connected; strings may be null.
 void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name, const char* guid);
-void launcher_model_set_pad_mode(LauncherModel* model, int player, int type); // of the first two
+void launcher_model_set_pad_mode(LauncherModel* model, int player, int type); // only for the first two players
 void launcher_model_set_deadzone(LauncherModel* model, int player, int percent);
 void launcher_model_deadzone_delta(LauncherModel* model, int player, int delta);
-void launcher_model_cycle_deadzone_pct(LauncherModel* model); // of the first two together
+void launcher_model_cycle_deadzone_pct(LauncherModel* model); // one setting for the first two players
 std::string launcher_model_deadzone_pct_label(const LauncherModel* model);
 
 void launcher_model_set_mouse_source(LauncherModel* model, bool on); // for the first player

@@ -106,7 +106,7 @@ static void choose_first_game(LauncherModel* model, const char* rom_path) {
     const bool host_decides = model->info.disc_selection_locked || model->profile->disc_media;
     if (host_decides || (has_text(rom_path) && file_opens(rom_path))) return launcher_model_set_rom(model, rom_path);
     const std::string last = remembered_game(model);
-    launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str()); // the page says that it isn't there
+    launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str()); // if `rom_path` doesn't open, the page says so
 }
 
 static void begin_setup(LauncherModel* model) {

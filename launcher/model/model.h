@@ -143,7 +143,7 @@ struct LauncherModel {
 
     // --- Players ---
     int config_player = 0;
-    int direct_shortcut = -1; // host shortcut that has a button combination of the title's own
+    int direct_shortcut = -1; // host shortcut for which the title names a single button; -1: none
     LauncherCapture capture;
     // Filled from the files of bindings (bindings.h).
     std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];

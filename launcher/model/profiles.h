@@ -31,7 +31,7 @@ struct LauncherProfile {
     const char* const* settings_panels;
     const char* const* controller_panels;
 
-    // In assets/img. Null: none, or the usual one for the pad and the brand.
+    // Files in assets/img. Null: the default picture for `pad_image` and `brand_image`, else none.
     const char *pad_image, *pad_analog_image, *pad_digital_image, *brand_image, *wordmark_image;
 
     TovelLauncherCPatterns rom_patterns;

@@ -6,7 +6,7 @@ static bool bios_is_ready(const LauncherModel* model) { return !model->info.bios
 bool launcher_model_can_launch(const LauncherModel* model) {
     if (!model || model->job.running || !game_is_identified(model) || !bios_is_ready(model)) return false;
     if (model->profile->disc_media) return disc_is_accepted(model);
-    // A patch is made when PLAY is pressed.
+    // A cartridge needs no patched copy yet: that is made when PLAY is pressed.
     return !launcher_model_rom_has_fingerprint(model) || launcher_model_rom_verified(model);
 }
 
@@ -60,7 +60,7 @@ bool launcher_model_can_advance_toolchain(const LauncherModel* model) {
     const LauncherSetup& setup = model->setup;
     return !model->info.toolchain_step || (setup.toolchain_ready && !update_is_pending(model)) || setup.media_step ||
            setup.automatic_download || !setup.archive.empty() ||
-           !model->info.toolchain_update_available; // the player may have installed them meanwhile
+           !model->info.toolchain_update_available; // the player may have installed the tools meanwhile
 }
 
 void launcher_model_skip_toolchain_update(LauncherModel* model) {

@@ -102,7 +102,7 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     ImGui::SetCursorPosY(top + (HEIGHT - ImGui::GetFrameHeight()) / 2);
     bool enabled = feature.enabled;
     const bool ticked = ImGui::Checkbox("##enabled", &enabled);
-    if (ticked || focus_is_here()) model->mods.feature = item.index; // what it needs or offers is shown beside the list
+    if (ticked || focus_is_here()) model->mods.feature = item.index; // shows its requirements and options beside the list
     if (ticked) change_mod_feature(model, feature, enabled);
     tooltip(fmt::format("{} {}\n{}{}{}", tr(feature.enabled ? "Disable" : "Enable"), feature.name, feature.description,
                         feature.has_diagnostic ? "\n" : "", feature.has_diagnostic ? feature.diagnostic : "")

@@ -19,6 +19,6 @@ void draw_quick_mods(LauncherModel* model); // the features that the player mark
 void change_mod_feature(LauncherModel* model, const TovelLauncherCModFeature& feature, bool enable);
 void draw_mod_feature_option(LauncherModel* model, const TovelLauncherCModFeature& feature,
                              const TovelLauncherCModOption& option);
-// Asks for a resource's file or folder. `done` may be empty; a null path: canceled.
+// Asks for a resource's file or folder. Then calls `done`, if there is one; its path is null if the player canceled.
 void pick_mod_feature_resource(LauncherModel* model, const char* package, const char* feature,
                                const TovelLauncherCModResource& resource, std::function<void(const char* path, bool ok)> done);

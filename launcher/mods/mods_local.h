@@ -17,7 +17,7 @@ void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 bool offers_features(const TovelLauncherCModProvider& mods); // false: the provider only knows packages
 
 // --- Parts of the pages ---
-constexpr float MOD_BOX_LEAST = 100; // height of the lists if long messages above them leave less
+constexpr float MOD_BOX_LEAST = 100; // minimum height of the lists, even if long messages above them leave less room
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
 void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // align_right can add to its line
 // A list entry: a name, and a description below it. True: select it. `switched`, for entries with a switch: set if a key or a

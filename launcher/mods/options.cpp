@@ -36,7 +36,7 @@ static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::
         i64 value = 0;
         std::string source; // the stored text that it comes from
     };
-    static std::unordered_map<ImGuiID, Edit> s_edits; // what is being typed outlives the frame
+    static std::unordered_map<ImGuiID, Edit> s_edits; // keeps what is being typed from frame to frame
     label_beside_control(option.label);
     Edit& edit = s_edits[ImGui::GetID("edit")]; // not the field's own ID, which GetID would mark as already drawn
     if (edit.source != option.value) {
@@ -55,7 +55,7 @@ static bool draw_mod_integer_option(const TovelLauncherCModOption& option, std::
 
 static bool draw_mod_text_option(const TovelLauncherCModOption& option, std::string& value) {
     static char s_text[sizeof option.value];
-    static ImGuiID s_edited; // 0: none is
+    static ImGuiID s_edited; // 0: no text is being edited
     label_beside_control(option.label);
     const ImGuiID id = ImGui::GetID("##text");
     char shown[sizeof s_text];

@@ -67,7 +67,7 @@ const char* why_kept(const TovelLauncherCModPackage& package, bool active, bool 
                                          : "This mod comes with the program, or another mod needs it.";
 }
 
-// Each version can be removed, whichever is chosen.
+// Lists the versions, with a button to remove each of them, not only the chosen one.
 void draw_versions(LauncherModel* model, const TovelLauncherCModPackage& package) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     const int count =

@@ -8,7 +8,7 @@ static constexpr struct Dialog {
     bool Dialogs::*open;
     DrawDialog* draw;
     float width;                                    // 0: as its content needs
-    bool (*wanted)(const LauncherModel*) = nullptr; // in place of a flag: asked every frame
+    bool (*wanted)(const LauncherModel*) = nullptr; // called in every frame instead of reading `open`
 
     bool is_open(const LauncherModel* model) const {
         return is_netplay_view(model->view) && (wanted ? wanted(model) : model->netplay.open.*open);

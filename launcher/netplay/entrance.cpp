@@ -201,7 +201,7 @@ static void go_to_lobbies(LauncherModel* model, int mode, const char* status) {
 }
 static void go_online(LauncherModel* model) { go_to_lobbies(model, NETPLAY_ONLINE, "Connecting to lobby server…"); }
 
-// True during the first seconds of checking a saved sign-in. Until then, players can't continue as guests.
+// True during the first seconds of checking a saved sign-in, when players can't continue as guests yet.
 static bool is_checked_quietly(LauncherModel* model, int state) {
     constexpr double PATIENCE = 5;
     double& since = model->netplay.quiet_signin_since;

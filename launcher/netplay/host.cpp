@@ -10,7 +10,7 @@
 
 // --- Remembered between runs ---
 
-// Below the folder with the bindings.
+// Returns the path of the network settings, in a folder below the one with the bindings.
 static std::string settings_path(const LauncherModel* model) {
     const std::filesystem::path binds = text_or(model->info.binds_path, "");
     return binds.parent_path() / "saves/netplay/network settings";
@@ -125,7 +125,8 @@ static std::string busy_port_message(bool lan, const char* port) {
                : fmt::format("No free UDP port near {}. Try again.", port);
 }
 
-// On the local network, other players have been told this port. Online, any free port near it will do.
+// Returns whether a port is free. On the local network, it must be this one, because other players have been told. Online, any
+// free port near it will do, and is written to `endpoint`.
 static bool find_port(bool lan, char* endpoint, size_t size) {
     constexpr int TRIED = 32;
     const int wished = launcher_endpoint_port(endpoint);

@@ -52,7 +52,7 @@ struct Net {
         end_texts(out);
         return found;
     }
-    int count(int (*NetLayer::*slot)(void*)) const { // of a list that is drawn completely
+    int count(int (*NetLayer::*slot)(void*)) const { // limited, because such lists are drawn completely
         constexpr int MOST = 1000;
         return std::min((*this)(slot), MOST);
     }
@@ -66,7 +66,7 @@ std::string np_effective_name(const LauncherModel* model); // "": the player has
 void np_open_name_modal(LauncherModel* model);
 void np_ingest_last_error(LauncherModel* model);
 void np_try_launch(LauncherModel* model);
-std::string mods_of_match(const LauncherModel* model, const Net& net); // changes whenever the result of applying them might
+std::string mods_of_match(const LauncherModel* model, const Net& net); // changes if applying them might end differently
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
 void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme);

@@ -29,5 +29,5 @@ bool tovel_emoji_flags_has(char a, char b);        // in upper or lower case
 bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b);
 bool tovel_emoji_flags_render(char a, char b, int height, TovelEmojiImage& out);
 
-// Averages the pixels that fall on each new one; transparent ones don't affect its color. `stride` is in pixels.
+// Scales a picture to the size of `out` by averaging; transparent pixels don't affect the color. `stride` is in pixels.
 void emoji_scale(const u8* rgba, int stride, int width, int height, TovelEmojiImage& out);

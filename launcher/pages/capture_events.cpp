@@ -98,7 +98,8 @@ static int pad_of_player(const LauncherModel* model) {
     return 0;
 }
 
-// Some axes never rest in the middle, such as a throttle's: they count once they have moved.
+// Remembers where the gamepad's axes are when the capture begins. Some never rest in the middle, such as a throttle's: they
+// count once they have moved.
 static void remember_axes(LauncherCapture& capture, int pad) {
     if (std::exchange(capture.axes_of, pad) != pad) launcher_input_gamepad_axes(pad, capture.axes);
 }
@@ -129,7 +130,8 @@ static bool fits_axis(const LauncherModel* model, int axis) {
     return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || model->capture.target >= FIRST_STICK_ROW || console_bindings(model);
 }
 
-// A button that was held before the capture began doesn't end it.
+// Completes a shortcut when the first of its buttons is released. A button that was held before the capture began doesn't
+// count.
 static void release_button(LauncherModel* model, int button) {
     const u32 chord = std::exchange(model->capture.chord, model->capture.chord & ~(1u << button));
     if (!(chord >> button & 1)) return;
@@ -197,8 +199,8 @@ bool capture_event(LauncherModel* model, const SDL_Event& event) {
     return true;
 }
 
-// Players may have no Escape key at hand, and B can be a valid input. So captures of gamepad inputs time out without a change.
-// Holding the last button cancels the binding of all rows in turn.
+// Ends a capture of a gamepad input after a few seconds, without a change: players may have no Escape key at hand, and B can be
+// a valid input. Holding the last button cancels the binding of all rows in turn.
 static bool has_waited_enough(LauncherModel* model, double now) {
     constexpr double TO_PRESS = 5, TO_RELEASE = 2; // seconds
     LauncherCapture& capture = model->capture;

@@ -46,7 +46,7 @@ static void pak_body_transfer(LauncherModel* model, const LauncherTheme& theme, 
         ImGui::SameLine();
         if (ImGui::Button(tr("Remove"))) {
             launcher_model_clear_tpak(model, port);
-            launcher_model_toggle_tpak(model, port); // the pak itself stays
+            launcher_model_toggle_tpak(model, port); // clearing the cartridge also unplugs the pak: plugs it in again
         }
     }
     ImGui::EndGroup();

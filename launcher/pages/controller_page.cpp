@@ -99,7 +99,7 @@ static void draw_hint_beside(const LauncherModel* model, ImVec2 from, ImVec2 to)
 void capture_button(LauncherModel* model, const char* label, bool listening, const char* prompt, ImVec2 size,
                     const std::function<void()>& listen) {
     std::string shown = listening ? tr(prompt) : label;
-    if (shown.ends_with('#')) shown += ' ';                                            // or it would belong to the ###
+    if (shown.ends_with('#')) shown += ' ';                                            // keeps this # apart from the ###
     const bool pressed = marked_button(listening, (shown + "###input").c_str(), size); // keeps the focus when the label changes
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     LauncherCapture& capture = model->capture;

@@ -20,7 +20,7 @@ namespace {
 struct KnownPad {
     std::string guid, name;
     int id;     // 0: it isn't connected
-    int number; // among connected ones of its model, from 1
+    int number; // among the connected gamepads of its model, from 1
 };
 
 // Adds all connected gamepads with this GUID; if there is none, the unplugged one.

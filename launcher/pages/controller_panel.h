@@ -10,7 +10,7 @@
 struct ImVec2;
 
 void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
-void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // of config_player
+void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // for the player `config_player`
 void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme);       // mouse, motion, camera, light gun
 void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme);               // the program's own keys and buttons
 // A button that starts a capture when pressed, and shows the prompt while it lasts. Right-click, Delete and a gamepad's X clear

@@ -9,20 +9,20 @@
 #include <vector>
 
 // ImGui's characters may be limited to 16 bits; the private use area there is large enough.
-constexpr u32 FIRST_MARKER = 0xE000, BOX = 0xF8FF; // the last one: for all that have no picture
+constexpr u32 FIRST_MARKER = 0xE000, BOX = 0xF8FF; // BOX stands for every emoji without a picture
 constexpr size_t MOST_SPRITES = BOX - FIRST_MARKER, MOST_PICTURES = 1024, MOST_BYTES = 8 << 20;
 
 struct Sprite {
     std::string sequence;
-    TovelEmojiImage image; // empty: it can't be drawn, and is a box
-    int place = -1;        // in the font's picture
+    TovelEmojiImage image; // empty: the emoji can't be drawn, and is shown as a box
+    int place = -1;        // index of its rectangle in the font's texture
 };
 
 static struct {
     std::vector<Sprite> sprites;
     std::unordered_map<std::string, size_t> lookup;
-    int pixels = 0; // height; 0: there is no font yet
-    int box = -1;   // its place
+    int pixels = 0; // height of an emoji; 0: there is no font yet
+    int box = -1;   // the box's rectangle in the font's texture
     size_t bytes = 0;
     bool dirty = false;
 } g_emoji;
@@ -74,8 +74,8 @@ std::string emoji_restore(const std::string& shown) {
 
 // ImGui refuses typed characters of the private use area, but not those that a field's callback inserts.
 static struct {
-    int last_frame = -1; // in which such a field was active
-    std::string waiting; // for that callback
+    int last_frame = -1; // the last frame in which an emoji_input field was active
+    std::string waiting; // text that the field's callback has to insert
 } s_typed;
 
 static int insert_waiting(ImGuiInputTextCallbackData* data) {

@@ -43,7 +43,7 @@ static struct {
     bool changed;
     ImGuiDir direction, clip;
     ImRect from;
-} s_arrow; // as it was before begin_entry
+} s_arrow; // ImGui's search before begin_entry changed it
 
 static void begin_entry(bool enters, ImGuiDir direction, ImVec2 at) {
     ImGuiContext& g = context();
@@ -69,8 +69,8 @@ void focus_begins_page() {
     if (moves(ImGuiDir_Down) && from.Max.y <= at.y) from.Min.x = from.Max.x = at.x;
 }
 
-// Set if there was nothing next to the focused item. The target is then the other column's last item above that height, or else
-// its first one below.
+// Set while Left or Right is tried again because there was nothing next to the focused item. The other column is then searched
+// for the nearest item, first upwards from the focused item's height, and then downwards.
 static ImGuiDir s_crosses = ImGuiDir_None;
 static bool s_is_in_column;
 

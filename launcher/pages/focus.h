@@ -6,8 +6,8 @@ void show_focus_ring();   // around the focused item; hidden while the mouse is 
 void ring_in_dialog();    // for a dialog that is just opening: one press answers it, even if it was opened with the mouse
 bool focus_leads();       // keys or a gamepad were used last, not the mouse
 bool focus_is_here();     // focus_leads(), and the last item has the focus
-bool focus_goes_right();  // from the last item
-bool focus_goes_down();   // from the focused item
+bool focus_goes_right();  // Right was pressed, and the last item has the focus
+bool focus_goes_down();   // Down was pressed
 bool focus_found_below(); // Down has found an item among those drawn so far
 bool focus_goes_up();
 bool focus_is_in_popup(); // in an open combo or menu: Escape closes that first
@@ -28,7 +28,7 @@ void end_focus_columns(); // after the last column
 // A list, with the details of its chosen entry next to it. Right moves from an entry to the first item of the details, wherever
 // that is. So does pressing the chosen entry again, unless `leads_on` is false. Left moves back to the entry.
 void begin_focus_list();
-bool focus_list_entry(bool chosen, bool pressed, bool leads_on = true); // for the last item. True: make it the chosen one
+bool focus_list_entry(bool chosen, bool pressed, bool leads_on = true); // call after drawing an entry. True: choose it
 void end_focus_list();
-void begin_focus_detail(); // in a window of its own, where Right should lead
+void begin_focus_detail(); // call in the details' own window, above the item that Right should lead to
 void end_focus_detail();

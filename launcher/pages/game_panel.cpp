@@ -28,7 +28,7 @@ void free_covers() {
 }
 
 static void load_covers(const LauncherModel* model) {
-    constexpr i64 MOST_PIXELS = 1 << 25; // of all together
+    constexpr i64 MOST_PIXELS = 1 << 25; // of all covers together
     const char* const folder = *model->disc.artwork ? model->disc.artwork : model->disc.serial;
     if (g_artwork.folder == folder) return;
     free_covers();
@@ -150,7 +150,7 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
         kv_row("File", model->game.name, theme);
-        // If any disc is accepted, a missing serial is no problem.
+        // Unless the disc is rejected, a missing serial or region is no problem, and gets no mark.
         const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
         const bool marked = checked && disc.verdict != DISC_VERDICT_INCOMPLETE; // marks don't help if files are missing
         kv_row("Serial", text_or(disc.serial, "—"), theme, marked && (rejected || has_text(disc.serial)),
@@ -212,7 +212,7 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     if (available && !g_native_picker_failed) return;
     wrapped_text(available ? "The desktop file picker could not run." : "No desktop file picker (zenity/kdialog) found.",
                  theme.faint);
-    if (!available) return; // then the button above already opens the built-in browser
+    if (!available) return; // without a desktop picker, the button above opens the built-in browser
     if (!ImGui::Button(fmt::format("{} {} (built-in)", tr("Browse For"), noun).c_str(), {width, 28})) return;
     PickRequest request = rom_pick_request(model, title.c_str(), patterns, false);
     request.chosen = [model](const char* path) {
@@ -221,7 +221,7 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     open_builtin_picker(model, std::move(request));
 }
 
-// For players who have a raw dump, which can't be played as it is.
+// Draws the button that converts a raw dump, which can't be played as it is.
 static void draw_conversion(LauncherModel* model, float width) {
     if (!model->info.prepare_disc || (model->disc_checked && !model->disc.is_raw_dump)) return;
     if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
@@ -256,8 +256,8 @@ static bool has_saves(const LauncherModel* model) {
     return has_text(info.password_text_path) || has_text(info.password_save_path) || has_text(info.battery_save_path);
 }
 
-// The cover gets the height that the card's other content left free in the last two frames. After only one, a scroll bar could
-// come and go forever: it makes texts wrap, and so changes their height.
+// Heights of the card's other content in the last two frames. The cover leaves room for the larger one. With only the last
+// frame's, a scroll bar could come and go forever: it makes texts wrap, and so changes their height.
 static float s_other_height = 300, s_height_before = 300;
 static float s_cover_margin; // below the cover. Reserved without a cover, too, or the cover could come and go forever
 static float cover_height() {

@@ -26,9 +26,9 @@ static struct {
     u64 last_ns;
     bool held[5];
     std::bitset<512> held_keys;
-    u32 gamepad_buttons;    // of all, as far as they are for the pages
-    bool gamepads_wait;     // until none is held
-    bool gamepads_are_used; // since the first press
+    u32 gamepad_buttons;    // held on any gamepad; 0 while gamepads_wait
+    bool gamepads_wait;     // until no button is held
+    bool gamepads_are_used; // true from the first press on
     Press cancel, clear;
     float x, y;
 } s_input;
@@ -70,7 +70,7 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
-    if (key.repeat) return; // its press is known, or was meant for others
+    if (key.repeat) return; // the first press has been handled, here or elsewhere
     // Alt+Enter, which fills the screen in the game, presses no button.
     const bool is_for_pages = !(key.mod & SDL_KMOD_ALT);
     if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down && is_for_pages;
@@ -80,7 +80,7 @@ static void take_key(const SDL_KeyboardEvent& key) {
 }
 
 void imgui_input_event(const SDL_Event& event) {
-    static constexpr int buttons[] = {-1, 0, 2, 1, 3, 4}; // SDL has the middle one second
+    static constexpr int buttons[] = {-1, 0, 2, 1, 3, 4}; // SDL counts left, middle, right; ImGui left, right, middle
     ImGuiIO& io = ImGui::GetIO();
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN:

@@ -20,7 +20,7 @@ struct LauncherModCommitJob {
     std::string path, error_text;
 
     void arm(const TovelLauncherCModProvider* mods, const char* game);
-    void start(); // once armed
+    void start(); // call arm first
 };
 
 // Preparation by the provider before PLAY is pressed, identified by its revision.
@@ -28,7 +28,7 @@ struct LauncherModPreparation {
     enum Answer { READY = 1, QUEUED, FAILED };
 
     LauncherModCommitJob job;
-    const TovelLauncherCModProvider* provider = nullptr; // observed, with path and revision
+    const TovelLauncherCModProvider* provider = nullptr; // of the last preparation, like `path` and `revision`
     std::string path, error_text;
     u64 revision = 0;
     bool observing = false, launch_after_commit = false, failed = false;
@@ -39,7 +39,7 @@ struct LauncherModPreparation {
     Answer request(const TovelLauncherCModProvider* mods, const char* game, bool launch);
 };
 
-// The open window's; null if there is none.
+// The open window's preparation; null if there is no window.
 extern LauncherModPreparation* s_launch_commit;
 void mod_play(LauncherModel* model);                  // call when PLAY was pressed and nothing else prevents it
 void mod_prepare_in_background(LauncherModel* model); // call in every idle frame

@@ -42,10 +42,10 @@ struct Picker {
     Shown shown = Shown::nothing;
     PickRequest request;
     std::string error;
-    // Of the browser:
-    enum { FOCUS_STAYS, FOCUS_UP, FOCUS_LIST, FOCUS_NAME, FOCUS_ANSWER } focus = FOCUS_STAYS; // where it goes next
-    bool confirms = false;        // the chosen file was pressed once more
-    bool overwrite_armed = false; // the file exists, and was asked about
+    // State of the built-in browser:
+    enum { FOCUS_STAYS, FOCUS_UP, FOCUS_LIST, FOCUS_NAME, FOCUS_ANSWER } focus = FOCUS_STAYS; // the item to focus next
+    bool confirms = false;        // the selected file was pressed again, which opens it
+    bool overwrite_armed = false; // the player was warned that the file exists: saving again overwrites it
     char folder[4096] = "", name[4096] = "";
     std::vector<PickerEntry> entries;
     std::string listed_folder;
@@ -66,7 +66,7 @@ static std::map<std::string, std::string> s_last_folders;
 
 static void builtin_picker_finish(const char* path) {
     if (path && g_picker.shown == Shown::browser) s_last_folders[g_picker.request.title] = g_picker.folder;
-    const auto chosen = std::move(g_picker.request.chosen); // it may open the next picker
+    const auto chosen = std::move(g_picker.request.chosen); // moved out first, because it may open the next picker
     const std::string kept = text_or(path, "");
     close_picker();
     chosen(path ? kept.c_str() : nullptr);
@@ -165,7 +165,7 @@ static void show_folder(const fs::path& folder) {
     g_picker.overwrite_armed = false;
 }
 
-// Only the request can preset a file name. The game's own path is just one of the folders to start in.
+// Starts in the first of several folders that exists. Only the request's own path can also preset a file name.
 void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
@@ -239,15 +239,15 @@ static void choose_entry(const PickerEntry& entry) {
 }
 
 static void draw_list() {
-    constexpr float LEAST = 100, MOST = 300, BESIDES = 300; // so that the buttons below it are in the window, too
+    constexpr float LEAST = 100, MOST = 300, BESIDES = 300; // BESIDES: for the rest of the window, with the buttons below
     refresh_list();
     begin_box("##builtin_picker_entries", {0, std::clamp(ImGui::GetMainViewport()->Size.y - BESIDES, LEAST, MOST)});
     const auto named = std::ranges::find(g_picker.entries, std::string(g_picker.name), &PickerEntry::name);
-    const int first = named == g_picker.entries.end() ? 0 : int(named - g_picker.entries.begin()); // to have the focus
+    const int first = named == g_picker.entries.end() ? 0 : int(named - g_picker.entries.begin()); // the entry to focus
     const bool is_new = g_picker.focus == Picker::FOCUS_LIST;
     constexpr int ABOVE = 4;
     if (is_new) ImGui::SetScrollY(float(std::max(first - ABOVE, 0)) * ImGui::GetTextLineHeightWithSpacing());
-    if (is_new && g_picker.entries.empty()) // there is nothing to open here
+    if (is_new && g_picker.entries.empty()) // the folder has no entry to focus
         g_picker.focus = g_picker.request.kind == PickKind::open_file ? Picker::FOCUS_UP : Picker::FOCUS_ANSWER;
     const PickerEntry* chosen = nullptr;
     ImGuiListClipper clipper;
@@ -259,7 +259,7 @@ static void draw_list() {
             const std::string label = elide_middle(whole, ImGui::GetContentRegionAvail().x) + "###" + whole;
             if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 chosen = &entry;
-            if (i == first && goes_to(Picker::FOCUS_LIST)) focus_last_item(); // once it has been scrolled to
+            if (i == first && goes_to(Picker::FOCUS_LIST)) focus_last_item(); // drawn only once the list has scrolled to it
             if (focus_goes_right()) { // "Use selected file" then applies to the entry that the focus came from
                 g_picker.focus = Picker::FOCUS_ANSWER;
                 if (g_picker.request.kind == PickKind::open_file && !entry.is_folder && entry.name != g_picker.name)
@@ -307,7 +307,7 @@ static void confirm() {
         g_picker.error = "Open an existing folder first.";
         return;
     }
-    const fs::path named = fs::path(g_picker.folder) / g_picker.name; // a full path stays what it is
+    const fs::path named = fs::path(g_picker.folder) / g_picker.name; // an absolute name replaces the folder
     const bool has_name = g_picker.name[0] && named.has_filename();
     std::error_code error;
     if (kind == PickKind::open_file) {

@@ -35,7 +35,7 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
 
 // --- While the player chooses: the pages are blocked, the window isn't ---
 bool picker_is_open(bool in_wizard);
-void close_picker(); // without an answer
+void close_picker(); // without calling `chosen`
 // Call every frame, outside the wizard.
 void draw_builtin_picker_modal(LauncherModel* model, const LauncherTheme& theme);
 void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup);

@@ -55,7 +55,7 @@ static void browse(LauncherModel* model, int slot) {
     ui_pick(model, std::move(request));
 }
 
-// card1 and card2 belong to the slots.
+// Returns the first unused name from card3.mcd on: card1 and card2 are the slots' default cards.
 static fs::path free_card_name(const fs::path& folder) {
     std::error_code error;
     for (int number = 3;; number++) {

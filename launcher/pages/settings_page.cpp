@@ -180,7 +180,7 @@ std::string hotkey_keys(const LauncherModel* model, u32 hotkey) {
     return keys;
 }
 
-// Returns the other hotkeys and the controller buttons that share a key with this hotkey: only one of them gets it.
+// Returns the other hotkeys and controller buttons that share a key with this hotkey. Only the first hotkey gets that key.
 static std::string other_uses(const LauncherModel* model, u32 hotkey) {
     std::string others;
     const auto add = [&](const char* name) { others += (others.empty() ? "" : ", ") + std::string(tr(name)); };

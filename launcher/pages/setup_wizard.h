@@ -1,4 +1,4 @@
-// First-run setup: build tools, BIOS and disc. Also shows the host's other long work.
+// First-run setup: build tools, BIOS and disc. Also shows the progress of other long jobs.
 #pragma once
 
 #include "launcher/model/model.h"

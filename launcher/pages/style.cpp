@@ -17,7 +17,7 @@ static constexpr ImWchar SYMBOLS[] = {0x2000, 0x206F, 0x2190, 0x21FF, 0x2300, 0x
 
 struct FontFile {
     std::string path;
-    int number = 0; // among those in the file
+    int number = 0; // index of the font in the file
 };
 
 // Also checks that ImGui can use the font: it doesn't support all formats.
@@ -47,7 +47,7 @@ static FontFile find_japanese_font() {
     return {};
 }
 
-// Letters are made for the display's pixels and measured in logical units.
+// Builds the fonts' letters at the display's resolution. ImGui measures them in logical units.
 static void make_letters(float size, float scale) {
     std::string own_font = asset("assets/fonts/DejaVuSans.ttf");
     if (!file_exists(own_font)) own_font = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";

@@ -19,7 +19,7 @@ const char* tr(const char* text) { return launcher_i18n_text(text); }
 // A region's height is known once it was drawn: it is kept for the next frame.
 struct OpenPanel {
     ImGuiID key;
-    bool visible; // else nothing in it is laid out
+    bool visible; // false: ImGui lays out nothing in the panel, so its last height is kept
     bool border;
 };
 static struct {
@@ -87,7 +87,7 @@ void wrapped_text(const std::string& text, const ThemeColor& c, float width) {
     ImGui::PopTextWrapPos();
 }
 
-// Next to the mouse. With keys or a gamepad, at the window's lower edge, where it doesn't hide the next items.
+// Shows the text next to the mouse or, with keys or a gamepad, at the window's lower edge, so that it doesn't hide other items.
 void tooltip(const char* text) {
     constexpr float WIDTH = 360, WIDTH_BELOW = 640;
     if (!has_text(text) || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) return;
@@ -95,7 +95,7 @@ void tooltip(const char* text) {
     const bool below = focus_leads();
     const ImVec2 corner = {view->Pos.x + g_th->padding, view->Pos.y + view->Size.y - g_th->gap};
     if (below) ImGui::SetNextWindowPos(corner, ImGuiCond_Always, {0, 1});
-    ImGui::PushStyleVar(ImGuiStyleVar_Alpha, 1); // a disabled item's is low, and the page would shine through
+    ImGui::PushStyleVar(ImGuiStyleVar_Alpha, 1); // disabled items have a low alpha, which would let the page shine through
     ImGui::BeginTooltip();
     ImGui::PushTextWrapPos(below ? WIDTH_BELOW : WIDTH);
     ImGui::TextUnformatted(tr(text));
@@ -107,7 +107,7 @@ void tooltip(const char* text) {
 std::string elide_left(const std::string& text, float width) {
     if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
     for (size_t cut = 1; cut < text.size(); cut++) {
-        if ((text[cut] & 0xC0) == 0x80) continue; // inside a letter
+        if ((text[cut] & 0xC0) == 0x80) continue; // within a UTF-8 sequence
         const std::string shorter = "…" + text.substr(cut);
         if (ImGui::CalcTextSize(shorter.c_str()).x <= width) return shorter;
     }
@@ -117,7 +117,7 @@ std::string elide_left(const std::string& text, float width) {
 std::string elide_right(const std::string& text, float width) {
     if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
     for (size_t cut = text.size() - 1; cut > 0 && cut < text.size(); cut--) {
-        if ((text[cut] & 0xC0) == 0x80) continue; // inside a letter
+        if ((text[cut] & 0xC0) == 0x80) continue; // within a UTF-8 sequence
         const std::string shorter = text.substr(0, cut) + "…";
         if (ImGui::CalcTextSize(shorter.c_str()).x <= width) return shorter;
     }
@@ -205,7 +205,7 @@ void align_right(float width) {
     if (end < x)
         ImGui::SameLine(x);
     else
-        ImGui::SetCursorPosX(x); // there is no room left beside the last one
+        ImGui::SetCursorPosX(x); // no room beside the last item: starts a new line
 }
 
 float button_width(const char* label, float least) {

@@ -1,5 +1,5 @@
-// The building blocks of the launcher's pages. These translate fixed strings (launcher_i18n_text); strings that you compose
-// have to be translated first. Heights and widths are in logical units.
+// The building blocks of the launcher's pages. They translate fixed strings themselves (launcher_i18n_text); translate strings
+// that you compose before you pass them. Heights and widths are in logical units.
 #pragma once
 
 #include "launcher/shell/shell.h"
@@ -47,7 +47,7 @@ bool escape_pressed();                              // or a gamepad's B; false w
 bool leave_button(const char* label, ImVec2 size);  // "Cancel" and the like: escape_pressed does the same
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
 bool combo_choice(const char* label, bool is_current, ImGuiSelectableFlags flags = 0);
-bool marked_button(bool marked, const char* label, ImVec2 size); // chosen, or waiting for the player
+bool marked_button(bool marked, const char* label, ImVec2 size); // `marked`: highlighted as chosen, or as waiting for input
 void image_fit(const LauncherTexture& texture, float max_width, float max_height);
 void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);
 void draw_crt_background(ImVec2 position, ImVec2 size);

@@ -38,7 +38,7 @@ struct FrontEnd {
     int still_frames = 0; // since something last happened
     SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
-    bool writes = false; // in a text field
+    bool writes = false; // the player is editing a text field
     std::string title;   // the window's title, as the current disc sets it
 };
 
@@ -114,11 +114,11 @@ void poll_gamepads(FrontEnd& f) {
 
 // --- The mods' commit ---
 
-// True: the launcher can close.
+// Takes the commit's result, if the commit has ended. Returns true if the launcher can close.
 bool finish_commit(FrontEnd& f) {
     LauncherModCommitJob& job = f.preparation.job;
     const bool quits = f.preparation.close_requested || f.shell->close_requested;
-    if (quits) drives_may_sleep(false); // or the job would go on waiting for them
+    if (quits) drives_may_sleep(false); // otherwise the job would keep waiting for sleeping drives
     if (!job.done) return false;
     if (job.thread.joinable()) job.thread.join();
     job.running = false;
@@ -152,7 +152,7 @@ void draw_commit(const FrontEnd& f) {
     ImGui::SetNextWindowSize({420, 0});
     ImGui::Begin("Preparing game##launch_commit", nullptr, FIXED);
     ImGui::TextUnformatted(tr("Preparing your game..."));
-    const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // the end isn't known
+    const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // the job's progress isn't known
     ImGui::ProgressBar(position, {-1, 12}, "");
     ImGui::TextWrapped("%s", tr(f.preparation.close_requested ? "Closing when preparation finishes."
                                                               : "Checking and preparing your selected content. Please wait."));
@@ -161,7 +161,7 @@ void draw_commit(const FrontEnd& f) {
 
 // --- Frames ---
 
-// The host's long work can't be interrupted: the window stays open until it is done.
+// Whether the window can close. A running job can't be interrupted, so the window stays open until the job ends.
 bool is_done(FrontEnd& f) {
     if (f.preparation.job.running) return finish_commit(f);
     return !f.model->job.running && (f.model->action != ACTION_NONE || f.shell->close_requested);
@@ -230,7 +230,7 @@ void follow_window(FrontEnd& f) {
 }
 
 void run_frame(FrontEnd& f) {
-    // Before the events: the button that ends a capture is still held.
+    // Comes before take_events, which may end a capture while its button is still held.
     if (f.preparation.job.running || f.model->capture.any()) imgui_input_gamepads_wait();
     take_events(f);
     follow_window(f);
@@ -304,7 +304,7 @@ LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* mode
     }
     clean_up(f);
     if (model->action == ACTION_NONE) {
-        if (model->info.resume_mode) mod_commit_launch(model); // the game goes on, with what was chosen
+        if (model->info.resume_mode) mod_commit_launch(model); // closing the window resumes the game, with the chosen mods
         model->action = model->info.resume_mode ? ACTION_PLAY : ACTION_QUIT;
     }
     if (model->action == ACTION_PLAY || model->action == ACTION_RELAUNCH)

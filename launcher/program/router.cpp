@@ -47,7 +47,7 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     constexpr int TWO_COLUMNS = 820;
     g_game_visible_h = ImGui::GetContentRegionAvail().y;
     if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
-    const bool has_columns = s_focus.can_play; // else Up from the footer leads to the button that chooses a disc
+    const bool has_columns = s_focus.can_play; // otherwise, Up from the footer has to reach the button that chooses a disc
     begin_container("dash_l", {400, 0});
     if (has_columns) begin_focus_column(false);
     draw_panels(model, theme, {"game"});
@@ -164,7 +164,7 @@ static void draw_view_buttons(LauncherModel* model) {
     if (leave.shown && leaves_page()) launcher_model_set_view(model, leave.view);
 }
 
-// Strong at its ends, with a glow around its middle.
+// Draws the line below the header: bright at its ends, with a glow around its middle.
 static void draw_head_rule(const LauncherTheme& theme) {
     gap(8);
     ImDrawList* draw = ImGui::GetWindowDrawList();

@@ -23,9 +23,9 @@ struct Script {
     std::vector<std::string> commands;
     size_t next = 0;
     int wait = 0;
-    char text[256];             // of the event under way
+    char text[256];             // of the latest text event, which points here
     SDL_JoystickID gamepad = 0; // a virtual device, which the launcher uses like a real one
-    int held_button = -1;       // on it
+    int held_button = -1;       // of that device; -1: none
 } s_script;
 
 struct Step {
@@ -102,7 +102,7 @@ void shot(Step& step) {
 
 void idle(Step& step) {
     const bool is_busy = step.model->job.running || launcher_file_dialog().state() == DialogState::open;
-    if (is_busy) s_script.next--; // asked again in the next frame
+    if (is_busy) s_script.next--; // runs this command again in the next frame
 }
 
 void quit(Step&) { s_script.next = s_script.commands.size(); }
@@ -165,11 +165,11 @@ void gamepad(Step& step) {
     int button;
     if (!numbers(step, "%d", &button) || button < 0 || button > 14) return;
     if (!s_script.gamepad) plug_in_gamepad();
-    constexpr int PRESS = 10; // frames: as long as a person does
+    constexpr int PRESS = 10; // frames for which a person would hold the button
     if (SDL_GetGamepadFromID(s_script.gamepad))
         hold_button(button), s_script.wait = PRESS;
     else if (s_script.gamepad)
-        s_script.next--; // until the launcher has opened it
+        s_script.next--; // tries again in the next frame: the launcher hasn't opened the gamepad yet
 }
 
 void pad_axis(Step& step) {
@@ -208,7 +208,7 @@ constexpr struct Command {
 
 // --- Steps ---
 
-// True: the script has ended.
+// Runs the next step of the script. Returns true if the script has ended.
 bool run_step(LauncherPlatform* shell, LauncherModel* model) {
     Script& script = s_script;
     if (script.wait > 0) {

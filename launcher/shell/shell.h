@@ -21,7 +21,7 @@ struct LauncherPlatform {
 };
 
 bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height);
-bool launcher_platform_can_open();                           // also if a game has its own window open
+bool launcher_platform_can_open();                           // can be called while a game's window is open
 void launcher_platform_fill_screen(LauncherPlatform* shell); // and enlarges everything to be readable from a sofa
 void launcher_platform_set_icon(LauncherPlatform* shell, const char* path);
 void launcher_platform_refresh_metrics(LauncherPlatform* shell);

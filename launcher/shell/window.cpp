@@ -32,7 +32,7 @@ LauncherWindowSize fit_launcher_window(LauncherWindowSize wished, LauncherWindow
     return {scaled(wished.width, room.width, LEAST.width), scaled(wished.height, room.height, LEAST.height)};
 }
 
-// For tests of other displays.
+// Reads RAZ_FORCE_USABLE_BOUNDS, with which tests simulate a display of another size. False: it isn't set.
 static bool forced_area(LauncherWindowSize& area) {
     LauncherWindowSize forced;
     if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2) return false;
@@ -51,7 +51,7 @@ static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
 }
 
 static float content_scale(const LauncherPlatform& shell) {
-    constexpr float LINES_FROM_SOFA = 800; // letters are a 44th of the screen's height then
+    constexpr float LINES_FROM_SOFA = 800; // the screen's height in logical units, which makes letters a 44th of it
     const float forced = strtof(env_text("RAZ_FORCE_SCALE"), nullptr);
     if (forced > 1 && forced <= 4) return forced;
     if (shell.fills_screen) return std::max(float(shell.pixel_height) / LINES_FROM_SOFA, 1.f);
@@ -118,7 +118,7 @@ static void place_window(LauncherPlatform* shell, LauncherWindowSize wished) {
 void launcher_platform_fill_screen(LauncherPlatform* shell) {
     SDL_Window* window = shell->window;
     SDL_Rect screen;
-    if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) { // there may be no desktop to make it larger
+    if (SDL_GetDisplayBounds(SDL_GetDisplayForWindow(window), &screen)) { // there may be no desktop to enlarge the window
         SDL_SetWindowPosition(window, screen.x, screen.y);
         resize(window, {screen.w, screen.h});
     }

@@ -3,7 +3,7 @@
 
 #include "joystick_local.h"
 
-// If the renderer has a logical size, SDL 2 gives positions in that.
+// Converts a position to the window's coordinates: if the renderer has a logical size, SDL 2 gives positions in that.
 static void place_in_window(Uint32 window_id, int x, int y, float& out_x, float& out_y) {
     SDL_Window* window = SDL_GetWindowFromID(window_id);
     SDL_Renderer* renderer = window ? SDL_GetRenderer(window) : nullptr;

@@ -8,7 +8,7 @@ static int driver_index(const char* name) {
     SDL_RendererInfo info;
     for (int i = 0; name && i < SDL_GetNumRenderDrivers(); i++)
         if (SDL_GetRenderDriverInfo(i, &info) == 0 && SDL_strcasecmp(info.name, name) == 0) return i;
-    return -1; // any
+    return -1; // any driver
 }
 
 SDL_Renderer* sdl3_CreateRenderer(SDL_Window* window, const char* name) {

@@ -1,4 +1,4 @@
-// Surfaces with SDL3's record. Those that own their pixels have them in the same block of memory.
+// Surfaces with SDL3's record. If a surface owns its pixels, these are in the same block of memory, after the record.
 #define SDL3_LAYER
 #include "SDL3/SDL_surface.h"
 

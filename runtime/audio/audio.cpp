@@ -14,7 +14,7 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 
-static constexpr int PUMP_FRAMES = 2048;       // more than this at once would only be heard late
+static constexpr int PUMP_FRAMES = 2048;       // the most to pass on at once: more would only delay the sound
 static constexpr int FADE_FRAMES = 1764;       // 40 ms
 static constexpr u32 MAX_QUEUED_BYTES = 35280; // 200 ms
 static constexpr int SILENT_AFTER_MUTE = 8;    // guest frames
@@ -34,7 +34,7 @@ static i16 s_buffer[2 * PUMP_FRAMES];
 static Gate s_gate;
 static int s_fade_in_left;
 static bool s_resync;
-static bool s_rebase_underruns; // underruns during silence aren't reported
+static bool s_rebase_underruns; // the next pump doesn't report underruns, because they happened during a silence
 static u64 s_known_underruns;
 static u64 s_queue_underruns;
 static bool s_queued_once;
@@ -116,7 +116,7 @@ static void resync() {
     resume();
 }
 
-// Moves the latest of what the chip has mixed into the buffer. Returns the frames.
+// Moves the latest frames that the chip has mixed into s_buffer. Returns their number.
 static int take(bool discard, u32 ready) {
     spu_catch_up();
     if (s_resync) {

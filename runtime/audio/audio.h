@@ -32,7 +32,7 @@ void host_volume_set(int percent);
 int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows, double* correction, i32* legacy,
                         i32* rate);
 
-// Discarding the sound of hurried loads.
+// Whether the sound of accelerated loads is discarded at all, and right now.
 extern i32 g_turbo_audio_sink_enabled;
 extern i32 g_turbo_audio_sink_active;
 extern u64 g_turbo_audio_sink_frames; // discarded so far

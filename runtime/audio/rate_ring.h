@@ -34,7 +34,7 @@ struct RabState {
     float* ring;
     u64 ring_frames;
     u64 write_pos;   // frames ever pushed
-    double read_pos; // of the next frame out, on the same count
+    double read_pos; // of the next frame to pull, counted like write_pos
     double step;
     double err_filtered, integral, adjust;
     double late_ms; // how long the ring has been fuller than steering needs
@@ -43,7 +43,7 @@ struct RabState {
     bool paused;    // no input is expected
     float last[2];
     bool cut;                         // frames were dropped since the last one out
-    float before_cut[2], before_gain; // the last frame before that, and how much of it is left in the sound
+    float before_cut[2], before_gain; // the last frame before the cut, and how much of it is still mixed in
     RabStats stats;
 };
 

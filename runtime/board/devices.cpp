@@ -69,7 +69,7 @@ void write_interrupts(u32 address, u32 value, u32 bits) {
 
 void write_timers(u32 address, u32 value, u32 bits) { timers_write(address, (timers_read(address) & ~bits) | value); }
 
-// Bytes reach the first register of a word.
+// A byte access anywhere in a word reaches the word's first register.
 constexpr RegisterAccess SERIAL_BYTES = {[](u32 address) { return sio_read(address & ~3u); },
                                          [](u32 address, u32 value) { sio_write(address & ~3u, value); }};
 
@@ -85,7 +85,7 @@ bool is_movie_data(u32 address) { return !(address & 4); }
 
 u32 read_movie_decoder(u32 address) {
     const u32 value = mdec_read(address);
-    if (is_movie_data(address)) psx_devices_changed(); // there is room for more
+    if (is_movie_data(address)) psx_devices_changed(); // this made room for more output
     return value;
 }
 void write_movie_decoder(u32 address, u32 value, u32 bits) {
@@ -111,14 +111,14 @@ constexpr RegisterAccess SOUND_PAIR = {[](u32 address) {
 
 struct Registers {
     u16 first, bytes; // from 0x1F801000
-    u8 times = 1;     // one every 16 bytes
+    u8 times = 1;     // number of such groups, 16 bytes apart
     RegisterChange change = {};
     bool draws = false;
 };
 
 struct Device {
     void (*power_on)() = nullptr;
-    // Guest time, as in devices.h; null: none passes for it.
+    // Guest time, as in devices.h. Null: the device doesn't depend on time.
     void (*advance)(u32 cycles) = nullptr;
     u32 (*cycles_to_event)() = nullptr;
     u32 (*cycles_to_irq)(u32 mask) = nullptr;

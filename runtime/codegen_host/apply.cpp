@@ -32,7 +32,8 @@ int psxtovel_codegen_host_sources_missing(const CodegenHostConfig* config) {
     return codegen_game_is_missing() || bios_backends_missing();
 }
 
-// The generator has just run, and yet its sources aren't there: doing it again won't help.
+// Returns a warning if the generator has run recently and its sources are still missing: running it again won't help. Otherwise
+// returns "".
 static std::string host_loop_breaker_note() {
     enum { RECENT_SECONDS = 6 * 60 * 60 };
     std::string stamp;
@@ -129,7 +130,7 @@ static bool overlay_cache_is_configured() {
     try {
         return toml::find<bool>(parse_toml(text, g_codegen.config->config_relpath), "runtime", "overlay_cache");
     } catch (const std::exception&) {
-        return false; // it is missing, or start-up reports what is wrong with the file
+        return false; // the key is missing, or start-up reports what is wrong with the file
     }
 }
 

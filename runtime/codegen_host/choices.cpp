@@ -5,7 +5,7 @@
 
 namespace fs = std::filesystem;
 
-// The project's folder is where the generator looks.
+// Returns the folders for saved choices. The project's folder is one of them, because the generator looks there.
 static std::vector<fs::path> folders() {
     std::vector<fs::path> all = setup_folders(g_codegen.executable);
     if (!g_codegen.root.empty()) all.insert(all.begin(), g_codegen.root);

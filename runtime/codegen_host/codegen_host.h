@@ -19,7 +19,7 @@ struct CodegenHostConfig {
     const char* build_dir_name;
     const char* cmake_target;        // if this or the next is missing, nothing is offered
     const char* exe_basename;        // in the build's folder
-    const char* desc_helper_rebuild; // what the setup says about it
+    const char* desc_helper_rebuild; // the setup's description of a rebuild
 };
 extern const CodegenHostConfig kCodegenConfig;
 

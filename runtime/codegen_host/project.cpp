@@ -20,8 +20,8 @@ static bool looks_like_project_root(const fs::path& folder) {
     return file_exists(folder / g_codegen.config->project_marker) && resolve_cli_path(folder, cli);
 }
 
-// ./play passes the folder. Otherwise it is the program's own or, for a version installed in releases/VERSION, src/current
-// beside releases. Nowhere else, because the project's script is executed.
+// Finds the project's folder: the one that ./play passes, else the program's own or, for a version installed in
+// releases/VERSION, src/current beside releases. Searches nowhere else, because the project's script is executed.
 bool discover_project_root() {
     const fs::path own = program_folder(), releases = own.parent_path();
     const fs::path installed = releases.filename() == "releases" ? releases.parent_path() / "src/current" : fs::path();
@@ -49,7 +49,8 @@ std::string host_preflight_project_root() {
     return "";
 }
 
-// Never the folder in which the project is developed: the player's program is built from other sources.
+// Sets the paths of the player's build. It has a folder of its own, not the one in which the project is developed, because the
+// player's program is built from other sources.
 bool resolve_build_paths() {
     CodegenHost& host = g_codegen;
     host.build = env_text(host.config->build_dir_env);
@@ -70,7 +71,7 @@ void load_game_toml_disc_roster() {
             if (disc.is_string() && host.roster_paths.size() < LAUNCHER_DISCS)
                 host.roster_paths.push_back(host.root / toml::get<std::string>(disc));
     } catch (const std::exception&) {
-        host.roster_paths.clear(); // a single disc, or a file whose errors start-up reports
+        host.roster_paths.clear(); // the game has a single disc, or start-up reports the file's errors
     }
     if (host.roster_paths.size() < 2) return;
     for (const std::string& path : host.roster_paths)

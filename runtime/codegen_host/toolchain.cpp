@@ -42,7 +42,7 @@ constexpr char BROKEN[] = ".broken";
 
 static bool has_cmake(const fs::path& folder) { return file_exists(folder / "bin/cmake"); }
 
-// Searches one folder down.
+// Returns the first wanted folder directly below `folder`, or an empty path.
 static fs::path first_below(const fs::path& folder, bool (*is_wanted)(const fs::path&)) {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder, error))
@@ -138,7 +138,7 @@ static bool works(std::vector<std::string> arguments) {
     return result.started && result.exit_code == 0;
 }
 
-// In the order in which psxtovel/psxtovel_cli.py takes them.
+// Returns the C++ compiler in `bin`, else the system's. Tries names in the same order as psxtovel/psxtovel_cli.py.
 static std::string compiler_of(const fs::path& bin) {
     for (const char* name : {"c++", "g++", "clang++"})
         if (file_exists(bin / name)) return bin / name;
@@ -167,7 +167,8 @@ std::string read_pack_version(const fs::path& pack) {
     return text.substr(at + 1, std::min<size_t>(text.find('"', at + 1) - at - 1, 63));
 }
 
-// Only packs have a version, and not all of them; what the system has is kept up to date by the system.
+// Whether the build tools are new enough. Tools without a version count as new enough: some packs don't state theirs, and the
+// system keeps its own tools up to date.
 static bool meets_minimum(const fs::path& bin) {
     const std::string minimum = lowered(env_text("VANTORR_TOOLCHAIN_MIN_VERSION"));
     if (minimum == "0" || minimum == "off" || minimum == "none") return true;

@@ -25,7 +25,7 @@ static fs::path extract(const fs::path& zip, const fs::path& staging) {
     return pack;
 }
 
-// Named after the pack's version.
+// Returns the name for the pack's folder, made from the pack's version.
 static std::string folder_name(const fs::path& pack) {
     std::string name = read_pack_version(pack);
     for (char& c : name)

@@ -20,7 +20,7 @@ const PsxBiosBackend* s_registry[MAX_BACKENDS];
 u32 s_count;
 bool s_seeded;
 
-// The program's own BIOS comes first.
+// Registers the program's own BIOS, before any other.
 void seed() {
     if (s_seeded) return;
     s_seeded = true;

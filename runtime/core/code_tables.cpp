@@ -59,7 +59,7 @@ u32 bios_key(u32 address) {
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
-    if (key >= USER_RAM && key < BIOS_ROM) return nullptr; // a program's
+    if (key >= USER_RAM && key < BIOS_ROM) return nullptr; // only programs have code there
     const PsxDispatchEntry *first = s_bios->rows, *last = first + s_bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });
@@ -147,8 +147,8 @@ void note_other_segment(const CPUState* ctx, u32 pc) {
     }
 }
 
-// While every call has to pass the dispatcher, code can't be allowed, because allowed functions call each other directly.
-// Lookups are cached here instead, and stay valid just as long.
+// Caches lookups while every call has to pass the dispatcher. Code can't be allowed then (translated_code_allow), because
+// allowed functions call each other directly. An entry is valid until translated_code_epoch changes.
 struct Found {
     u32 pc, epoch;
     PsxCode code;
@@ -156,7 +156,8 @@ struct Found {
 Found s_found[4096];
 Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
-// Represents NOT_NOW among the allowed code, so that the address isn't looked up again before something changes.
+// Runs nothing. Allowed in place of code that can't run now, so that the address is only looked up again after something has
+// changed.
 PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 FoundCode found_before(u32 pc) {
@@ -199,7 +200,7 @@ static bool row_may_run(u32 address) {
         code = find_in_user_ram(0x80000000 | physical_address(address));
         keep_found(address, code);
     }
-    return code.kind != FoundCode::NOT_NOW; // NONE: the row is the BIOS's
+    return code.kind != FoundCode::NOT_NOW; // NONE: the row belongs to the BIOS
 }
 
 bool has_translated_code(u32 address) { return s_has_row[word_of(address)] && row_may_run(address); }

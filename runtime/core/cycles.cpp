@@ -33,7 +33,7 @@ static void find_next_event() {
 
 // --- Service ---
 
-// Devices see their own time on the counter while they advance. Returns what they charged the processor.
+// Advances the devices, with the counter set to their time. Returns the cycles that they charged the processor.
 static u64 advance_devices(u32 cycles) {
     g_psx_devices_synced_cycle += cycles;
     psx_cycle_count = g_psx_devices_synced_cycle;

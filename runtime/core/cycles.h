@@ -22,8 +22,8 @@ extern int psx_in_device_service;
 extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
 extern u64 g_psx_next_device_event;    // from this cycle on a device has something to do
 
-// Before that cycle, nothing in any device changes except cycle counts. Call the first function before reading such a count
-// or changing a device; elsewhere the second is enough, which only makes sure that no event is missed.
+// Before the next device event, nothing in any device changes except cycle counts. Call psx_devices_mmio_sync before reading
+// such a count or changing a device. Elsewhere psx_devices_take_events is enough: it only makes sure that no event is missed.
 inline void psx_devices_mmio_sync() {
     if (psx_cycle_count != g_psx_devices_synced_cycle) psx_devices_service_to_now();
 }

@@ -54,7 +54,7 @@ Call s_calls[512];
 u32 s_call_count; // up to the last entry in use
 Call s_stops[8];
 
-// Callbacks may add and remove others.
+// Calls the callbacks for this address. They may add and remove others.
 void run_calls(CPUState* ctx, u32 pc) {
     for (u32 i = 0; i < s_call_count; i++) {
         const Call& call = s_calls[i];
@@ -105,7 +105,7 @@ bool enter_vector(CPUState* ctx, u32 pc) {
 
 // --- One address ---
 
-// Host code in place of the guest's: whether it did the work.
+// Runs the host code for this address. Returns true if that replaced the guest's function.
 bool run_hooks(CPUState* ctx, u32 pc) {
     const bool is_call = pc != g_guest_place.loop;
     if (!is_call) g_guest_place.loop = 0;
@@ -167,7 +167,7 @@ void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
 void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc) { dispatch(ctx, pc, 0); }
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc) { dispatch(ctx, pc, return_pc); }
 
-// Translated and decoded code has been prepared for the previous set of watched addresses.
+// Translated and decoded code was prepared for what was watched before, so it has to be prepared again.
 static void forget_code() {
     translated_code_forbid_all();
     interpreter_forget_decoded_code();

@@ -73,7 +73,7 @@ extern GuestPlace g_guest_place;
 // Returns `function` if the game has loaded it later on; 0 if it belongs to the game's main program or the BIOS.
 u32 loaded_function(u32 function);
 inline void note_odd_instruction(u32 pc) {
-    enum : u32 { NEARBY = 256 }; // bytes: a loop that waits
+    enum : u32 { NEARBY = 256 }; // bytes: a waiting loop counts as one place
     if (pc - g_guest_place.pc + NEARBY < 2 * NEARBY) return;
     g_guest_place.pc = pc;
     g_guest_place.moves++;

@@ -10,8 +10,8 @@
 #include <cstring>
 
 enum : u32 {
-    NEARBY = 256,           // bytes; a waiting guest is found in the same place at each event
-    MOST_BLOCKS = 64,       // in which two passes have to be found
+    NEARBY = 256,           // bytes; a guest that has moved less than this since the last event may be waiting
+    MOST_BLOCKS = 64,       // blocks to watch until the guest has made two passes of the loop
     LONGEST_PERIOD = 32768, // cycles of a pass
     MOST_PATIENCE = 63,     // events to skip before looking again at a place that turned out busy
     MOST_SITES = 16
@@ -22,12 +22,12 @@ static bool s_skips_countdowns, s_leaves_one_out;
 static u32 s_witnesses;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
 static u32 s_place;            // where the guest was at the last look
-static u32 s_patience, s_wait; // looks to skip there: after the next failure, and remaining now
+static u32 s_patience, s_wait; // looks to skip at that place after the last failure, and how many are left
 static u32 s_blocks_left;
 static IdleSkipStats s_stats;
 static u32 s_sites[MOST_SITES], s_site_count;
 
-// What a pass counts down.
+// The register or word that each pass of the loop counts down.
 struct Countdown {
     u32 reg;  // 0: none
     u8* word; // in memory; null: none
@@ -40,7 +40,7 @@ static struct {
     u32 head; // 0: not known yet
     u64 cycle, stores, accesses;
     u32 fraction;     // of the cycle
-    u8* changed_word; // the last one changed before that
+    u8* changed_word; // the last word that the guest had changed by then
     u32 word_value;
     u32 passes;
     Countdown countdown;

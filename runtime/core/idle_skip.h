@@ -10,11 +10,11 @@
 void psx_idle_skip_init();
 void psx_idle_skip_enable(int on); // overrides PSX_IDLE_SKIP
 extern int g_idle_skip_enabled;    // whether anything is skipped
-int psx_idle_skip_is_enabled();    // whether countdowns are, too
+int psx_idle_skip_is_enabled();    // whether loops that count down are skipped, too
 // Start addresses of loops that count down a word of memory on each pass. The word is assumed to be a timeout that ends at 0.
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count);
-// While frames run twice, or on several machines, no countdown is skipped: which ones are found depends on what the detector
-// has seen before, and savestates don't hold that.
+// While there is a witness, because frames run twice (self-check) or on several machines (session), no countdown is skipped:
+// which ones are found depends on what the detector has seen before, and savestates don't contain that.
 enum IdleSkipWitness : u32 { WITNESS_SESSION = 1, WITNESS_SELF_CHECK = 2 };
 void psx_idle_skip_witness(IdleSkipWitness who, bool is_there);
 

@@ -63,7 +63,7 @@ static u64 s_cooldown;     // no interrupt is taken before this cycle
 static InterruptStats s_stats;
 static Ring<InterruptRecord> s_trace;
 
-// Deeper nesting works too, but not on the host's stack.
+// Whether two nested handlers already run on the host's stack. A third one drops all host frames and runs in the run loop.
 static bool handler_stack_is_full() { return s_handler && s_handler->outer; }
 
 int psx_get_in_exception() { return s_handler != nullptr; }
@@ -238,7 +238,7 @@ void psx_poll_soon() {
     psx_update_next_service();
 }
 
-// Not during the cooldown after a handler, which savestates don't keep.
+// Whether to run the polls now. They may save a state, so they wait until the cooldown is over: savestates don't contain it.
 static bool poll_is_due() {
     return s_poll_count && !s_handler && !s_host_calls && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
 }

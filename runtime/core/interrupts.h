@@ -45,7 +45,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc);
 u64 interrupts_next_check();
 // The first cycle at which the pending interrupt can be taken; all ones if there is none.
 u64 interrupts_next_delivery(const CPUState* ctx);
-// Whether an interrupt handler that was entered here is running.
+// Whether an interrupt handler that psx_check_interrupts_at has entered is running.
 int psx_get_in_exception();
 // The part of psx_rfe that isn't the status register, for overlay libraries that change that themselves. Returns the same as
 // psx_get_in_exception().

@@ -34,7 +34,7 @@ static u32 latency_of(u32 address, u32 size) { return is_ram(address) ? (u32)RAM
 void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
     if (!s_charge_loads) return;
     if (is_scratchpad(physical_address(address))) {
-        u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
+        u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // cycles to get the bus, which the scratchpad doesn't need
         return psx_cyc_charge(psx_load_cost(ctx, rt, 0) - bus);
     }
     psx_cyc_charge(psx_load_cost(ctx, rt, latency_of(address, size)));

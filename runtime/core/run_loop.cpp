@@ -26,16 +26,16 @@ PsxFiber* s_fiber; // whose stack the run loop uses
 
 Escape s_escape;
 u32 s_resume_pc;
-bool s_escape_waits; // for the run loop's stack
+bool s_escape_waits; // the escape has to be completed on the run loop's stack
 
-u32 s_caller_tcb; // continues when the current thread's dispatch ends
+u32 s_caller_tcb; // the thread that continues when the current one's dispatch ends
 
 [[noreturn]] void leave() {
     render_pass_before_escape();
     if (psx_fiber_current() != s_fiber) {
         s_escape_waits = true;
         psx_fiber_switch(s_fiber);
-        abort(); // the run loop drops this stack
+        abort(); // not reached: the run loop drops this stack
     }
     jump_to(s_target);
 }
@@ -58,7 +58,7 @@ u32 address_to_resume(CPUState* ctx) {
     return pc;
 }
 
-// Runs the guest until it leaves or ends; false when the run is over.
+// Runs the guest until an escape, or until the current thread's dispatch ends. Returns false if the run is over.
 bool turn(CPUState* ctx) {
     Escape why = s_escape;
     s_escape = RESUME_THREAD;

@@ -70,7 +70,8 @@ struct Beam {
     u32 cycles; // until that changes, or the frame ends
 };
 
-// Frames and lines begin with their blanks. The picture is taken to have its full height, and three quarters of each line.
+// Frames and lines begin with their blanks. The picture is assumed to have its full height, and to fill three quarters of each
+// line.
 static Beam beam_seen_by(u32 timer) {
     if (timer == 2) return {true, ~0u}; // as in a blank without beginning or end
     // The vertical blank's interrupt may come late; the beam goes on.
@@ -104,7 +105,7 @@ static bool is_paused(u32 i) { return follows_beam(s_timers[i]) && is_held_by_be
     return next;
 }
 
-// Call before the beam moves on by these cycles.
+// Updates timers that follow the beam if a blank begins or ends within the next `cycles`. Call before that time passes.
 [[gnu::cold]] static void begin_blanks(u32 cycles) {
     for (u32 i = 0; i < 3; i++) {
         Timer& t = s_timers[i];

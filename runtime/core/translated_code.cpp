@@ -23,9 +23,9 @@ u64 g_psx_until;
 
 // --- What may run now ---
 
-static PsxCode** s_allowed; // the places in the two arrays that are filled
+static PsxCode** s_allowed; // the filled places in g_psx_ram_code and g_psx_rom_code
 static u32 s_allowed_count, s_allowed_space;
-static u32 s_epoch; // rises when what could run no longer may
+static u32 s_epoch; // rises each time that all code is forbidden
 u32 translated_code_epoch() { return s_epoch; }
 
 void translated_code_allow(u32 address, PsxCode code) {
@@ -94,7 +94,7 @@ static void put_back(CPUState* ctx, PsxFlow flow) {
 
 // --- Running ---
 
-// False: the code has no entry there, or nothing can run the instruction there.
+// Whether the code has run anything. If not, it has no entry at that address, or the instruction there can't be run.
 static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)MUST_RETURN) != from.next || to.left != from.left; }
 
 static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
@@ -252,7 +252,7 @@ PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* e
 // --- Functions that only jump on ---
 
 PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
-    enum : i32 { LONGEST = 32 }; // cycles, with two lines to be fetched
+    enum : i32 { LONGEST = 32 }; // cycles that a stub may take, with two cache lines to fetch
     const u32 pc = stub->start.pc, line = (pc | 15) + 1;
     u32 shadow = (u32)(next >> 32);
     if ((u32)next != pc) return {left, next};
@@ -294,7 +294,7 @@ static int store_slow(u32 address, u32 value, u32 size, u32 pc) {
     return 1;
 }
 
-// They return one word at most: GCC would overwrite the second one when it restores registers.
+// These functions return one register at most: GCC would overwrite a second one when it restores the others.
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
 #pragma GCC target("general-regs-only")
 #endif

@@ -9,8 +9,8 @@
 // up again.
 void translated_code_allow(u32 address, PsxCode code);
 void translated_code_forbid_all();
-u32 translated_code_epoch(); // changes each time
-// False while every memory access has to be seen, for example.
+u32 translated_code_epoch(); // changes each time that all code is forbidden
+// Whether translated code may run at all. It may not while every memory access has to be seen, for example.
 bool translated_code_can_run(const CPUState* ctx);
 
 // --- Running ---

@@ -86,7 +86,8 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
 
 // --- The program's own fault handlers ---
 
-// The kernel lives in ROM and below 64 KiB, where it leaves a little room for programs that hook into it.
+// Whether the address is in a program's memory. The kernel has the ROM and the first 64 KiB, except for some room that it
+// leaves to programs that hook into it.
 static bool is_programs(u32 address) {
     enum : u32 { HOOKS = 0xDF80, HOOKS_END = 0xE000, USER_RAM = 0x10000 };
     u32 p = physical_address(address);

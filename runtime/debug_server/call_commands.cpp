@@ -143,7 +143,8 @@ void begin_call(CPUState* ctx, void*) {
                   psx_get_in_exception() != 0});
 }
 
-// The guest may also get here without returning from a call, and calls may be nested.
+// Called at the address after a call. Uses the stack pointer to find the call that returned: calls may be nested, and the guest
+// may also get here without returning from one.
 void end_call(CPUState* ctx, void*) {
     for (u64 n = s_calls.total(); n > s_calls.oldest(); n--) {
         CallRecord& call = *s_calls.get(n - 1);

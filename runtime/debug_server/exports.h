@@ -19,12 +19,12 @@ bool write_picture(const char* path, const DebugPicture& picture);
 // Writes the game's picture, as wide as it is shown, as a PNG file. Returns null, or why it failed.
 const char* write_display(const char* path, u32* width, u32* height);
 
-const char* renderer_name(); // of the one that draws
+const char* renderer_name(); // of the active renderer
 bool capture_is_frozen();    // a moment was marked, and the records that led to it are kept
 struct ShownFrames {
     u32 first, last; // 0, 0: none
 };
-ShownFrames shown_frames(); // that display_ring_get can return
+ShownFrames shown_frames(); // the frames that the command display_ring_get can return
 
 std::map<u32, u32> count_unknown_addresses(); // by address: how often the guest has jumped there recently
 

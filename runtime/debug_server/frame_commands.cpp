@@ -35,7 +35,7 @@ u32 s_count;            // recorded frames, from s_first to s_last, some of whic
 u32 s_first, s_last;
 u32 s_snapshot_addresses[SNAPSHOTS];
 
-// Frames aren't compared with anything.
+// Reported for each frame, because frames aren't compared with another run.
 enum { NOT_VERIFIED = -1 };
 
 u32 oldest_frame() { return s_last - s_first < HISTORY ? s_first : s_last - (HISTORY - 1); }

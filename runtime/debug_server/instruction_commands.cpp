@@ -125,7 +125,7 @@ static void freeze(const DebugRequest& request, DebugReply& reply) {
     tell_freeze(request, reply);
 }
 
-// Like `freeze`, but always at the first arrival.
+// Like `freeze`, but always stops the first time that the guest gets to the address.
 static void freeze_at_target(const DebugRequest& request, DebugReply& reply) {
     u32 address;
     if (request.word("target", &address)) {

@@ -80,7 +80,7 @@ static void check_blocks(const DebugRequest& request, DebugReply& reply) {
     tell_why_not(reply);
 }
 
-// The same checker; each stretch begins where translated code was entered.
+// Reports the same results as check_blocks, under other names: "entry" is where translated code was entered.
 static void check_functions(const DebugRequest& request, DebugReply& reply) {
     choose_checks(request);
     const LockstepDifference& d = ls_difference();

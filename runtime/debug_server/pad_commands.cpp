@@ -53,7 +53,7 @@ void enter_step(u32 index) {
     s_route.frames_left = s_route.active ? s_route.steps[index].frames : 0;
 }
 
-// What the port gets for the coming frame.
+// Returns the buttons that the port gets in the next frame.
 int next_buttons(int port) {
     if (port == 0 && route_runs()) {
         const u16 buttons = s_route.steps[s_route.index].buttons;
@@ -69,12 +69,12 @@ int next_buttons(int port) {
 void set_buttons(int port, int buttons) {
     if (buttons >= 0)
         sio_set_pad_state_slot(port, u16(buttons));
-    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nothing else has changed them since
+    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nothing else has changed the buttons
         sio_set_pad_state_slot(port, PAD_NO_BUTTONS);
     s_held[port] = buttons;
 }
 
-// `own` is kept while the override lasts, and then put back.
+// Applies an override. `own` keeps what was plugged in before, and is restored when the override ends (`wanted` below 0).
 template <typename Set> void plug_in(int wanted, int& own, int present, Set set) {
     if (wanted >= 0) {
         if (own < 0) own = present;

@@ -62,7 +62,7 @@ static const char* take_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// At the internal scale, if the renderer supports that.
+// The displayed picture at the internal scale, if the renderer supports that.
 static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     GpuDisplayInfo d;
     if (const char* reason = find_display(d)) return reason;
@@ -79,7 +79,7 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     return nullptr;
 }
 
-// With the extra columns of a wide picture, at the internal scale. "base_x" chooses another display buffer's surface.
+// The displayed picture with its extra columns, at the internal scale. "base_x" chooses another display buffer's surface.
 static const char* take_wide_display(const DebugRequest& request, DebugPicture& out) {
     GpuDisplayInfo d;
     if (!gr_wide_supported()) return "active backend has no wide compositor";
@@ -94,7 +94,7 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     return nullptr;
 }
 
-// The same surface with all of VRAM's lines.
+// The surface of a wide picture, with all of VRAM's lines.
 static const char* take_wide_surface(const DebugRequest& request, DebugPicture& out) {
     const size_t scale = size_t(std::max(gr_scale(), 1));
     std::vector<u32> pixels(size_t(VRAM_PIXELS) * scale * scale);
@@ -172,7 +172,7 @@ static void peek_vram(const DebugRequest& request, DebugReply& reply) {
     add_pixels(reply, r, pixels);
 }
 
-// The graphics card's copy, and which transfers to and from it are pending.
+// Reports the graphics card's copy of VRAM, and which transfers to and from it are pending.
 static void peek_card(const DebugRequest& request, DebugReply& reply) {
     const Rect r = wanted_rect(request);
     std::vector<u16> pixels(size_t(r.w) * size_t(r.h));

@@ -18,10 +18,10 @@ namespace {
 
 struct Visit {
     u32 address;
-    u64 cycles; // at that moment; with an end, since the guest was at the anchor
+    u64 cycles; // guest time of the visit; if there is an end address, the time since the anchor
 };
 struct {
-    u32 anchor, end; // end 0: every visit of the anchor counts
+    u32 anchor, end; // end 0: each visit to the anchor is recorded
     int most;
     u64 start;
     bool armed, inside;

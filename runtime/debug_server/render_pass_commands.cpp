@@ -165,7 +165,7 @@ static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r)
     reply.close().close();
 }
 
-// In the format of the trace viewers in browsers. An attempt's stages are shown one after another.
+// Adds an attempt in the format of browsers' trace viewers, which show its stages one after another.
 static void add_trace_events(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
     u64 start_us = r.open_ms * 1000;
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++) {

@@ -107,7 +107,7 @@ static void list_presents(const DebugRequest& request, DebugReply& reply) {
     reply.close();
 }
 
-// The same for any renderer: what the frame loop had to show.
+// Lists what the frame loop had to show. Unlike list_presents, this works with any renderer.
 static void list_shown_frames(const DebugRequest& request, DebugReply& reply) {
     static constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
     const u64 total = present_ring_total(), wanted = u64(request.number("n", 300, 1, 4096));

@@ -148,6 +148,6 @@ std::span<const TraceRange> register_read_ranges() { return {s_reads.list, s_rea
 void register_trace_note(u32 physical, u32 size, u32 value, bool is_write) {
     if (!is_write && !s_reads.hold(physical, size)) return;
     AccessRecord access = describe(physical, size, 0, value);
-    if (!is_write) access.store_pc = 0; // only stores note where they are
+    if (!is_write) access.store_pc = 0; // only stores update it, so it says nothing about a read
     (is_write ? s_register_writes : s_register_reads).push(access);
 }

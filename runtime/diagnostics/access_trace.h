@@ -19,7 +19,7 @@ struct AccessRecord {
     u32 address; // physical
     u32 old;     // previous value, of memory only
     u32 value;
-    u32 store_pc; // of the guest's latest store that took the bus: this one, unless it is a read
+    u32 store_pc; // of the guest's latest store that went through the bus: this one, unless it is a read
     u32 function; // that the guest was in, as in GuestPlace
     u32 frame, i_stat, i_mask, status, epc;
     u32 gpr[32];
@@ -51,7 +51,7 @@ Ring<StoreRecord>& all_stores();
 
 // --- Device registers ---
 enum : u32 { READ_RANGES = 8 };
-bool register_trace_arm(); // does nothing while it is armed
+bool register_trace_arm(); // does nothing if already armed
 Ring<AccessRecord>& register_writes();
 // Reads in the ranges below; by default the disc drive's and the interrupt controller's registers.
 Ring<AccessRecord>& register_reads();

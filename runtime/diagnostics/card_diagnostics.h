@@ -5,7 +5,7 @@
 #include "common/ring.h"
 
 extern bool g_card_diagnostics;
-void card_diagnostics_arm(); // does nothing while they are armed
+void card_diagnostics_arm(); // does nothing if already armed
 
 // --- Frames that were read ---
 struct CardReadRecord {

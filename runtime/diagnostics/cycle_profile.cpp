@@ -18,7 +18,8 @@ Ring<CycleSample>& guest_cycle_profile() { return s_samples; }
 u32 guest_cycle_profile_period() { return s_period; }
 
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
-    // The interpreter takes over from translated code before each deadline, so it may have run last even if there is such code.
+    // The interpreter takes over from translated code before each deadline, so `interpreted` may be set even where there is
+    // translated code.
     const bool interpreted = g_guest_place.interpreted && !program_code_covers(pc, SAME_SEGMENT);
     const u32 native = interpreted ? 0 : loaded_function(g_guest_place.function);
     s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], native, periods,

@@ -32,7 +32,7 @@ enum PsxEventSource : u8 {
 
 struct PsxEventRecord {
     u64 seq, cycle;
-    u32 pc;   // of the latest store that took the bus
+    u32 pc;   // of the latest store that went through the bus
     u32 func; // that the guest was in, as in GuestPlace
     u32 ovl;  // the running function, if in an overlay library; else 0
     u32 istat, imask, aux;
@@ -50,7 +50,7 @@ inline void event_ring_record_aux(u32 kind, u32 detail, u32 aux) {
 }
 inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind, detail, 0); }
 
-void event_ring_arm();   // does nothing while it is armed
+void event_ring_arm();   // does nothing if already armed
 void event_ring_clear(); // numbers start from 0 again
 // Writes the events to a file, as a JSON array; null: event_ring.json. Returns their number; -1: the file can't be written.
 int event_ring_dump_file(const char* path);

@@ -12,7 +12,7 @@ void latency_ring_mark(LatencyRingMark mark); // of the latest frame
 
 // --- Reading ---
 u64 latency_ring_frames();
-bool latency_ring_get(u64 frame, u64 (&ns)[LATENCY_MARKS]); // 0: not marked. False: no longer held
+bool latency_ring_get(u64 frame, u64 (&ns)[LATENCY_MARKS]); // ns 0: not marked. False: the frame is no longer held
 
 struct LatencyStats {
     double mean_us, min_us, max_us, p50_us, p95_us;

@@ -10,4 +10,4 @@ extern Ring<StackDepth> g_stack_profile; // one entry every STACK_PROFILE_STRIDE
 enum : u32 { STACK_PROFILE_RECORDS = 512, STACK_PROFILE_STRIDE = 128 };
 extern StackDepth g_stack_now, g_stack_deepest;
 
-void stack_profile_frame(u32 frame); // call on that thread
+void stack_profile_frame(u32 frame); // call on the guest's thread

@@ -32,7 +32,7 @@ struct ThreadEvent {
     bool in_exception;
 };
 enum : u32 { THREAD_EVENTS = 65536 };
-void thread_trace_arm(); // does nothing while it is armed
+void thread_trace_arm(); // does nothing if already armed
 Ring<ThreadEvent>& thread_trace();
 
 // --- Parity ---

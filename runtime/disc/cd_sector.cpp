@@ -78,7 +78,7 @@ void cd_write_parity(u8* sector) {
     write_parity<P_ROWS, P_COLUMNS>(coded, sector + P_PARITY);
     std::memcpy(coded + P_ROWS * P_COLUMNS, sector + P_PARITY, 2 * P_COLUMNS);
 
-    // Q runs diagonally over pairs of bytes. Laid out straight it has the same shape as P.
+    // Q parity runs diagonally over pairs of bytes. Once these are rearranged into columns, it is computed like P parity.
     u8 straight[Q_ROWS * Q_COLUMNS];
     for (size_t pair = 0; pair < Q_COLUMNS / 2; pair++) {
         size_t at = 2 * 43 * pair;

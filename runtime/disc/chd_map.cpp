@@ -44,7 +44,8 @@ struct CodeTree {
         return !in.overrun && assign_codes(lengths);
     }
 
-    // The longest codes come first; what remains of each length are the prefixes of the next shorter one.
+    // Assigns canonical codes, the longest first: half of the next free code is the first code of the next shorter length.
+    // Returns false if the codes don't fill the whole tree.
     bool assign_codes(const u8* lengths) {
         u32 code = 0;
         int used = 0;
@@ -69,7 +70,7 @@ struct CodeTree {
     u32 next(BitReader& in) const {
         const u64 at = in.at;
         const bool overrun = in.overrun;
-        const Entry entry = table[in.read(LONGEST_CODE)]; // the last codes may be right before the end
+        const Entry entry = table[in.read(LONGEST_CODE)]; // may read past the end: the last codes are often shorter than that
         in.at = at + entry.length;
         in.overrun = overrun || in.at > u64(in.bytes.size()) * 8;
         return entry.length && !in.overrun ? entry.symbol : SYMBOLS;

@@ -96,7 +96,7 @@ void find_renamed(std::vector<CueFileRef>& files, const fs::path& cue) {
 struct Parser {
     fs::path folder;
     CueSheet sheet;
-    CueTrack track{}; // the one whose INDEX 01 hasn't come yet; number 0: none
+    CueTrack track{}; // the track whose INDEX 01 hasn't been read yet; number 0: none
     i32 completed = 0;
 
     void line(const std::string& text) {

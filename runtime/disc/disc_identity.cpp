@@ -102,7 +102,7 @@ void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& 
     if (identity.has_expected_serial) identity.serial_match = contains_serial(bytes, identity, expected_serial);
 }
 
-// Whether SYSTEM.CNF has already provided everything that a scan is for.
+// Whether SYSTEM.CNF has already provided everything that a scan would look for.
 bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
     const bool match = identity.serial == uppered(expected_serial);
     if (identity.serial.empty() || (identity.has_expected_serial && !match)) return false;

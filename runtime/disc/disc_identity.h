@@ -12,7 +12,7 @@ namespace PSXTovelV4 {
 
 struct DiscIdentity {
     bool opened = false;    // the image, or its data file, could be opened
-    bool iso_found = false; // it carries a file system
+    bool iso_found = false; // the disc has a file system
     std::string volume_id;
     std::string serial; // "ABCD-12345"; empty when none was found
     std::string region; // "NTSC-U", "PAL", "NTSC-J" or empty

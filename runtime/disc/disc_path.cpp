@@ -42,8 +42,8 @@ bool names(const CueSheet& sheet, const fs::path& track) {
                        [&](const CueFileRef& f) { return same_file_path(f.path, track); });
 }
 
-// A quick check, because resolving the files of every sheet in a collection would take long. A sheet that was renamed together
-// with its files shares their name.
+// Whether the sheet may refer to the track. This is a quick check, because resolving the files of every sheet in a collection
+// would take long. A sheet that was renamed together with its files shares their name.
 bool may_name(const fs::path& cue, const fs::path& track) {
     constexpr u64 LONGEST = 1 << 20;
     const std::string name = lowered(track.filename().string());

@@ -33,7 +33,8 @@ struct Sectors {
 
 struct MountedDisc {
     std::shared_ptr<Sectors> sectors = std::make_shared<Sectors>();
-    // While the question is open, these belong to the thread that answers it, except for the image's table of contents.
+    // While a request to the drive is open, these belong to the thread that serves it, except for the image's table of
+    // contents.
     std::shared_ptr<PS1::ISOReader> image = std::make_shared<PS1::ISOReader>();
     std::shared_ptr<Sectors> next = std::make_shared<Sectors>();
     DriveQuestion question;
@@ -50,14 +51,14 @@ std::function<void()> MountedDisc::reading(u32 lba, bool raw) {
     next->lba = lba;
     next->raw = raw;
     next->count = 0;
-    const u32 wanted = drives_are_waited_for() ? 1 : Sectors::MOST; // a thread takes longer to start than to read one
+    const u32 wanted = drives_are_waited_for() ? 1 : Sectors::MOST; // starting a thread takes longer than reading a sector
     return [image = image, sectors = next, wanted] { sectors->read(*image, wanted); };
 }
 
 // Reads ahead: the next sectors are read while the guest is busy with these.
 bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
     should_retry = false;
-    if (is_opening) return false; // and the table of contents changes
+    if (is_opening) return false; // the image is being reopened, so its table of contents changes
     const bool has_sector = raw ? image->HasRawSector(lba) : lba < image->GetSectorCount();
     if (!has_sector) return false;
     if (!sectors->hold(lba, raw)) {
@@ -75,7 +76,7 @@ bool MountedDisc::read(u32 lba, bool raw, u8* sector) {
 
 std::string MountedDisc::reopen() {
     if (question.is_open()) return image->GetBinPath();
-    if (should_retry) return ""; // the answer has arrived
+    if (should_retry) return ""; // the drive has answered by now, so the sector can be read again
     const auto missing = std::make_shared<std::string>();
     is_opening = !question.ask([image = image, missing] { *missing = image->Reopen(); });
     return is_opening ? image->GetBinPath() : *missing;

@@ -17,7 +17,7 @@ constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one 
 // Reads a field that is stored twice, little-endian and then big-endian. Both are equal, so the first is enough.
 u32 Read733(const u8* field) { return load_le32(field); }
 
-// `record` has the length that its first byte says.
+// `record` has to be as long as its first byte says.
 bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     if (record[0] < RECORD_HEADER || record[32] == 0) return false;
     const u32 name_length = std::min<u32>(record[32], record[0] - RECORD_HEADER);

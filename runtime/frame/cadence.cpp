@@ -41,7 +41,7 @@ double paced_period_ms(double guest_period_ms, double panel_hz) {
     return panel_matches_guest(guest_period_ms, panel_hz) ? 1000 / panel_hz : guest_period_ms;
 }
 
-// A display slower than the guest would hold it back.
+// Returns 0 for displays that are slower than the guest: waiting for them would slow the game down.
 int swap_interval_for(int vsync_mode, double period_ms, double panel_hz) {
     const bool wanted = vsync_mode == VSYNC_ON || vsync_mode == VSYNC_ADAPTIVE;
     if (!wanted || period_ms <= 0 || panel_hz <= 0) return 0;

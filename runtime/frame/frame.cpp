@@ -60,7 +60,7 @@ void mod_register_frame_hook(void (*hook)()) {
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
     const GpuInterpolation* interpolation = gr_features().interpolation;
-    if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0; // the last picture lasted until now
+    if (interpolation && interpolation->owns_cadence()) s_frame_pacer = 0; // the interpolation has kept the time until now
     frame_pacer_wait(&s_frame_pacer, period_ms);
     const u64 waited = monotonic_ns() - start;
     dynres_note_wait(waited);
@@ -91,7 +91,7 @@ static void warn_about_damaged_disc() {
     host_osd_warn("Part of this disc can't be read.\nIts image is incomplete or damaged.", SHOWN_MS);
 }
 
-// Few games say more than that saving failed.
+// Tells the player which memory card can't be written. Few games say more than that saving failed.
 static void warn_about_unsaved_cards() {
     constexpr int SHOWN_MS = 10000;
     static i32 s_results[CARD_SLOTS];
@@ -129,7 +129,7 @@ static double frame_time_ms(bool shown, bool hurried) {
 
 static void take_input() {
     if (psx_netplay_active()) {
-        psx_netplay_finish_frame(); // it has the input since the last wait
+        psx_netplay_finish_frame(); // netplay took the input while it waited for the other players
         if (!psx_netplay_is_resimulating()) update_controller_rumble();
         return;
     }

@@ -39,7 +39,7 @@ void movies_configure(const MovieRules& rules) {
 // --- Loads ---
 
 Ring<LoadTransitionRecord> g_load_transitions;
-static int s_load_run, s_release_run; // frames that the load has lasted, and that hurrying continues after it
+static int s_load_run, s_release_run; // frames for which the load has lasted, and for which hurrying continues after it
 
 bool load_transitions_arm(bool on) {
     if (on) return g_load_transitions.arm(512);
@@ -56,7 +56,7 @@ static void note_transition(const LoadTransitionRecord& now) {
     g_load_transitions.push(now);
 }
 
-// Short reads aren't hurried, and in a session nothing is: all machines run at the same speed.
+// Returns whether to hurry this frame. Short reads aren't hurried.
 static bool hurries(bool loads) {
     constexpr int SHORT_LOAD = 3, LONGEST = 0xFFFF;
     if (!g_turbo_loads_enabled || psx_netplay_active()) {
@@ -85,7 +85,7 @@ bool load_is_hurried() {
 // --- Movies ---
 
 static u32 s_decode_count;
-static int s_movie_frames; // for how many frames it still counts as playing without another picture
+static int s_movie_frames; // frames for which the movie still counts as playing without another picture
 
 static bool movie_plays() {
     constexpr int BETWEEN_PICTURES = 4;

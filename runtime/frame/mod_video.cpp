@@ -118,7 +118,7 @@ void refresh_widescreen_projection() {
     const Projection wanted = wanted_projection();
     if (wanted == s_projection) return;
     s_projection = wanted;
-    const bool squeezes = wanted.mode == WS_RATIO; // otherwise the guest draws the shape that is shown
+    const bool squeezes = wanted.mode == WS_RATIO; // in the other modes, the guest's picture has the shape that is shown
     gte_set_display_aspect(squeezes ? wanted.num * wanted.screens : 4, squeezes ? wanted.den : 3);
     gte_set_fov_scale(FOV_UNIT, wanted.fov_scale);
     gpu_ws_configure(wanted.num, wanted.den, s_ws_anchor_addr, s_ws_hud_sprt, wanted.mode);

@@ -6,7 +6,7 @@
 // --- The picture's shape ---
 void adapt_display_aspect(); // once per frame
 
-// Adapts the game's 3D scenes to that shape: squeezed, or with more columns ("native wide").
+// Adapts the game's 3D scenes to the picture's shape: squeezed, or with more columns ("native wide").
 void refresh_widescreen_projection();                  // once per frame
 void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
 void projection_start(u32 anchor_addr, bool hud_sprt); // the title's settings for its HUD: see runtime/widescreen
@@ -15,5 +15,5 @@ void projection_start(u32 anchor_addr, bool hud_sprt); // the title's settings f
 extern int g_mod_texfilter; // the texture filter that a mod wants; -1: none
 
 // --- Start-up ---
-extern bool g_mods_want_opengl; // something above needs it, so that renderer has to be chosen
-void mod_video_start();         // once the renderer is there
+extern bool g_mods_want_opengl; // a mod has asked for something that only OpenGL can do
+void mod_video_start();         // call once the renderer is ready

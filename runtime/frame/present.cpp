@@ -188,7 +188,8 @@ void present_frame() {
     picture.blends = !d.is_24bit && game_has_started() && (is_half || !ws_picture_is_43());
     picture.is_43 = !picture.blends;
     const PresentKind kind = picture.blends ? PRESENT_CANONICAL : PRESENT_NATIVE_43;
-    if (picture.blends && g_ws_on && ws_picture_is_stale()) return; // the window keeps what it shows until then
+    // After loading a state, the window keeps its old picture until the guest has drawn a complete one.
+    if (picture.blends && g_ws_on && ws_picture_is_stale()) return;
     if (picture.blends && ws_native_wide_active()) {
         if (s_presenter->show_wide ? s_presenter->show_wide(d, picture) : draw_wide_frame(d, picture)) {
             note_present(PRESENT_WIDE, d.width, d.height);

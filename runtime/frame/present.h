@@ -11,7 +11,7 @@ struct PresentSettings {
     int depth24_trailing_margin = 0; // columns to leave black at the right of movies
     bool smooth_60fps = false;       // blend between frames that come at half the rate
     bool interpolation = false;      // with OpenGL: shows blends between the guest's frames,
-    int interpolation_fps = 0;       // so many a second; 0: as many as the display can
+    int interpolation_fps = 0;       // pictures per second; 0: as many as the display can show
 };
 void present_configure(const PresentSettings& settings);
 extern bool g_smooth_60fps, g_frame_interpolation; // the members of PresentSettings; g_video_vsync is in cadence.h
@@ -23,13 +23,13 @@ extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
 extern bool g_video_aa;                            // smooth scaling; off: sharp squares
 
 u64 present_window_flags(); // SDL's, for a window that the chosen renderer can use
-bool present_start();       // once there is a window; false: failed, see the log
+bool present_start();       // call once there is a window; false: failed, see the log
 void present_end();
-void present_set_aspect(); // after it has changed
+void present_set_aspect(); // call after the aspect has changed
 
 // Shows the current frame. Once per guest frame, after waiting for its time.
 void present_frame();
-int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces shows it
+int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces has the picture
 // While the game is paused: shows its last picture again, with the current menus and messages.
 void present_again();
 // Call after loading another state: shows its picture even if that is blank.

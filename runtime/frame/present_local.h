@@ -20,7 +20,7 @@ struct Picture {
 
 // A way to show pictures in the window.
 struct Presenter {
-    u64 (*window_flags)(); // SDL's, for a window that suits it; null: any does
+    u64 (*window_flags)(); // SDL's flags for a window that this presenter can use; null: any window
     bool (*start)();       // false: failed, see the log
     void (*end)();
     // Shows the displayed part of VRAM from the renderer's own copy. False or null: it needs a finished picture.

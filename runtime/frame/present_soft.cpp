@@ -29,7 +29,7 @@ struct Screen {
     int smooth;      // -1: not set yet
     ScreenPart part; // of the screen that the picture fills; like is_43, from the Picture
     bool is_43;
-    bool is_shown; // and no blank picture since
+    bool is_shown; // a picture was shown, and no blank one since
 };
 static Screen s_screen;
 

@@ -11,7 +11,7 @@
 bool g_smooth_60fps;
 int psx_smooth_60fps_set(int on) { return g_smooth_60fps = on != 0; }
 
-// Half of each. The lowest bit of every channel is lost.
+// Returns the average of two pixels. The lowest bit of every channel is lost.
 static u32 mix(u32 a, u32 b) { return ((a >> 1 & 0x7F7F7F) + (b >> 1 & 0x7F7F7F)) | 0xFF000000; }
 
 struct Smoothing {
@@ -22,7 +22,7 @@ struct Smoothing {
 };
 static Smoothing s_state;
 
-// Frames are compared by some 4,096 of their pixels first.
+// The distance between the pixels by which frames are compared first: some 4,096 of each.
 static u32 sample_step(u32 count) { return count < 4096 ? 1 : count >> 12; }
 
 static u64 sample_hash(const u32* pixels, u32 count) {

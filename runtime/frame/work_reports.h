@@ -9,6 +9,6 @@
 enum WorkKind { WORK_GUEST, WORK_WAIT, WORK_CAPTURE, WORK_COMPILE, WORK_KINDS };
 void note_work(WorkKind kind, u64 ns);
 
-// Around the host's part of each frame.
+// Call before and after the host's part of each frame.
 void work_reports_frame_begins();
 void work_reports_frame_ends();

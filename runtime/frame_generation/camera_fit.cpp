@@ -45,7 +45,8 @@ static std::vector<SourcePoint> gather(const FgPrimList& list, u32 view) {
     return points;
 }
 
-// If a thing is drawn more than once, its corner has to be clearly closer to one counterpart than to all others.
+// Pairs corners that have the same id. If a thing is drawn more than once, its corner has to be clearly closer to one
+// counterpart than to all others.
 static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const std::vector<SourcePoint>& to) {
     std::vector<Pair> pairs;
     for (const SourcePoint& q : to) {
@@ -227,7 +228,7 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
             if (pair == pairs.end() || order_of(pair->to) != order_of(wanted)) continue;
             place.matched = true;
             const double moved = std::sqrt((fg_vec(pair->from.at) - fg_vec(wanted.at)).square());
-            // If it is farther away, it is probably another thing, and not this one in motion.
+            // If the counterpart is farther away, it probably belongs to another thing, not to this one in motion.
             if (pair->inlier || moved >= std::abs(wanted.at[2]) * params.object_tol + 1) continue;
             place.state = FG_OBJECT;
             std::copy(pair->from.at, pair->from.at + 3, place.seen);
@@ -235,9 +236,9 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
     }
 }
 
-// Unmatched corners move with their triangle if that moves by itself. But if one of its corners is fixed, another can't move
-// far, and a single matched corner proves nothing: it was then paired with another thing that looks the same, while its own
-// counterpart was hidden.
+// If a triangle moves by itself, its unmatched corners move with it. But if one of its corners is fixed, the others can't move
+// far. And a single matched corner proves nothing: it may have been paired with another thing that looks the same, because its
+// own counterpart was hidden.
 static void place_thing(const FgPrim& prim, const FgCamFit& fit, FgVertexPlace* c) {
     FgVec before[3] = {}, way = {}; // where the corners were if only the camera moved; the triangle's own motion
     double size = 0;

@@ -75,7 +75,7 @@ struct FgCamFit {
     FgViewFit view[FG_VIEWS];
 
     float largest_view() const;
-    bool is_small(int index) const; // an inset, a mirror
+    bool is_small(int index) const; // such as an inset or a mirror
 };
 // Games may draw endless ground by moving it back by one of its pieces now and then, and there is no position in between. The
 // camera's motion then suddenly reverses, and is far larger than before.
@@ -91,10 +91,10 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
                   float (*gaps)[4]);
 // Moves flat triangles towards their positions in the other frame, if these are closer than `tolerance` pixels.
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
-// Returns which small triangles would be moved.
+// Returns which small triangles fg_hud_lerp would move.
 std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance);
 
-// Compute m (by rows) and v: a point p of a view's space in the placed frame, or in the reference frame, is at m * p + v in
-// that of the moment t.
+// Compute the camera's motion to the moment t, as a matrix m (by rows) and a vector v: a point p in the view's space is then at
+// m * p + v. The first function takes points from the placed frame, the second from the reference frame.
 bool fg_view_affine(const FgCamFit* fit, int view, float t, float m[9], float v[3]);
 bool fg_view_affine_older(const FgCamFit* fit, int view, float t, float m[9], float v[3]);

@@ -16,19 +16,19 @@ struct Flat {
 
 struct Look { // things that show the same
     u32 key;
-    size_t first, end, middle; // the middle one follows the latest match
+    size_t first, end, middle; // the range in `all`, and where the search for the next match is centered
 };
 
-struct Flats { // for each look, in the order in which they are drawn
+struct Flats { // sorted by look, and then in drawing order
     std::vector<Flat> all;
     std::vector<Look> looks;
 };
 
-struct Pair { // that may be the same thing
+struct Pair { // two triangles that may be the same thing
     u32 own, other;
     float x, y, way;
     bool is_near;
-    u32 row; // of consecutive pairs with the same motion
+    u32 row; // index of its row: consecutive pairs with the same motion
 
     bool continues(const Pair& before) const {
         return own == before.own + 1 && other == before.other + 1 && x == before.x && y == before.y;
@@ -67,7 +67,7 @@ static Flats find_flats(const FgPrimList& list) {
     return flats;
 }
 
-// Whether it could be the same thing, somewhat closer or turned. Things that only look alike, but are at another distance,
+// Whether both could be the same thing, somewhat closer or turned. Things that only look alike, but are at another distance,
 // differ more in size.
 static bool same_size(const Sides& a, const Sides& b) {
     for (size_t i = 0; i < 3; i++)
@@ -81,7 +81,8 @@ static float way_between(const FgPrim& a, const FgPrim& b) { // the farthest tha
     return most;
 }
 
-// Things that look alike are drawn in almost the same order in every frame, but some may appear, disappear or change places.
+// Finds possible matches. Things that look alike are drawn in almost the same order in every frame, but some may appear,
+// disappear or change places.
 static std::vector<Pair> find_pairs(const FgPrimList& list, const FgPrimList& other, float tolerance) {
     constexpr size_t AROUND = 8;
     Flats flats = find_flats(other);
@@ -174,7 +175,7 @@ static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPri
         const Row& row = rows[pair.row];
         if (!row.is_text() && !pair.is_near) continue;
         const float letters = row.is_text() ? float(row.changes) / 2 : 1;
-        const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024; // of equals, the longer row
+        const float cost = (pair.way + LETTER) / (letters * letters) - float(row.length) / 1024; // on a tie, the longer row
         for (Best* own : {&best[pair.own], &takers[pair.other]})
             if (cost < own->cost) *own = {cost, &pair};
     }

@@ -10,7 +10,7 @@ FgHistory g_fg_history;
 
 namespace {
 
-struct Capture { // a triangle of the current frame, where VRAM has it
+struct Capture { // a triangle of the current frame, at its place in VRAM
     FgPrim prim;
     VramRect area;
 };
@@ -21,7 +21,7 @@ static FgList s_lists[4];
 static FgList* s_current = &s_lists[0];
 static const FgList* s_kept[2];
 static std::vector<Capture> s_captures;
-static VramRect s_drawn;      // of the current frame's display
+static VramRect s_drawn;      // where the current frame has drawn in its display buffer
 static DrawnPages s_replaced; // textures that were changed after the frame had used them
 static bool s_draws_kept_texture;
 static bool s_partial; // the current list began in the middle of a frame
@@ -154,7 +154,8 @@ static void note_shape(const GpuShape& shape, const RecordedTriangle* triangle) 
     if (shape.textured) {
         const VramRect texels = texels_shown(shape.texture, sw_uv_limits(shape), shape.rules.texture_window);
         const VramRect palette = palette_shown(shape.texture);
-        // Haze and trails use this picture, or the last one, as it was at that moment.
+        // Haze and trails use the current or the last picture as a texture. Its content changes, so they can't be drawn again
+        // later.
         const FgList* const before = g_fg_history.newer;
         s_current->once |= texels.overlaps(g_fg_history.capturing) || (before && texels.overlaps(before->display)) ||
                            s_replaced.has(texels) || s_replaced.has(palette);
@@ -213,7 +214,7 @@ void fg_capture(int op, const void* payload, u32 size) {
         note_shape(*shape, is_triangle ? &triangle : nullptr);
     }
     if (!(KEPT & bit(op))) return;
-    // If the guest only ever shows one of its buffers, a frame never ends.
+    // If the guest only ever shows one of its buffers, a frame never ends, so its list has to be limited.
     constexpr size_t ALIGNMENT = 16, MOST_COMMANDS = 1 << 17;
     if (s_current->commands.size() == MOST_COMMANDS) fg_history_break(true);
     FgList& list = *s_current;
@@ -230,7 +231,7 @@ void fg_capture(int op, const void* payload, u32 size) {
 
 namespace {
 
-// Replays the placed frame's commands, with its triangles where they are at a moment.
+// Replays the placed frame's commands, with its triangles at their positions at a given moment.
 class Replay {
 public:
     Replay(const FgPair& frames, float t, float (*gaps)[4])

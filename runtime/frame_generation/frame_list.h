@@ -24,7 +24,7 @@ struct FgList {
     u64 frame; // its number
     bool valid;
     bool painted; // images were copied to the display; they aren't drawn again
-    bool once;    // can't be drawn again at all: images were copied over it, or its textures changed on the way
+    bool once;    // can't be drawn again at all: images were copied over the picture, or its textures changed during the frame
     DrawnPages textures;
     VramRect display;
     bool wide; // shown from a wide picture
@@ -41,10 +41,10 @@ struct FgList {
 };
 
 struct FgHistory {
-    FgList* older; // the last two that are complete
+    FgList* older; // the last two complete frames
     FgList* newer;
     VramRect capturing; // display buffer that is being drawn; not valid: none yet
-    FgVec way;          // the camera's motion between the last two that were compared
+    FgVec way;          // the camera's motion between the last two frames that were compared
 };
 extern FgHistory g_fg_history;
 
@@ -52,13 +52,13 @@ void fg_capture(int op, const void* payload, u32 bytes);
 void fg_note_display(const VramRect& rect);           // a display buffer, known from now on
 void fg_rotate();                                     // the frame is complete
 void fg_history_break(bool in_middle);                // the next frame doesn't follow the last one
-void fg_keep_lists(const FgList* a, const FgList* b); // which mustn't be overwritten; null: none
+void fg_keep_lists(const FgList* a, const FgList* b); // protects these lists from being overwritten; null: none
 // Returns false once after the guest has drawn into a texture of the kept lists, such as a mirror, which may be unfinished.
 bool fg_kept_textures_ready();
 
 // --- Drawing a list again. The caller sets up surfaces and the renderer's state ---
 
-struct FgPair { // as the camera's fit has them: the placed frame's triangles are drawn
+struct FgPair { // two frames and the camera's motion between them; the placed frame's triangles are drawn
     const FgList &placed, &reference;
     FgCamFit& fit;
     const std::vector<FgVertexPlace>& places;

@@ -30,16 +30,16 @@ namespace {
 
 struct Pending { // pictures between two frames
     const FgList *older, *newer;
-    bool moves_older; // its triangles, not the newer frame's
+    bool moves_older; // the older frame's triangles are drawn, not the newer one's
     u64 backpressure;
     std::vector<u8> present; // the guest's request to show the newer one
 };
 
-struct Flips { // from one of the guest's pictures to the next
+struct Flips { // the guest's changes from one picture to the next
     bool any;
     int x, y;
-    int vblanks; // since the last one
-    int length;  // vblanks that the frame before was shown
+    int vblanks; // since the last change
+    int length;  // vblanks for which the frame before was shown
     bool broken;
 };
 
@@ -139,8 +139,8 @@ struct Spots {
 
 } // namespace
 
-// Targets with surfaces of our own, to draw a frame again. Everything else is the guest's, because this picture may show other
-// wide pictures within it.
+// Returns the guest's targets with surfaces of our own for VRAM and the shown wide picture, to draw a frame again. Other wide
+// pictures stay the guest's, because they may appear within this one.
 static GlTargets own_targets(const FgList& source, int slot) {
     GlTargets own = g_guest_targets;
     own.vram = s_surface;
@@ -183,7 +183,7 @@ static void keep_picture(const FgList& list) {
 }
 
 static bool picture_fits(const FgList& list, int slot) {
-    const int scale = g_targets->vram.scale; // may be another one by now
+    const int scale = g_targets->vram.scale; // may have changed since the copies were made
     return s_middle.w == list.display.width() * scale && (slot < 0 || s_whole.w == list.wide_width * scale);
 }
 
@@ -224,8 +224,8 @@ static void show_generated() {
     g_present_kind.generated = false;
 }
 
-// Draws the newer frame's picture with everything moved. If the older frame's triangles are used, it is drawn in that frame's
-// place in VRAM. The guest may already be drawing its next frame there, but not on this surface.
+// Draws the picture for `phase`, a position between the two frames. If the older frame's triangles are used, the picture is
+// drawn at that frame's place in VRAM. The guest may already be drawing its next frame there, but on another surface.
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
     const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
@@ -310,7 +310,7 @@ static void trip(const char* reason, double now) {
     fg_ceiling_trip(&s_ceiling, g_fg_report.last_n, now);
 }
 
-// Looks for problems since the last frame that generated pictures may have caused.
+// Checks whether generated pictures may have caused problems since the last frame.
 static void look_for_trouble(u64 now, bool stale) {
     constexpr double MOST_WAITING = 0.25; // of the frame's time
     constexpr u64 CHEAP_NS = 3000000;
@@ -369,7 +369,7 @@ static int plan(double now, double period, bool stale) {
     return n;
 }
 
-// A view as wide as the display continues in a wide picture's margins.
+// Extends views that are as wide as the display into a wide picture's margins.
 static void widen_views(const FgList& list) {
     for (u32 i = 0; list.wide && i < s_fit.views; i++) {
         float* rect = s_fit.view[i].rect;

@@ -9,11 +9,11 @@
 
 struct FgSettings {
     bool reproject;
-    bool forced; // PSX_FRAME_GEN_FORCE: however long it takes
+    bool forced; // PSX_FRAME_GEN_FORCE: shows every picture, however long that takes
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
     std::atomic<u64> hold_until{0}; // ns
     const char* hold_reason;
-    std::atomic<bool> late{false}; // the guest's last frame was
+    std::atomic<bool> late{false}; // whether the guest's last frame was late
 };
 extern FgSettings g_fg_settings;
 
@@ -21,12 +21,12 @@ struct FgReport {
     std::atomic<u64> generated, real, measured, cost_ns;
     u64 reprojected, not_reprojected, skipped_unplaced;
     u64 flips, dups, flushed, not_planned, rejected;
-    u64 ended_ahead, ended_backpressure, ended_phase; // early, and why
+    u64 ended_ahead, ended_backpressure, ended_phase; // how often generating ended early, by reason
     u64 trips_late, trips_backed_up, trips_behind;
     u64 ignored_late, ignored_backpressure; // while nothing was generated
     struct {
         u32 breaker, stale, held, room;
-    } no_room; // frames without any, and why
+    } no_room; // frames for which no pictures were generated, by reason
     int last_n, slots;
     double real_s;       // what drawing one of the guest's own frames takes
     bool fits;           // the camera's motion between the last two was found

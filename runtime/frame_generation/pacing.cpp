@@ -71,7 +71,7 @@ double fg_cost_estimate(FgCost* c, double now, double budget) {
     if (c->avg <= 0) return 0;
     if (c->probing) {
         if (now - c->probe_start < c->interval) return c->avg;
-        c->probing = false; // no picture was generated to try it
+        c->probing = false; // no picture was generated during the probe
         c->over_since = now;
     }
     if (budget <= 0 || c->avg <= budget) {

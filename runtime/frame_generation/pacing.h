@@ -29,7 +29,7 @@ struct FgCost {
     u32 samples, skipped, probes;
     int cold; // samples to skip, because something had to be created first
     bool probing;
-    double over_since, probe_start; // over_since -1: it isn't too much
+    double over_since, probe_start; // over_since: since when the cost is too high; -1: it isn't
     double interval, interval_base, interval_max;
     bool clamp_spikes;
 };

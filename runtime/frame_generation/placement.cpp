@@ -10,7 +10,7 @@
 
 namespace {
 
-struct Camera { // from the reference frame's space
+struct Camera { // moves points out of the reference frame's space
     FgRotation turn;
     FgVec move;
 };

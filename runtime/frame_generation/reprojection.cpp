@@ -261,7 +261,7 @@ static Classified classify_solid(const FgCamFit& fit, const FgList& list, const 
     if (standing == 3 && bends(fit, view)) return c;
     if (own >= 0 && !standing) return {things.moves(corners[own]) ? moves : STILL, 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
-    // However it moved, its depth is known, and it may be closer than everything else.
+    // Its own motion is ignored: its depth is known, and it may be closer than everything else.
     if (std::min({prim.seen[0][2], prim.seen[1][2], prim.seen[2][2]}) >= 1) return c;
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
@@ -417,7 +417,7 @@ static GLuint depth_stencil(int w, int h) {
     return s_gl.stencil;
 }
 
-// Where nothing was drawn, there is the sky or an image that was copied there.
+// Clears the map to what the picture shows where the guest drew nothing: the sky, or an image that was copied there.
 static void clear_map(const FgList& list, const FgCamFit& fit) {
     int main = -1;
     for (u32 i = 0; i < fit.views; i++)

@@ -34,7 +34,7 @@ static i32 display_width() {
     return i32(std::clamp(width, 4u, 640u));
 }
 
-// Both fields have lines of their own only where the display is interlaced.
+// How many picture lines belong to each line of a field: two only where the display is interlaced.
 static i32 lines_per_scan() { return g_gpu.vres && g_gpu.vertical_interlace ? 2 : 1; }
 
 static void vertical_geometry(GpuDisplayInfo* out) {
@@ -117,7 +117,8 @@ ScreenPart gpu_display_screen_part() {
     return part;
 }
 
-// Televisions hid the outermost tenth. A picture that covers the rest counts as full size, even if the game has moved it.
+// Returns the picture's place and size along one side of the screen. Televisions hid the outermost tenth, so a picture that
+// covers the rest counts as full size, even if the game has moved it.
 static std::pair<int, int> place_along(int length, i32 covered, i32 all, i32 aside) {
     if (covered < 1 || covered * 10 >= all * 9) return {0, length};
     const int size = std::max(1, covered * length / all), room = length - size;
@@ -247,7 +248,7 @@ void gpu_color_movie(u32* pixels, size_t count) {
     }
 }
 
-// 24-bit pixels in the uploaded columns right of x.
+// Returns how many 24-bit pixels the uploaded columns from x on contain.
 static u32 uploaded_pixels(u32 x) {
     x %= VRAM_W;
     const u32 bytes = x < g_gpu.d24_upload_x1 ? (g_gpu.d24_upload_x1 - x) * 2 : 0;

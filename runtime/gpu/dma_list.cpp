@@ -87,7 +87,8 @@ static void hand_on_word(const DmaGpuLlOps* ops, void* ctx, u32 unmapped) {
     if (ops->on_word) ops->on_word(ctx, addr, word);
 }
 
-// The first word's cycle is already taken. Returns how many of the remaining `cycles` further words took.
+// Reads payload words. The first one's cycle has already been counted; returns how many of the remaining `cycles` the others
+// took.
 static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     const u32 addr = walk->node_addr + 4 + 4 * walk->word_index;
     u32 further = std::min(cycles, walk->node_words - walk->word_index - 1);

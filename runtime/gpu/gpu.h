@@ -12,7 +12,7 @@
 void gpu_set_power_on_video_mode(int pal); // before gpu_init; 0 is NTSC
 void gpu_init();                           // full reset, VRAM cleared
 void gpu_reset_state(int clear_vram);
-void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h), at any time: picture and settings stay
+void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h). Can be called at any time: picture and settings are kept
 
 // --- Ports ---
 void gpu_write_gp0(u32 word);
@@ -68,7 +68,7 @@ u32 gpu_snapshot_bytes();
 void gpu_snapshot_write(u8* out);
 bool gpu_snapshot_validate(const u8* data, u32 size);
 bool gpu_snapshot_read(const u8* data, u32 size);
-// VRAM, row by row. Read it after the other section.
+// VRAM, row by row. When loading a state, read it after the other section.
 const u8* gpu_vram_snapshot();
 void gpu_vram_snapshot_read(const u8* pixels);
 

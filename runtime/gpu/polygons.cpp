@@ -12,7 +12,7 @@
 namespace {
 
 struct Polygon {
-    GpuShape shape; // for each of its triangles; corners are filled in when that is drawn
+    GpuShape shape; // what its triangles have in common; each one's corners are filled in before it is drawn
     int corners;
     GpuCorner corner[4];
     u32 word_index[4];     // which words of the command have the positions
@@ -57,7 +57,7 @@ static bool fits(const Polygon& p, const int (&corners)[3]) {
 static GpuShape& precise_triangle(Polygon& p, const int (&corners)[3]) {
     GpuShape& triangle = triangle_of(p, corners);
     if (!g_gpu_precise) return triangle;
-    triangle.exact = p.squeezed && renderer_draws_larger(); // whatever the quad's other half was
+    triangle.exact = p.squeezed && renderer_draws_larger(); // the shape may still have the other half's value
     triangle.seen = false;
     prepare_precise_triangle(triangle, {p.word_index[corners[0]], p.word_index[corners[1]], p.word_index[corners[2]]});
     return triangle;
@@ -150,7 +150,7 @@ static void note_shaded_quad(const Polygon& p) {
     gpu_note_shaded_quad(quad);
 }
 
-// Returns false if nothing is left to draw.
+// Moves the polygon to its place in a wide picture. Returns false if nothing is left to draw.
 static bool place_on_wide_screen(Polygon& p) {
     i32 x[4], y[4];
     for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].x, y[i] = p.corner[i].y;

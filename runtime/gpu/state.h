@@ -60,7 +60,7 @@ struct GpuState {
 
     // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
     u32 d24_upload_x1;    // right edge in VRAM columns, exclusive
-    i32 d24_present_hold; // frames still to be held back; below 0: frames until a new height means a new movie again
+    i32 d24_present_hold; // frames still to be held back; below 0: frames until a change of height counts as a new movie again
     i32 d24_present_skip;
     u32 d24_prev_disp_h;
 

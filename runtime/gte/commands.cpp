@@ -46,7 +46,7 @@ void set_mac_and_ir(GteOp& op, const GteSums& sums) {
     for (int i = 0; i < 3; i++) set_mac_and_ir(op, i, sums.row[i]);
 }
 
-// MAC1..MAC3 as the newest of three colors. The code byte always comes from RGBC.
+// Adds MAC1..MAC3 to the queue of the last three colors. The code byte always comes from RGBC.
 void push_color(GteOp& op) {
     u32 rgb = op.data[RGBC] & 0xFF000000;
     for (int i = 0; i < 3; i++) rgb |= u32(gte_clamp(op, i32(op.data[MAC1 + i]) >> 4, 0, 0xFF, FLAG_RED >> i)) << (8 * i);
@@ -61,7 +61,7 @@ void light(GteOp& op, int vector) {
     set_mac_and_ir(op, gte_transform(op, gte_halves(op.ctrl + LIGHT), v[0], v[1], v[2], nullptr));
 }
 
-// The color of that light, with the background's.
+// Turns the amounts of light in IR1..IR3 into their color, and adds the background's.
 void light_color(GteOp& op) {
     set_mac_and_ir(op,
                    gte_transform(op, gte_halves(op.ctrl + LIGHT_COLOR), ir(op, 0), ir(op, 1), ir(op, 2), op.ctrl + BACKGROUND));

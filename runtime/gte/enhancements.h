@@ -16,7 +16,7 @@ void gte_ws_set_suppress(int on);
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold();
 void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far); // since the last call
-// Stretches the backdrop dome instead, for pictures that are wider than the console's.
+// Stretches the backdrop dome instead of leaving it in place, for pictures that are wider than the console's.
 void gte_ws_set_dome_expand(int on, int num, int den);
 void gte_ws_configure_dome_sites(const u32* sites, int count);
 // Records which callers project distant vertices: how often, and the largest depth.

@@ -74,7 +74,7 @@ void gte_write_ctrl(CPUState* cpu, u32 reg, u32 value) {
 }
 
 void gte_canonicalize_cpu_state(CPUState* cpu) {
-    // Writing back each register's own value does it, except for the two with side effects.
+    // Writing a register's own value back normalizes it. The two registers with side effects are left out.
     for (u32 reg = 0; reg < 32; reg++) {
         if (reg != SXYP && reg != IRGB) gte_write_data(cpu, reg, cpu->gte_data[reg]);
         gte_write_ctrl(cpu, reg, cpu->gte_ctrl[reg]);

@@ -19,7 +19,7 @@ u32 place_of(u32 sxy) {
 
 struct SourcePlace {
     u32 met[GTE_SOURCES_AT_PLACE]; // record ids
-    u32 stamp;                     // the frame; bit 0: more than these met here
+    u32 stamp;                     // the frame's number; bit 0: more records than these met here
 };
 constexpr u32 SOURCE_RECORDS = 131072, FRESH_FRAMES = 4;
 SourcePlace* s_source_places;

@@ -213,10 +213,10 @@ GteSums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_ma
 struct Command {
     const GteRenderPose& pose;
     bool projective; // drawn for a mod in its own projection
-    bool whole;      // IR hold what MAC hold
+    bool whole;      // `shift` is 12, and IR1..IR3 may be negative, as usual
     u32 plane;
     i32 ofx, ofy;
-    double scale; // of the pose's focal lengths
+    double scale; // the projection distance, as a multiple of the pose's h_reference
 };
 
 // 16.16 pixels.

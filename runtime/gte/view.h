@@ -55,7 +55,7 @@ inline i32 gte_near_position(i64 pixels16) { return i32(std::clamp<i64>(pixels16
 
 // --- Records for other modules, by place on the screen ---
 extern bool g_gte_correction;
-void gte_note_position(u32 sxy, i32 x, i32 y); // does nothing unless that is enabled
+void gte_note_position(u32 sxy, i32 x, i32 y); // does nothing unless g_gte_correction is on
 void gte_forget_positions();
 void gte_positions_checkpoint();
 bool gte_positions_rollback(); // false: some are lost

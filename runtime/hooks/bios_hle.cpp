@@ -15,7 +15,7 @@ enum : u32 { V0 = 2, A0 = 4, A1, A2, A3, T1 = 9, RA = 31 };
 enum : u32 { VECTOR_A = 0xA0, VECTOR_B = 0xB0, VECTOR_C = 0xC0 };
 
 bool s_calls, s_boot_skip;
-u32 s_shell; // physical, 0 once it was skipped
+u32 s_shell; // physical address of the BIOS's shell; 0 once it was skipped
 
 // --- Calls that were seen ---
 
@@ -35,7 +35,7 @@ void record(CPUState* ctx, u32 vector, BiosCallKind kind) {
                      r[A1],  r[A2], r[A3],
                      r[RA],  r[V0], psx_sched_current_tcb(ctx),
                      0,      kind,  psx_get_in_exception() != 0};
-    // Waiting programs ask the same few things again and again.
+    // Programs that wait make the same few calls again and again, so repeated calls are only counted.
     for (u64 n = total; n > s_ring.oldest() && n + 8 > total; n--) {
         BiosCall& earlier = *s_ring.get(n - 1);
         if (!is_same(earlier, call)) continue;

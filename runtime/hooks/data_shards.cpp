@@ -75,7 +75,7 @@ u8 *s_touch, *s_before; // for each byte of the window: its Touch flags, and its
 u8 s_pages[WINDOW / PAGE + 1];
 u32 s_bytes_read;
 CPUState* s_recorded; // null when no call is recorded
-u32* s_poison;        // counts why the call can't be remembered
+u32* s_poison;        // the counter for the reason why the call can't be remembered; null: it can
 
 u32 place_of(u32 address) {
     u32 p = physical_address(address);
@@ -125,7 +125,7 @@ void record_accesses(CPUState* ctx, bool on) {
     g_psx_slow_access = on ? g_psx_slow_access | SLOW_DATA_SHARDS : g_psx_slow_access & ~SLOW_DATA_SHARDS;
 }
 
-// Calls visit(place) for every byte that was touched, and forgets it.
+// Calls visit(place) for every byte that was touched, and clears its flags.
 template <typename Visit> void take_touched_bytes(Visit visit) {
     for (u32 page = 0; page < sizeof s_pages; page++) {
         if (!s_pages[page]) continue;
@@ -140,7 +140,7 @@ template <typename Visit> void take_touched_bytes(Visit visit) {
 bool begin_recording(CPUState* ctx) {
     if (!s_touch) s_touch = (u8*)calloc(WINDOW, 1);
     if (!s_before) s_before = (u8*)calloc(WINDOW, 1);
-    if (!s_touch || !s_before || ctx->read_word != psx_read_word) return false; // something else is watching
+    if (!s_touch || !s_before || ctx->read_word != psx_read_word) return false; // something else watches memory accesses
     s_poison = nullptr;
     s_bytes_read = 0;
     s_stats.armed++;
@@ -196,7 +196,7 @@ bool read_bytes(ByteReader& in, u32 ranges, u32 size, Bytes& bytes) {
     if (ranges > in.remaining() / 8) return false;
     for (u32 i = 0; i < ranges; i++) {
         Range range = {in.get_u32(), in.get_u32()};
-        const u32 end = range.start < SCRATCHPAD ? SCRATCHPAD : WINDOW; // not from one memory into the other
+        const u32 end = range.start < SCRATCHPAD ? SCRATCHPAD : WINDOW; // no range extends from RAM into the scratchpad
         if (range.start >= end || range.length > end - range.start) return false;
         bytes.ranges.push_back(range);
         sum += range.length;
@@ -297,7 +297,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
 // Replaces each of the remembered functions.
 int call_function(CPUState* ctx) {
     if (!s_enabled || s_recorded) return 0;     // a call inside another one just runs
-    if (psx_guest_cycle_scale() != 1) return 0; // a shard's cycles are the console's
+    if (psx_guest_cycle_scale() != 1) return 0; // the cycles of a shard are those of a console at normal speed
     u32 key = func_override_physical();
     s_stats.enters++;
     s_stats.last_key = key;

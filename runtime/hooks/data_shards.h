@@ -8,9 +8,9 @@
 
 #include "common/types.h"
 
-void ds_init(const char* cache, const char* game_id); // keeps them as files in CACHE/GAME_ID/datashards
+void ds_init(const char* cache, const char* game_id); // stores what is remembered in CACHE/GAME_ID/datashards
 void ds_set_enabled(i32 on);
-// From now on, calls of this guest function are remembered while that is turned on. False if the function already has an
+// From now on, calls of this guest function are remembered while ds_set_enabled is on. False if the function already has an
 // override, or there are too many.
 bool ds_remember_function(u32 address);
 // Called by the run loop after an escape: a call that was being recorded never returned.

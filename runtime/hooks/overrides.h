@@ -44,7 +44,7 @@ int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64
 
 // Called by the run loop after an escape: the host functions that were running are gone.
 void func_override_reset_after_escape();
-// For code that ends some of them by a jump while the others continue.
+// Saves and restores which host function is running, for code that leaves only some of them by a long jump.
 struct FuncOverrideScope {
     u32 active, bypass;
 };

@@ -21,7 +21,7 @@ u32 s_count;
 
 u16& list_of(u32 physical) { return s_lists[physical * 0x9E3779B1u >> 22]; }
 
-// Code that is already decoded or looked up was prepared for the previous set of sites.
+// Discards code that is already decoded or looked up, because it was prepared for the previous set of sites.
 void forget_code() {
     g_sites_armed = s_count != 0;
     translated_code_forbid_all();

@@ -21,7 +21,7 @@ static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // from the executable's
 
 const PsxBiosBackend* bios_backend_for_file(const fs::path& p, u32* crc_out, u64* size_out) {
     static char s_piece[1 << 16];
-    constexpr u64 LARGEST = 16 << 20; // players may pick a whole disc image here
+    constexpr u64 LARGEST = 16 << 20; // players may pick a whole disc image by mistake
     std::error_code error;
     if (!fs::is_regular_file(p, error)) return nullptr;
     if (const u64 length = fs::file_size(p, error); !error && length > LARGEST) {

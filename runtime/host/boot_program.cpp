@@ -97,7 +97,7 @@ std::vector<u8> read_boot_program(const BootProgram& program) {
 // --- In memory ---
 
 static BootProgram s_program;
-static bool s_known; // whether the runtime knows its code
+static bool s_known; // whether psx_program_loaded was called for it
 
 const BootProgram& boot_program() { return s_program; }
 bool is_own_title(const BootProgram& program) { return fs::path(program.file).filename() == TITLE_PROGRAM; }

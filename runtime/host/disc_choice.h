@@ -29,15 +29,15 @@ DiscImageCheck validate_disc_image(const std::filesystem::path& p, const PSXTove
 // The same, with a warning to the player. True for any image that can be opened, even if it seems to be the wrong disc.
 bool validate_disc_for_launch(const std::filesystem::path& p, const PSXTovelV4::GameConfig& title);
 
-// The file to mount for a chosen one: the cue sheet of a track, say.
+// Returns the file to mount for the one that was chosen. For a track file, this is its cue sheet.
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p, const std::filesystem::path& base);
 
 // --- A title's discs ---
 // Whether the disc is one of the title's. Always true if the title names no serial, or has no description.
 bool is_disc_of_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
-// The same with everything that is known of the disc; `serial_match` is the answer. `over_net`: also checks what the title
-// requires for netplay.
+// The same, but returns everything that is known of the disc; `serial_match` tells whether it is the title's. `over_net`: also
+// checks what the title requires for netplay.
 PSXTovelV4::DiscIdentity identify_for_title(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc,
                                             bool over_net = false, bool with_checksum = false, std::stop_token stop = {});
 // The serial that the disc should have: its own if the title lists serials, else the title's id. Empty: unknown.

@@ -26,6 +26,6 @@ void kernel_fault_watch(u32 system_error) { psx_set_stop_address(1, system_error
 
 void kernel_fault_report(CPUState* cpu) {
     if (!*s_reason) return;
-    *cpu = s_program; // the kernel's own registers would tell nothing
+    *cpu = s_program; // the kernel's own registers say nothing about the crash
     trap_crash(s_reason);
 }

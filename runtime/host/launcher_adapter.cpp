@@ -47,7 +47,7 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", g_title_name, id_of(*g_launcher_adapter.title));
 }
 
-// `with_checksum` reads the whole image; `has_matched` then says whether that was completed and it is the title's.
+// `with_checksum`: also reads the whole image. `has_matched` is true if that was completed and the disc is the title's.
 static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum, std::stop_token stop = {},
                                            bool* has_matched = nullptr) {
     const PSXTovelV4::GameConfig& title = *g_launcher_adapter.title;

@@ -18,9 +18,10 @@ struct LauncherAdapter {
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
-// The same in two steps: first what is known at once; later, from a background thread, whether it is the right edition.
+// The same in two steps: ae_disc_recognize returns what is known at once. Later, ae_disc_examined returns what a background
+// thread has found out: whether the disc is the right edition.
 int ae_disc_recognize(const char* path, TovelLauncherCDiscVerify* out);
-int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops it
+int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops the examination
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
 // Translates the player's BIOS image into native code.
 int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user);

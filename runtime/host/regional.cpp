@@ -116,7 +116,8 @@ std::string remembered_disc() {
 
 // --- Which program a disc belongs to ---
 
-// The launcher asks again about the disc that the program started with, and reading a whole disc takes a while.
+// Returns the file's hash, and remembers the last one: the launcher asks again about the disc that the program started with,
+// and reading a whole disc takes a while.
 std::string data_digest(const fs::path& file) {
     static fs::path s_file;
     static fs::file_time_type s_time;

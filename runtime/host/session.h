@@ -19,7 +19,7 @@ struct SessionOptions {
     InputOptions input;
 };
 bool session_start(const SessionOptions& options); // false: failed, see the log
-bool session_start_sdl();                          // earlier, if a window is needed before the session's
+bool session_start_sdl();                          // call this earlier if a window is needed before the session starts
 bool session_has_screen();                         // whether SDL has a real display; call after session_start_sdl
 int session_failed_renderer();                     // the renderer that software had to replace; GR_SOFTWARE: none
 void session_end();                                // call after saving memory cards and settings

@@ -88,7 +88,7 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
-// A misspelled name counts, too, if it ends like a disc image's.
+// Whether the argument names a disc image. A file that doesn't exist counts, too, if its name ends like a disc image's.
 bool is_disc(const char* file) {
     constexpr i64 BIOS_BYTES = 512 << 10; // of every image
     for (const char* ending : {".cue", ".chd", ".iso"})

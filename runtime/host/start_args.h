@@ -15,8 +15,8 @@ struct StartArgs {
     std::string window_title;
 
     int renderer = -1;  // as gr_set_backend takes it; -1: not given
-    int game_mode = -1; // 0 off, 1 on, -1: find out
-    int debug_port = 0; // only tools listen there
+    int game_mode = -1; // 0 off, 1 on, -1: detect
+    int debug_port = 0; // only psxtovel_debug has a debug server
 
     bool help = false;     // only START_HELP is wanted
     bool headless = false; // nothing shown, heard or waited for

@@ -8,12 +8,12 @@ extern SDL_Window* g_sdl_window; // null while there is none, as in headless ope
 
 struct WindowOptions {
     const char* title = "";
-    int width = 0; // 0: what suits the display; the height follows from the picture's shape
+    int width = 0; // 0: chosen to suit the display; the height follows from the picture's shape
     bool hidden = false;
 };
 bool window_open(const WindowOptions& options); // with its icon; false: failed, see the log
 int window_width();                             // to be saved for the next start; 0: the window is maximized
-void window_hide();                             // when the player is done, but the guest still runs
+void window_hide();                             // while the guest finishes saving after the player has quit, for instance
 void window_close();
 
 enum FullscreenMode { FULLSCREEN_OFF, FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE };

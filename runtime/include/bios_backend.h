@@ -12,7 +12,7 @@ extern "C" {
 typedef struct PsxBiosImage {
     u32 kbless_ram_lo; /* RAM window of the kernel code that was copied from ROM, half-open */
     u32 kbless_ram_hi;
-    u32 kbless_rom_off;    /* where in the ROM it came from */
+    u32 kbless_rom_off;    /* ROM offset that this code was copied from */
     u32 shell_entry_phys;  /* non-zero enables skipping the boot sequence */
     u32 deliver_event_ret; /* non-zero enables kernel calls on the host */
     u32 size;
@@ -44,12 +44,12 @@ typedef struct PsxBiosBackend {
     const struct PsxBiosTables* tables; /* its translated code; null: it runs interpreted */
 } PsxBiosBackend;
 
-/* Runs the guest from pc until it leaves with no next address. */
+/* Runs the guest from pc until it has no next address (ctx->pc is 0). */
 void psx_dispatch(CPUState* ctx, u32 pc);
 /* Runs a guest function until control comes back to return_pc. */
 void psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc);
 
-/* The built-in dispatcher, which backends of translated code name as their two entries. */
+/* The built-in dispatcher. Backends of translated code use these two functions as their dispatch entries. */
 void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc);
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc);
 
@@ -58,8 +58,8 @@ int psx_bios_register(const PsxBiosBackend* backend); /* 0: no image, or the reg
 int psx_bios_registry_seeded_count(void);
 const PsxBiosBackend* psx_bios_registered(int index); /* null past the last one */
 const PsxBiosBackend* psx_bios_find(const char* id);
-const PsxBiosBackend* psx_bios_bundled(void); /* the first that is part of the program */
-int psx_bios_has_selectable(void);            /* whether one was made from the player's own image */
+const PsxBiosBackend* psx_bios_bundled(void); /* the first backend that is part of the program */
+int psx_bios_has_selectable(void);            /* whether a backend was made from the player's own image */
 int psx_bios_activate(const PsxBiosBackend* backend);
 
 /* --- The active backend, copied out for the execution core --- */

@@ -24,7 +24,7 @@ typedef struct CPUState {
     void (*write_byte)(u32 address, u32 value);
     u64 muldiv_ready_cycle; /* when HI and LO of the last multiply or divide can be read */
     u64 gte_ready_cycle;    /* when the last geometry command's results can be read */
-    u8 load_ready[33];      /* free instruction slots left in the shadow of a load, for each register */
+    u8 load_ready[33];      /* free instruction slots left in the shadow of a load (guest_cycles.h), for each register */
     u8 load_cur;            /* register whose slots the next instruction uses up */
     u8 load_last;           /* register of the load installed last */
     u8 load_pending;        /* destination of the load just executed, NO_LOAD when none */

@@ -79,11 +79,11 @@ typedef struct PsxOverlayTables {
 
 typedef struct PsxCodeTables {
     const PsxBiosBackend* bios;              /* null without one */
-    const PsxProgramTables* const* programs; /* both end with a null */
+    const PsxProgramTables* const* programs; /* this list and the next one end with a null */
     const PsxOverlayTables* const* overlays;
 } PsxCodeTables;
 
-/* Defined by the libraries of generated code: what players get, and the same with the tests' programs. */
+/* Defined by the libraries of generated code. Players get the first; the second also has the tests' programs. */
 extern const PsxCodeTables g_translated_code, g_translated_tests;
 
 #ifdef __cplusplus

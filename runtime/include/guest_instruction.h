@@ -44,7 +44,7 @@ enum BranchRt : u32 { RT_BLTZ = 0, RT_BGEZ = 1, RT_BLTZAL = 16, RT_BGEZAL = 17 }
 inline bool is_load(Instruction i) { return i.opcode() >= OP_LB && i.opcode() <= OP_LWR; }
 inline bool is_store(Instruction i) { return (i.opcode() >= OP_SB && i.opcode() <= OP_SWR) || i.opcode() == OP_SWC2; }
 inline bool is_gte_command(Instruction i) { return i.opcode() == OP_COP2 && (i.rs() & 16); }
-// Commands and moves of the geometry engine, whose time depends on what it is still doing.
+// Commands and moves of the geometry engine, which take longer while the engine is still busy.
 inline bool uses_geometry_engine(Instruction i) {
     return i.opcode() == OP_COP2 || i.opcode() == OP_LWC2 || i.opcode() == OP_SWC2;
 }
@@ -89,9 +89,9 @@ inline bool instruction_is_supported(Instruction i) {
            op == OP_SWC2;
 }
 
-// The general registers that an instruction names, as source or destination: touching one ends the free slots of a
-// load into it. NO_LOAD stands for none and for r0. For a load only its base counts, for MFC0 to CFC2 nothing: their
-// destination is a load of its own.
+// The general registers that an instruction names, as source or destination. Touching a register ends the free slots of
+// a load into it. NO_LOAD stands for none and for r0. Registers that are loaded don't count: loads touch only their base
+// register, and MFC0 to CFC2 touch none.
 struct TouchedRegisters {
     u8 a, b, c;
 };
@@ -104,5 +104,5 @@ inline TouchedRegisters touched_registers(Instruction i) {
 
 // The general register that the instruction writes; 0 when none.
 u32 written_register(Instruction i);
-// The general registers that it reads, one bit each.
+// The general registers that the instruction reads, one bit each.
 u32 read_registers(Instruction i);

@@ -29,8 +29,8 @@ enum {
 };
 extern u32 g_psx_slow_access;
 
-/* One byte for each 256-byte block of RAM; a store into a block with any bit set takes the bus, which does what
- * the bit asks for. Blocks are this small because programs keep data right beside their code. */
+/* One byte for each 256-byte block of RAM; a store into a block with any bit set goes through the bus, which does
+ * what the bit asks for. Blocks are this small because programs keep data right beside their code. */
 enum { WATCH_SHIFT = 8, WATCH_BLOCKS = 0x800000 >> WATCH_SHIFT };
 enum {
     WATCH_KERNEL = 1,   /* kernel code that was compared with the ROM */
@@ -42,7 +42,7 @@ enum {
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];
 
-/* Address of the latest store that took the bus. */
+/* Address of the latest store instruction whose store went through the bus. */
 extern u32 g_debug_last_store_pc;
 
 enum { SR_ISOLATE_CACHE = 0x10000 };
@@ -82,7 +82,7 @@ static inline void psx_store_byte(CPUState* ctx, u32 address, u32 value, u32 pc)
     ctx->write_byte(address, value);
 }
 
-/* The bus itself; these six are what a CPUState's access fields hold. */
+/* The bus itself. The access fields of a CPUState point to these six functions. */
 u32 psx_read_word(u32 address);
 u32 psx_read_half(u32 address);
 u32 psx_read_byte(u32 address);

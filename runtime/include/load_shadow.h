@@ -21,10 +21,10 @@ struct LoadShadow {
     u8 reg = 0;
     u8 slots = 0;         // instructions that still run free
     bool pending = false; // the load was the last instruction: the next one isn't free yet
-    bool free = false;    // but it is, thanks to an earlier load: this one was a move from a coprocessor
+    bool free = false;    // after a move from a coprocessor: the next one is free after all, thanks to an earlier load
 
     bool is_none() const { return !slots && !pending; }
-    // Fetching outlasts any load.
+    // A fetch from memory takes longer than any load, so it ends the shadow, unless that hasn't begun yet.
     void end_by_fetch() { *this = pending ? LoadShadow{reg, slots, true} : LoadShadow{}; }
     friend bool operator==(const LoadShadow& a, const LoadShadow& b) {
         bool is_same = a.reg == b.reg && a.slots == b.slots && a.pending == b.pending && a.free == b.free;
@@ -90,7 +90,8 @@ struct Arrival {
     LoadShadow left; // after the run; none if the run used it up
 };
 
-// `count` may have the flag SCRATCHPAD_FIRST (translated_code.h).
+// Runs `count` instructions from pc on through the model, with and without the shadow, and returns the difference. `count` may
+// have the flag SCRATCHPAD_FIRST (translated_code.h).
 template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 count, InstructionAt at) {
     Arrival arrival;
     LoadShadow clean;

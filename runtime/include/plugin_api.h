@@ -57,7 +57,7 @@ int psx_mod_register_function_filter_plugin(const char* id, u32 address, ModFunc
 int psx_mod_finish_function(CPUState* cpu);
 /* Adds a host function that the guest can call, at a physical address without memory: 0x0F000000 to 0x0FFFFFFF. */
 int psx_mod_register_guest_function_plugin(const char* id, u32 address, ModGuestFunctionFn callback);
-/* Called before the instruction runs, which must be `expected`. The second kind is for loads and stores. */
+/* The callback runs before the instruction, which must be `expected`. The second function is for loads and stores. */
 int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected, ModInstructionFn callback);
 int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected, ModMemoryAddressFn callback);
 /* Replaces a guest function with a host function. `name`: the plugin's id, or the id, ':' and a name. `expected`: up to four
@@ -71,12 +71,12 @@ int psx_mod_option_value(const char* package, const char* feature, const char* o
 typedef int (*ModOptionChangedFn)(const char* option, const char* value); /* nonzero: accepted */
 int psx_mod_register_option_changed_plugin(const char* id, ModOptionChangedFn callback);
 int psx_mod_current_resource_path(const char* resource, char* out, int size);
-int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size); /* of verified files */
+int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size); /* only for verified files */
 
 /* For menus. A live option lasts until the next start. Returns 1 if accepted, -1 while playing over the net. */
 int psx_mod_set_option_live(const char* package, const char* feature, const char* option, const char* value);
 int psx_mod_option_live_capable(const char* package, const char* feature);
-int psx_mod_option_live_host_only(const char* package, const char* feature); /* other players aren't affected */
+int psx_mod_option_live_host_only(const char* package, const char* feature); /* 1: other players aren't affected */
 /* Change the player's selection, from the next start on. */
 int psx_mod_feature_enable(const char* package, const char* feature, int on);
 int psx_mod_feature_set_option(const char* package, const char* feature, const char* option, const char* value);
@@ -93,7 +93,7 @@ void psx_mod_write_code_word(u32 address, u32 word);
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length);
 /* Writes like the CD-ROM's DMA, as if the data came from that sector. */
 int psx_mod_dma_write_ram(u32 address, const u8* bytes, u32 length, i32 lba);
-/* Allocates memory that the console doesn't have. The GPU's DMA can reach the second kind. */
+/* Allocate memory that the console doesn't have. The GPU's DMA can only reach what the second function allocates. */
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment);
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment);
 int psx_mod_set_main_ram_8mb(int on); /* while activated */
@@ -109,19 +109,19 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
 
 /* --- The game's speed, and the console's --- */
 int psx_mod_game_started(void);
-/* `divisor`: times the console's speed, 1 to 1024. If 0, `instant` is the number of sectors per frame, 1 to 256. */
+/* `divisor`: the speed as a multiple of the console's, 1 to 1024. If 0, `instant` sets the sectors per frame, 1 to 256. */
 int psx_mod_set_disc_speed(u32 divisor, u32 instant);
 /* While the game loads, and for `release_frames` after that, it runs `multiplier` times as fast; 0: as fast as possible. */
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames);
 void psx_mod_set_guest_cycle_scale_gate(int open); /* 1: a title's faster processor is in effect */
-u32 psx_mod_guest_cycle_scale(void);               /* times the console's speed; 1 while the gate is closed */
+u32 psx_mod_guest_cycle_scale(void);               /* the speed as a multiple of the console's; 1 while the gate is closed */
 void psx_mod_set_rewind_blocked(int blocked);
 void psx_mod_set_savestate_blocked(int blocked);
 /* Selects a value for immediates in the game's code, which the title lists in groups (0 to 63): 0 is the original, 1 to 15 are
  * the title's alternatives. */
 int psx_mod_set_immediate_selector(u32 group, u32 selector); /* while activated */
 u32 psx_mod_immediate_selector(u32 group);
-u32 psx_mod_immediate_select(u32 group); /* the same */
+u32 psx_mod_immediate_select(u32 group); /* the same as psx_mod_immediate_selector */
 
 /* --- Commands: by name, for the debug server; on any thread --- */
 typedef int (*ModCommandFn)(const char* arguments, char* reply, int reply_size);
@@ -153,7 +153,7 @@ int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);
  * say how to change it (runtime/menu/disc_tray.h). */
 int psx_mod_mounted_disc(void); /* from 1; 0: there is only one */
 typedef int (*PsxModDiscRequest)(u32* flags);
-int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* while activated; null removes */
+int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* while activated; null removes it */
 void psx_menu_set_disc_ops(const void* ops);                       /* for a title's own menu: only stored here */
 const void* psx_menu_disc_ops(void);
 
@@ -179,7 +179,7 @@ int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
 
 /* --- Controllers: set these while activated; the next start resets them. Players count from 0. Buttons are as in
  * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
-/* A controller without a device. Its source is called once per frame, and returns 0 if nothing is pressed. */
+/* A controller that a plugin simulates. Its source is called once per frame, and returns 0 if nothing is pressed. */
 typedef struct PSXModControllerState {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerState));
     u32 buttons PSX_DEFAULT(0xFFFF);
@@ -187,7 +187,7 @@ typedef struct PSXModControllerState {
     u32 analog PSX_DEFAULT(1);
 } PSXModControllerState;
 typedef int (*PSXModControllerSource)(PSXModControllerState* state);
-int psx_mod_set_controller_source(u32 player, PSXModControllerSource source); /* null removes */
+int psx_mod_set_controller_source(u32 player, PSXModControllerSource source); /* null removes it */
 int psx_mod_set_controller_source_connected(u32 player, u32 connected);       /* unplugs it, or plugs it in */
 
 /* Transforms input on its way from the player's device to the game. */
@@ -214,26 +214,26 @@ struct PSXModPadTransform {
     u32 allowed_types; /* a bit for each PsxPadType that `transform` may return */
     u32 initial_type;  /* that the game sees at the start */
     u32 reserved PSX_DEFAULT(0);
-    /* 0: `out` stays what it was */
+    /* Returns 0 to leave the input unchanged; `out` is ignored then. */
     int (*transform)(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXModPadTransform* self, u32 player);
 };
-int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); /* null removes */
+int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); /* null removes it */
 
 /* Overrides which kind of pad the game sees: 1 analog, 2 digital. */
 int psx_mod_set_controller_mode_override(u32 player, u32 mode);
-/* The same, decided once per frame. */
+/* The same, but a callback decides it once per frame. */
 typedef struct PSXModControllerPolicyQuery {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModControllerPolicyQuery));
     u32 player, port;               /* player counts from 1, port from 0 */
     u32 default_mode, current_mode; /* 1 analog, 2 digital */
-    u32 stick_is_used;              /* the gamepad's left one */
+    u32 stick_is_used;              /* the gamepad's left stick */
     u32 directions_are_used;        /* the direction buttons, on any device */
     u32 buttons, lx, ly, rx, ry;
 } PSXModControllerPolicyQuery;
 typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query); /* returns the mode */
 /* `config_capable`: even a digital pad accepts the commands that change its mode. */
 int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode, int config_capable);
-int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); /* even for a digital pad; 0: there are none */
+int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); /* the device's sticks, even for a digital pad; 0: it has none */
 
 /* Runs the gamepad's motors for eight frames: the small one if `on`, the large one at `level`. */
 int psx_mod_set_host_rumble(u32 player, int on, u32 level);
@@ -245,7 +245,7 @@ int psx_mod_allow_direct_shortcut(u32 shortcut);
 enum PSXModMouseEventKind { MOUSE_RESET, MOUSE_TAKEN, MOUSE_MOTION, MOUSE_HOLD, MOUSE_HOLD_END };
 typedef struct PSXModMouseEvent {
     u32 struct_size PSX_DEFAULT(sizeof(PSXModMouseEvent));
-    u32 kind; /* a reset also ends a hold */
+    u32 kind; /* MOUSE_RESET also ends a hold */
     u64 time; /* in nanoseconds, of the monotonic clock */
     double dx PSX_DEFAULT(0), dy PSX_DEFAULT(0);
 } PSXModMouseEvent;
@@ -262,8 +262,8 @@ typedef struct PSXModMousePolicy {
     void (*event)(const PSXModMouseEvent* event);
     void (*sample)(u64 time, PSXModMouseSample* sample);
 } PSXModMousePolicy;
-/* While activated: */
-int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy); /* one at a time */
+/* Call these while activated. */
+int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy); /* 0: there is one already */
 /* If both are on, the mouse stays captured while the game pauses. */
 int psx_mod_set_local_mouse_persistent_capture(u32 on);
 int psx_mod_set_local_mouse_capture_across_transitions(u32 on);
@@ -312,10 +312,10 @@ int psx_mod_widescreen_x_margin(void);      /* columns on each side that the gam
 int psx_mod_widescreen_view_x_margin(void); /* columns that are shown on each side */
 /* Moves `anchor` of these columns from the right side to the left, for this frame and the next. */
 void psx_mod_set_widescreen_view_anchor(int on, int anchor);
-/* Say what a drawing command is, by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle,
- * 1 right. */
+/* Say what a drawing command shows, for this frame and the next two. `node`: the address of its node in the game's drawing
+ * list. `anchor`: -1 left, 0 middle, 1 right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);
-void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* the same, as long as its words don't change */
+void psx_mod_anchor_hud_primitive(u32 node, int anchor); /* lasts as long as the command's words don't change */
 void psx_mod_tag_world_primitive(u32 node, int world);
 void psx_mod_tag_screen_mask_quad(u32 node);
 void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
@@ -341,7 +341,7 @@ typedef struct PSXModNetplayProfile { /* the strings must stay valid; all but th
     const char *settings_package, *settings_feature;
     /* With this value of the option, the renderer plugin runs, too. */
     const char *renderer_option, *renderer_value;
-    u32 aspects; /* with an aspect of 1 to `aspects` it runs as well */
+    u32 aspects; /* the renderer plugin also runs with an aspect of 1 to `aspects` */
     int rollback_supported, savestates_supported;
     int texture_banks_required; /* everyone then needs OpenGL */
 } PSXModNetplayProfile;
@@ -350,7 +350,7 @@ const PSXModNetplayProfile* psx_mod_netplay_profile(void);                 /* nu
 int psx_mod_netplay_is_active(void);                                       /* this run's mods are the profile's */
 int psx_mod_netplay_set_aspect(int aspect);                                /* 0: not in the profile */
 int psx_mod_netplay_aspect(void);                                          /* of this session; 0: the default */
-int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, like the next */
+int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, as for the next function */
 int psx_mod_netplay_savestates_supported(void);
 int psx_mod_netplay_requires_texture_banks(void);
 /* Hooks at guest functions, for network sessions only. */

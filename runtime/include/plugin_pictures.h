@@ -36,7 +36,7 @@ typedef struct RenderPassFrameRequest {
 } RenderPassFrameRequest;
 /* Runs guest code on cpu. Returns 0 if the result is to be discarded. */
 typedef i32 (*RenderPassCallback)(CPUState* cpu, void* user, u32 phase);
-/* Returns how many pictures there are now. */
+/* Returns the number of pictures that were drawn. */
 u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user);
 /* The same in single steps: choosing the phases that get a picture, and drawing one. */
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
@@ -62,7 +62,7 @@ int psx_mod_set_stereo_presentation(u32 on); /* while this is off, pairs are dra
 /* Draws both pictures to memory instead, in RGBA, the left one above the right one: w * h * 8 bytes. */
 i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                                      void* right_user, void* to, u32 to_bytes);
-/* Pairs are skipped if they take longer. 0: what the period allows. */
+/* Sets how long a pair may take; slower ones are skipped. 0: as long as the period allows. */
 double psx_mod_stereo_set_budget_ms(double ms);
 void psx_mod_stereo_reset_budget(void);
 
@@ -156,11 +156,11 @@ int psx_mod_openxr_native_surface(float units, float width, float distance);
 int psx_mod_texture_banks_supported(void); /* by the current renderer and its settings */
 /* Banks 1 to 65535, of up to 1024 by 512 pixels in VRAM's format. A bank can't be changed; defining the same again is fine. */
 int psx_mod_define_texture_bank(u32 bank, u32 width, u32 height, const u16* pixels);
-void psx_mod_set_texture_bank_batching(int on); /* allows drawing semi-transparent ones in batches */
+void psx_mod_set_texture_bank_batching(int on); /* allows semi-transparent triangles with a bank to be drawn in batches */
 /* Sets a callback that defines missing banks; null removes it. */
 void psx_mod_set_texture_bank_resolver(void (*resolver)(u32 bank));
-/* Guest memory for such triangles; can be called 16 times. A triangle's nine words may be followed by precise positions:
- * 0x48545031, three perspective weights (above 0, up to 1), and x and y of each corner, all floats. */
+/* Allocates guest memory for triangles that name a bank; can be called 16 times. A triangle's nine words may be followed by
+ * precise positions: 0x48545031, three perspective weights (above 0, up to 1), and x and y of each corner, all floats. */
 u32 psx_mod_alloc_texture_packet_memory(u32 size, u32 alignment);
 
 /* --- Effects on the finished picture (OpenGL) --- */

@@ -1,5 +1,6 @@
-/* Hooks that carry precise positions along with guest words; each is called after the instruction. The interpreter calls those
- * that concern a noted word. Translated code only follows words that it moves unchanged. Valid C. */
+/* Hooks that keep the precise positions of guest words (their notes) up to date while instructions move the words. Each is
+ * called after the instruction. The interpreter calls the hooks for words that have a note. Translated code only follows words
+ * that it moves unchanged. Valid C. */
 #ifndef RUNTIME_PRECISION_HOOKS_H
 #define RUNTIME_PRECISION_HOOKS_H
 
@@ -11,8 +12,8 @@ extern "C" {
 
 extern int g_pgxp_active; /* nothing below may be used while this is 0 */
 
-/* Notes are numbered, so that moving a word only copies the number of its note. 0: none. */
-extern u32* g_pgxp_words;        /* of memory */
+/* The number of each word's note; 0: none. When a word moves, only this number is copied. */
+extern u32* g_pgxp_words;        /* of words in memory */
 extern u32 g_pgxp_registers[34]; /* of general registers, HI and LO */
 
 /* Observers that need to see more than the moves of noted words. */

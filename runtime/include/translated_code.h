@@ -40,8 +40,8 @@ typedef PsxFlow (*PsxCode)(CPUState* ctx, i32 left, u64 next);
 /* A flag in an address: guest code may have changed, so every translated function has to return. */
 enum { MUST_RETURN = 1 };
 
-/* The translated code that may run now, for each word of RAM and of the ROM. Called with an address of another segment than
- * its own, it returns without doing anything. */
+/* The translated code that may run now, for each word of RAM and of the ROM. A function that is called with an address in
+ * another segment than its own returns without doing anything. */
 extern PsxCode g_psx_ram_code[0x800000 / 4];
 extern PsxCode g_psx_rom_code[0x80000 / 4];
 
@@ -61,7 +61,8 @@ static inline int psx_stack_is_full(void) {
     return top < g_psx_stack_floor;
 }
 
-/* Runs the guest function at `next` if it is translated. If the result's next address is the expected one, it has returned. */
+/* Runs the guest function at `next` if it is translated. The function has returned if the result's next address is the return
+ * address. */
 static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
     PsxCode code = psx_code_at((u32)next);
     PsxFlow nowhere = {left, next};
@@ -137,7 +138,7 @@ typedef struct PsxPlace {
     u16 cycles;           /* since `left` was last updated */
     u8 since;             /* instructions since the block was entered; SINCE_LOAD: no earlier shadow reaches this place */
     u8 reg, slots, flags; /* the shadow of the block's own load; 1: pending, 2: free (load_shadow.h) */
-    u8 paid_early;        /* cycles, where fetching ended that shadow: then the word `shadow` is SHADOW_ENDED */
+    u8 paid_early;        /* cycles that were paid in advance if a fetch has ended that shadow (`shadow` is SHADOW_ENDED) */
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF, SHADOW_ENDED = 1 };
 
@@ -186,7 +187,6 @@ static inline int psx_may_leave_ram(u32 first, u32 last, u32 align) {
     return (((first | last) & (OUTSIDE_RAM_BITS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
 }
 
-/* The scratchpad. */
 #define IS_SCRATCHPAD(address, align) (((address) & (0x5FFFFC00u | (align))) == 0x1F800000u)
 #define SCRATCHPAD_WORD(address) (*(PsxWord*)(g_psx_scratchpad + ((address)&0x3FF)))
 #define SCRATCHPAD_HALF(address) (*(PsxHalf*)(g_psx_scratchpad + ((address)&0x3FF)))
@@ -206,9 +206,9 @@ static inline i32 psx_result_ready(const CPUState* ctx) {
     i64 ready = (i64)(g_psx_until - ctx->muldiv_ready_cycle);
     return ready > 1 << 30 ? 1 << 30 : (i32)ready;
 }
-/* The last cycle passes while the result moves to its register. */
+/* Returns how long to wait for a result that is ready in `cycles`: the last cycle passes while it moves to its register. */
 static inline u32 psx_result_wait(i32 cycles) { return cycles > 1 ? (u32)cycles : 0; }
-/* Waiting uses up free instructions. */
+/* Returns what is left of a shadow after waiting: each cycle uses up a free instruction. */
 static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
     u32 slots = shadow & SHADOW_SLOTS;
     return wait < slots ? shadow - wait : 0;

@@ -14,7 +14,7 @@
 // The second player has the keyboard only if it was chosen: by default both players have the same keys.
 static bool has_keyboard(int port) {
     const PlayerInput &first = g_players[0], &second = g_players[1];
-    const bool has_gamepad = first.gamepad || !first.own.empty(); // it may be asleep
+    const bool has_gamepad = first.gamepad || !first.own.empty(); // even if it is asleep
     return g_players[port].kind == PlayerDevice::keyboard ||
            (port == 0 && !(has_gamepad && second.kind == PlayerDevice::keyboard));
 }
@@ -26,7 +26,7 @@ struct PadReading {
     u16 buttons = PAD_NO_BUTTONS;
     u16 plain_buttons = PAD_NO_BUTTONS; // for a pad without sticks, where a gamepad's sticks press the directions
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
-    bool stick_is_used = false; // the left one of a gamepad
+    bool stick_is_used = false; // a gamepad's left stick
 
     PsxNetPad as_pad(bool analog) const {
         PsxNetPad pad;
@@ -35,7 +35,7 @@ struct PadReading {
         return pad;
     }
 };
-static PadReading s_readings[2]; // the last ones
+static PadReading s_readings[2]; // the latest for each port
 
 static void press(PadReading& reading, const PlayerInput& player, int deadzone, u32 taken) {
     const GamepadMap& map = controller_map_for(player);
@@ -50,7 +50,7 @@ static void add_every_gamepad(PadReading& reading) {
         if (!SDL_IsGamepad(*id)) continue;
         PlayerInput anyone;
         anyone.gamepad = SDL_GetGamepadFromID(*id);
-        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // and it stays open
+        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // never closed
         if (!anyone.gamepad) continue;
         char guid[40];
         SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);

@@ -15,10 +15,10 @@
 enum { AXIS_LEFT_X, AXIS_LEFT_Y, AXIS_RIGHT_X, AXIS_RIGHT_Y, AXIS_LEFT_TRIGGER, AXIS_RIGHT_TRIGGER };
 enum { ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20 }; // up, down, left, right
 
-// What each of pad_rows() is on the console's pad.
+// What each of pad_rows() presses on the console's pad.
 static constexpr struct {
     u16 button;
-    u16 direction; // pressed too while the pad has no sticks
+    u16 direction; // also pressed if the console's pad has no sticks
 } ROWS[PAD_ROWS] = {
     {PAD_UP, 0},       {PAD_DOWN, 0},   {PAD_LEFT, 0}, {PAD_RIGHT, 0}, {PAD_CROSS, 0}, {PAD_CIRCLE, 0}, {PAD_SQUARE, 0},
     {PAD_TRIANGLE, 0}, {PAD_L1, 0},     {PAD_R1, 0},   {PAD_L2, 0},    {PAD_R2, 0},    {PAD_L3, 0},     {PAD_R3, 0},
@@ -90,7 +90,7 @@ static bool find_source(const std::string& name, char sign, GamepadSource& out) 
     for (int axis = 0; axis < 4; axis++) {
         if (name != sticks[axis]) continue;
         out = {sign == '-' ? NEGATIVE : POSITIVE, axis};
-        return sign != 0; // it could be either direction
+        return sign != 0; // without a sign, it could be either direction
     }
     const auto* known = std::find_if(std::begin(SOURCE_NAMES), std::end(SOURCE_NAMES),
                                      [&](const SourceName& entry) { return name == entry.name; });
@@ -155,7 +155,7 @@ static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));
 }
 
-// A stick is never exactly centered, and would press by itself without a dead zone: 0 therefore means the general one.
+// With a `deadzone` of 0, the general dead zone applies: sticks are never exactly centered, and would press by themselves.
 static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int deadzone) {
     const int threshold = deadzone > 0 ? deadzone : controller_deadzone;
     switch (source.kind) {

@@ -41,7 +41,7 @@ void load_input_config(const std::string& folder) {
     read_gamepad_maps(text);
     if (result == FileRead::missing) {
         const std::string defaults = first_input_ini();
-        write_file_atomic(path, defaults.data(), defaults.size()); // if it can't be written, there is none
+        write_file_atomic(path, defaults.data(), defaults.size()); // if this fails, the defaults apply without a file
     }
     psx_keybinds_init(folder);
 }

@@ -16,7 +16,7 @@ struct InputPlayer {
 struct InputOptions {
     // The first player always has the keyboard, too, unless the second one uses it and the first has a gamepad.
     InputPlayer players[2] = {{"auto"}, {""}};
-    bool second_joins = false; // with the second of two gamepads
+    bool second_joins = false; // if two gamepads are connected, the second player gets one
     int anti_deadzone = 0;     // where the game sees a stick that has just left its dead zone
     bool low_latency = true;   // enables input_sample_again
 };
@@ -30,7 +30,7 @@ void load_input_config(const std::string& folder);
 void recover_disconnected_controllers();
 void input_frame();              // passes what is held to the serial port
 void update_controller_rumble(); // passes the game's motor commands to the gamepads
-void input_sample_again();       // after the wait for the frame's time: input reaches the game a frame earlier
+void input_sample_again();       // reads input again after the frame's wait: it reaches the game a frame earlier
 extern int g_low_latency_input;  // 0: input_sample_again does nothing
 
 // --- From the host's events ---

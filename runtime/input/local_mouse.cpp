@@ -20,7 +20,7 @@ struct LocalMouse {
     PSXModMousePolicy policy;
     bool installed, persistent, across;
 
-    // The game's side, as of the last look.
+    // The window and the first pad, as last reported.
     SDL_Window* window;
     bool live, pad_is_analog, stick_is_used;
     u16 buttons;
@@ -42,7 +42,7 @@ void send_event(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double d
 
 bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
 
-// Whether nothing else uses the input, or the stick that the mouse would move.
+// Whether the mouse can be used: nothing else uses the input, or the stick that the mouse would move.
 bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
 bool is_allowed() { return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons); }
 
@@ -122,7 +122,7 @@ int psx_mod_set_local_mouse_capture_across_transitions(u32 on) { return set_flag
 
 static void take_press(int control) {
     s_mouse.taken = control;
-    psx_keybinds_suppress_control(1, control); // it isn't the game's
+    psx_keybinds_suppress_control(1, control); // the game doesn't get it
 }
 
 static void take_mouse(u64 now) {
@@ -180,7 +180,7 @@ bool psx_local_mouse_event(const SDL_Event& event) {
     if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
         moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
-    psx_keybinds_release_control(1, control); // it is released, or was before this press
+    psx_keybinds_release_control(1, control); // the control is up now, or was before this press
     const bool was_taken = control == s_mouse.taken;
     if (was_taken) s_mouse.taken = 0;
     if (s_mouse.installed) control_changed(control, down, now);

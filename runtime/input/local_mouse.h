@@ -7,7 +7,7 @@
 #include <SDL3/SDL_events.h>
 
 // --- The host ---
-void psx_local_mouse_begin(SDL_Window* window, bool live);   // once a frame; `live`: nothing else wants the input
+void psx_local_mouse_begin(SDL_Window* window, bool live);   // once a frame; `live`: nothing else uses the input
 bool psx_local_mouse_event(const SDL_Event& event);          // true: consumed, to capture or release the mouse
 void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]); // the first pad, before the game sees it
 void psx_local_mouse_reset();                                // releases the mouse

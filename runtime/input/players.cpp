@@ -86,7 +86,7 @@ static bool belongs_to_other(SDL_JoystickID id, const std::string& guid, const P
     const PlayerInput& other = other_player(player);
     if (other.kind != PlayerDevice::gamepad) return false;
     if (other.instance == id) return true;
-    if (other.own == guid && player.own != guid) return other.guid != guid; // its owner has another one for now
+    if (other.own == guid && player.own != guid) return other.guid != guid; // reserved for its owner, who now uses another
     return is_own(other, id, guid) && !is_own(player, id, guid);
 }
 
@@ -124,7 +124,7 @@ static bool still_fits(const PlayerInput& player) {
     if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
     if (plays_alone(player) || player.own.empty() || player.own == player.guid) return true;
     const SDL_JoystickID better = choose_gamepad(player);
-    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // the player's own isn't back
+    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // true until the player's own is back
 }
 
 static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
@@ -155,9 +155,9 @@ int controller_initial_mode(int port) {
     return policy.choose ? int(policy.initial_mode) : controller_mode(port);
 }
 
-// Only after a change, because it resets the mode that the game has set since.
+// Sets up the port for the player's pad, but only after a change, because this resets the mode that the game has chosen.
 static void plug_into_port(PlayerInput& player) {
-    if (player.plugged_in || psx_netplay_active()) return; // a session has both ports
+    if (player.plugged_in || psx_netplay_active()) return; // a session controls both ports
     player.plugged_in = true;
     const int port = port_of(player);
     const ModControllerPolicy& policy = mod_controller_policy(u32(port));
@@ -200,7 +200,7 @@ void take_up_gamepad(u32 instance) {
         const bool had_wheel = player.wheel, was_plugged_in = player.plugged_in;
         close_player(player);
         open_gamepad(player, instance);
-        player.plugged_in = was_plugged_in && player.wheel == had_wheel; // the game's pad is the same
+        player.plugged_in = was_plugged_in && player.wheel == had_wheel; // the game sees the same kind of pad
         plug_into_port(player);
     }
 }

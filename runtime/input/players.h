@@ -25,7 +25,7 @@ struct PlayerInput {
     u32 instance = 0;   // 0 for none
     bool wheel = false; // the game sees a JogCon
 
-    // As last sent to its motors.
+    // What was last sent to its motors.
     bool motors_sent = false, motors_refused = false;
     u8 small_motor = 0, large_motor = 0;
 
@@ -33,7 +33,7 @@ struct PlayerInput {
 };
 extern PlayerInput g_players[2];
 
-// "", "none", "keyboard", "auto", "gamepad", "controller", or a gamepad's GUID.
+// `device`: "", "none", "keyboard", "auto", "gamepad", "controller", or a gamepad's GUID.
 void set_player_device(PlayerInput& player, const std::string& device, int mode);
 // Closes gamepads that are gone, opens new ones, and updates what is plugged into the ports.
 void refresh_player_devices();

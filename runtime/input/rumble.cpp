@@ -16,7 +16,7 @@ static bool is_traced() {
     return traced;
 }
 
-// A gamepad turns its motors for a moment only, so that they stop with the game.
+// Sets a gamepad's motors. They only run for a moment unless this is repeated, so they stop when the game does.
 static void send(PlayerInput& player, int slot, u8 small, u8 large) {
     constexpr u32 MOMENT_MS = 100;
     const bool on = small || large;

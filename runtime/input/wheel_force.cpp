@@ -30,8 +30,8 @@ namespace {
 
 struct Wheel {
     SDL_Haptic* device = nullptr;
-    int push = -1, spring = -1; // its effects; -1: not supported
-    bool was_tried = false;     // to open it
+    int push = -1, spring = -1; // numbers of its effects; -1: not supported
+    bool was_tried = false;     // opening it was attempted
     bool is_playing = false;
     PsxJogconFfb last;
 };

@@ -11,7 +11,7 @@ struct WheelSettings { // the title's defaults
 };
 void wheel_force_configure(const WheelSettings& settings);
 void psx_jogcon_ffb_set_player_enabled(bool on); // overrides the title
-extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // the result of both
+extern bool g_jogcon_ffb, g_jogcon_ffb_invert;   // in effect: the player's choice, or else the title's
 
 struct PsxJogconFfb {
     i16 force = 0;  // a push; above 0 to the right

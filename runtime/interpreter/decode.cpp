@@ -122,7 +122,7 @@ bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
     const Instruction branch = {block.words[n]};
     const u32 from = address + 4 * n, to = branch.branch_target(from);
-    if (is_loop(branch, from, to) && dispatch_must_see_address(to)) return true; // step.cpp notes that this isn't a call
+    if (is_loop(branch, from, to) && dispatch_must_see_address(to)) return true; // step.cpp has to record the loop
     if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {
@@ -132,7 +132,7 @@ bool is_odd(const DecodedBlock& block, u32 n, OpKind kind, u32 address) {
     return is_ram_load(kind) && (is_overwritten(block, n + 1) || sees_old_value({block.words[n]}, next));
 }
 
-// `address` is the block's.
+// Decodes op `n` of the block at `address`.
 void decode_op(DecodedBlock& block, u32 n, u32 address) {
     Op& op = block.ops[n];
     op = decode({block.words[n]});
@@ -196,7 +196,7 @@ DecodedBlock* make_valid(DecodedBlock*& block, const u8* memory, u32 address) {
 } // namespace
 
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most) {
-    // After these the shadow may have changed.
+    // Ops that may change the shadow at run time.
     auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
     if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
     for (u32 n = 0; n < most; n++) {

@@ -99,7 +99,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
 #define ASIDE_IF(is_noted) if (RARELY(follows_positions) && (is_noted)) { if (in_slot) goto odd_slot; goto run_ASIDE; }
 #define IS_NOTED(reg) g_pgxp_registers[reg]
-    // A mask or flag may change only bits beside a position. The result is then still a position, which step.cpp follows.
+    // If an operand has a note, step.cpp runs the operation: after a mask or a flag, the word may still contain the position.
 #define MOVE(value)                                                                                          \
     ASIDE_IF(IS_NOTED(op->a) || IS_NOTED(op->b))                                                             \
     r[op->c] = value;
@@ -374,7 +374,7 @@ run_ASIDE: {
     }
 
 fetch:
-    if (base_kind(op->kind) < DO_NEXT_BLOCK) { // the others don't run here
+    if (base_kind(op->kind) < DO_NEXT_BLOCK) { // ops of other kinds don't run here, so they aren't fetched
         FETCH(op)
     }
     goto* run[op->kind];
@@ -386,7 +386,7 @@ fetch_slot: {
 
     // --- Leaving: writes everything back to where the rest of the runtime expects it ---
 
-odd_slot: // the branch has changed nothing that it reads: it can be run again
+odd_slot: // the branch hasn't changed anything that it reads, so step.cpp can run it again
     --op;
 odd:
     SETTLE(POSITION(op))

@@ -43,13 +43,13 @@ void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 enum class Stop {
     ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
     BLOCK_END,       // the guest continues at pc, and devices or interrupts are due
-    RETURNED         // the guest is at return_pc, or at its end
+    RETURNED         // the guest is at return_pc, or has no next address
 };
 struct FastRun {
     u32 pc;
     Stop why;
 };
-// Only while interpreter_can_run_fast.
+// Call only if interpreter_can_run_fast(ctx, pc).
 FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
 inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
     if (pc >= 0xA0000000) return false; // not cached: slow on the console too
@@ -83,17 +83,19 @@ struct DecodedBlock {
 DecodedBlock* interpreter_block(u32 address);
 // The same for addresses in cached RAM, without a call; a block may exist though its entry is null.
 extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
-enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
+enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear for instructions in cached RAM
 
 // Called by fast.cpp after it has written into a decoded block, at this byte offset in RAM.
 void interpreter_note_own_write(u32 offset);
-// Whether the instruction at pc was odd only because of such a write, and may run fast now.
+// Returns whether the instruction at pc was odd because the program had written it. It is then decoded again.
 bool interpreter_decode_again(u32 pc);
-// Call once pc has been recorded: from then on fast.cpp stops there only if translated code can take over.
+// Call once pc has been recorded (runtime/overlay/evidence.h): from then on fast.cpp stops there only if translated code can
+// take over.
 void interpreter_ignore_place(u32 pc);
 
-// How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
-// began at op `entered` comes to op `from`. A result of `most` may just mean that control leaves the code before that.
+// Returns how many instructions run free after a load into `reg`: from op `from` on, up to the first one that touches the
+// register, and at most `most`. Also returns `most` if control may leave the block before that. `entered` is the op at which
+// straight-line execution began.
 u32 free_slots(const DecodedBlock& block, u32 entered, u32 from, u32 reg, u32 most);
 
 // --- Arithmetic that both ways share (the rest is in guest_arithmetic.h) ---

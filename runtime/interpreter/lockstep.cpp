@@ -109,8 +109,8 @@ bool stores_differ() {
     return differ("write-addr", s_interpreted.count, s_translated.count);
 }
 
-// The time some instructions after pc, where earlier loads and cache lines no longer make a difference. Before that the times
-// may differ, because translated code counts in advance what will soon be saved or spent.
+// Returns the time at which the guest would be some instructions after pc, where earlier loads and cache lines no longer make a
+// difference. Before that the times may differ, because translated code counts in advance what will soon be saved or spent.
 u64 time_further_on(const State& state, u32 pc) {
     static u32 fetched[1024];
     memcpy(fetched, state.fetched, sizeof fetched);
@@ -135,7 +135,7 @@ u64 time_further_on(const State& state, u32 pc) {
 bool states_differ(const State& translated, const State& interpreted, u32 pc) {
     if (stores_differ()) return true;
     const CPUState &a = interpreted.cpu, &b = translated.cpu;
-    // A call that stops in its delay slot has linked already, and will do so again.
+    // Translated code that stops in a call's delay slot has already written the return address, and will run the call again.
     u32 word = 0, linked = 0;
     if (psx_peek_word(pc, &word) && is_control_transfer({word})) linked = written_register({word});
     for (u32 r = 1; r < 32; r++)

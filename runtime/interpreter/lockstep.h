@@ -56,7 +56,7 @@ LockstepCounters lockstep_counters();
 // --- For code that runs translated code ---
 extern int g_ls_mode;
 bool lockstep_wants_to_check(u32 entry);
-// Whether the judge still has to see every entry of translated code there.
+// Whether the judge still wants a check each time that translated code is entered at this address.
 bool lockstep_needs_every_entry(u32 entry);
 bool lockstep_is_recording();
 // Runs and checks `code` instead of a plain call, up to where it first steps aside; ctx->pc is then the next address.

@@ -18,8 +18,8 @@ enum OpKind : unsigned char {
     BRANCH_OPERATIONS(X)
 #undef X
     DO_NEXT_BLOCK, // after a block's last instruction
-    DO_ASIDE,      // step.cpp runs it, and fast.cpp continues: the geometry engine's
-    DO_ODD,        // fast.cpp has to be left for it
+    DO_ASIDE,      // step.cpp runs it, then fast.cpp continues: instructions of the geometry engine
+    DO_ODD,        // fast.cpp stops in front of it
     OP_KINDS,
     // Added to the last instruction of a cache line: the next one has to be fetched.
     AT_LINE_END = OP_KINDS

@@ -18,8 +18,8 @@ int psx_precise_slice_init_from_env();
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force);
 
 // --- The latest slice, and how many there were ---
-extern u64 g_slice_fired, g_slice_irq_taken;                                   // slices; interrupts taken in them
-extern u32 g_slice_entry_deliverable;                                          // whether one was already pending when it began
+extern u64 g_slice_fired, g_slice_irq_taken; // slices; interrupts taken in them
+extern u32 g_slice_entry_deliverable;        // whether an interrupt was already pending at its start
 extern u32 g_slice_last_block, g_slice_last_first_pc, g_slice_last_first_insn; // where it began
 extern u32 g_slice_last_sr, g_slice_last_imask, g_slice_last_istat;            // at its latest interrupt
 extern u32 g_slice_last_committed;                                             // the instruction before that

@@ -53,7 +53,7 @@ namespace {
 struct Usual {
     Instruction i;
     u32 rs, address;
-    i32 shift; // the hook's
+    i32 shift; // added to `address` by the hook
 };
 
 struct Step {

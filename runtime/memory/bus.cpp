@@ -1,4 +1,4 @@
-// The guest's address decode: backing stores, and reads and writes through them.
+// The guest's address decoding: finds the memory or device behind an address, and reads or writes it.
 #include "runtime/memory/memory_local.h"
 
 #include "common/bytes.h"

@@ -8,7 +8,7 @@
 
 namespace {
 
-// One after the other, in the savestate's format.
+// What mods have changed at one place. s_changes holds these records one after the other, in the savestate's format.
 struct Change {
     u32 offset, size; // in RAM
     const u8 *own, *changed;
@@ -42,7 +42,7 @@ void changed_program_note(u32 address, std::span<const u8> own, std::span<const 
 void changed_program_forget() { s_changes.clear(); }
 
 void changed_program_undo() {
-    std::vector<Change> standing; // some may overlap
+    std::vector<Change> standing; // collected before any is undone, because some may overlap
     ByteReader in(s_changes.data(), s_changes.size());
     for (Change change; next(in, change);)
         if (memcmp(ram + change.offset, change.changed, change.size) == 0) standing.push_back(change);

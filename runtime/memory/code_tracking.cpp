@@ -39,7 +39,7 @@ template <u32 COUNT> struct Bits {
 
 Bits<PAGES> s_dirty_pages;            // code there must not run natively
 Bits<RAM_BYTES_MAX / 4> s_code_words; // words that some translated function was made from
-Bits<WATCH_BLOCKS> s_diverged;        // blocks of the text that differed from it as loaded
+Bits<WATCH_BLOCKS> s_diverged;        // blocks that have differed from the text as it was loaded
 
 // The running program's text as it was loaded.
 u8* s_text;
@@ -65,7 +65,7 @@ void watch_code(u32 lo, u32 hi, u8 watch) {
 
 void dirty_ram_reset_for_boot() {
     s_dirty_pages.clear_all();
-    // Whatever code the kernel's RAM holds was written there.
+    // All code in the kernel's RAM was written there by the guest, so these pages start out dirty.
     for (u32 page = 0; page < KERNEL_END >> 12; page++) s_dirty_pages.set(page);
     clear_pages(s_code_words.words);
     s_diverged.clear_all();

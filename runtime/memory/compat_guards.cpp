@@ -16,7 +16,7 @@ namespace {
 enum : u32 {
     KERNEL_BYTES = 0x10000,
     SCPH1001_CRC = 0x37157331,
-    // Offsets between the RAM and ROM addresses of that image's kernel and shell.
+    // Offsets between the RAM and ROM addresses of SCPH1001's kernel and shell.
     KERNEL_TO_ROM = 0xFB00,
     SHELL_FROM_ROM = 0x18000,
     SCPH1001_LOW_VECTOR_STORE = 0xF00,
@@ -24,7 +24,7 @@ enum : u32 {
     SHELL_GPU_STORE = 0x80050B1C,
 };
 
-// Null-pointer stores of that image's shell.
+// Instructions in SCPH1001's shell that store through a null pointer.
 const u32 SHELL_NULL_STORES[] = {0x80056EB4, 0x800585E4, 0x80058788, 0x80059C50};
 
 bool same_word_in_rom(u32 ram_index, u32 rom_offset) {

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-// The bus must see such stores from the game's start on.
+// Call with true when the game starts: from then on, the bus has to see such stores.
 void compat_guards_watch(bool on);
 // Whether to drop a word store into the kernel's 64 KiB.
 bool compat_guard_drops_store(u32 index, u32 value);

@@ -36,7 +36,7 @@ void memory_clear_low_boot_scratch();
 int psx_peek_word(u32 address, u32* out);
 int psx_peek_code(u32 address, u32* out); // where the processor can run code: not in the scratchpad
 // Guest accesses without any bookkeeping: to the scratchpad, and reads of ROM and of device registers while no device has an
-// event. 0: the access has to take the bus.
+// event. 0: the access has to go through the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
 // Writes for tools and mods: they reach memory even while the guest has its cache isolated.
@@ -53,8 +53,8 @@ u32 psx_guest_read_byte(u32 address);
 // Called for every store of the guest while SLOW_STORE_CALLBACK is set.
 extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
-// If set, it is asked before the guest reads a device register, or stores outside RAM. Forbidden reads return 0, and
-// forbidden stores are dropped.
+// The guard, if there is one, is asked before the guest reads a device register, or stores outside RAM. Forbidden reads return
+// 0, and forbidden stores are dropped.
 struct MemoryGuard {
     bool (*may_read)(u32 physical, u32 size);
     bool (*may_store)(u32 address, u32 value, u32 size);

@@ -30,7 +30,7 @@ enum DiscTrayOrigin {
 };
 const char* psx_disc_tray_origin_name(int origin);
 
-// Disc 0 takes out the mounted one and puts it back.
+// Changes to another disc. 0: takes out the mounted disc and puts it back.
 int psx_disc_tray_cycle(int disc, int origin);
 // For callers that ask every frame: tries each disc only once, until another one is requested. 0: no request.
 int psx_disc_tray_auto_poll(int disc, bool enabled);

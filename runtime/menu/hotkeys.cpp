@@ -200,7 +200,7 @@ static void show_menu_chord() {
     host_osd_push("Menu: Select (Back) + press left stick", 6000);
 }
 
-// Tells players who hold another gamepad why that does nothing.
+// Shows which gamepad is in use after a change, so that players who hold another one know why it does nothing.
 static void explain_gamepad_changes() {
     static struct {
         SDL_JoystickID instance;

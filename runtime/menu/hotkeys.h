@@ -19,7 +19,7 @@ int usable_hotkey_code(int code, int otherwise); // returns `otherwise` for an i
 struct HotkeySettings {
     int pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
     double fast_forward_speed = 4;               // times normal speed; PSX_FAST_FORWARD_SPEED overrides it
-    bool fast_forward_toggles = false;           // on and off instead of held
+    bool fast_forward_toggles = false;           // each press turns it on or off; otherwise it is on while held
 };
 void hotkeys_configure(const HotkeySettings& settings);
 extern int g_hotkey_pads[SHORTCUTS]; // the same settings as variables
@@ -33,7 +33,7 @@ extern u32 g_direct_shortcut_allowed; // shortcuts, as bits, that mods allow wit
 bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers);
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key);                         // comes before all menus; true: it was that key
 void hotkey_key_down(const SDL_KeyboardEvent& key, bool guest_waits = false); // `guest_waits`: only volume keys work
-// Whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey is a wrong one,
+// Whether the key opens or closes the in-game menu. The default keys always do, in case the player's own hotkey doesn't work,
 // unless the game's pad or another hotkey uses them.
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward

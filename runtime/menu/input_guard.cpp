@@ -28,7 +28,7 @@ static bool gamepad_button_is_held() {
     for (const SDL_JoystickID* id = ids; id && *id && !held; id++) {
         if (!SDL_IsGamepad(*id)) continue;
         SDL_Gamepad* gamepad = SDL_GetGamepadFromID(*id);
-        if (!gamepad) gamepad = SDL_OpenGamepad(*id); // and it stays open
+        if (!gamepad) gamepad = SDL_OpenGamepad(*id); // never closed
         for (int button = 0; gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
             held |= SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button));
     }

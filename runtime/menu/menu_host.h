@@ -44,7 +44,7 @@ enum { MENU_EXIT_QUIT, MENU_EXIT_FRONT_END, MENU_EXIT_RELAUNCH };
 // Operations may be called on any thread, and take effect in the host's next frame. Null: not available.
 struct PsxMenuHost {
     u32 version;                   // 1
-    int (*set_paused)(int paused); // holds the guest while the menu is open; 0: refused
+    int (*set_paused)(int paused); // pauses the guest while the menu is open; 0: refused
     int (*netplay_active)();
     void (*video_get)(PsxHostVideoSettings* out);
     u32 (*video_apply)(const PsxHostVideoSettings* requested); // returns what needs a restart

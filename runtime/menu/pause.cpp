@@ -135,14 +135,14 @@ struct PauseLoop {
     void (*work)(); // once per round, after the events; may be null
 };
 
-// The order matters: one may lead to the next.
+// Checked in this order, because one pause may lead to a later one in the list.
 static const PauseLoop LOOPS[] = {
     {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
     {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
     {disc_is_missed, file_wait_event, look_for_disc},     {card_is_missed, file_wait_event, look_for_card},
 };
 
-// While a key, a gamepad's button or its stick is held, a menu moves on without further events.
+// Whether a key, a gamepad's button or its stick is held: menus then keep moving without further events.
 static bool s_is_held;
 
 static void note_held(const SDL_Event& event) {

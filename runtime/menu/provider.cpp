@@ -29,7 +29,7 @@ static std::mutex& lock() {
 static TovelRuntimeUi* s_ui; // null while detached
 static const PsxMenuHost* s_host;
 static PsxHostVideoSettings s_video; // as the menu shows it
-static bool s_paused;                // we hold the guest
+static bool s_paused;                // the menu has paused the guest
 static u32 s_restart;                // restart bits, for when the menu closes
 static i32 s_disc = 1;
 static char s_subtitle[96];
@@ -51,7 +51,7 @@ static void update_subtitle() {
         snprintf(s_subtitle, sizeof s_subtitle, "Restarts the game");
     else if (mounted)
         snprintf(s_subtitle, sizeof s_subtitle, "Mounted: Disc %d", mounted);
-    else if (disc_count() > 1) // the last one couldn't be opened
+    else if (disc_count() > 1) // the last disc that was chosen couldn't be opened
         snprintf(s_subtitle, sizeof s_subtitle, "No disc inserted");
 }
 

@@ -50,7 +50,7 @@ static struct {
 
 static const PsxMenuProvider* s_attached;
 static std::string s_folder, s_assets;
-static bool s_holds_guest; // our reason to pause is pushed
+static bool s_holds_guest; // the menu has called psx_host_pause_push()
 
 template <typename Value> static Value take(Value& from, Value empty) {
     std::lock_guard lock(s_posts.mutex);

@@ -9,7 +9,7 @@ void slots_open(u32 key, bool by_gamepad); // `key` opened it, and is ignored un
 void slots_close();
 bool slots_are_open();
 
-// While it is open, the host holds the guest and passes these on.
+// While the menu is open, the host pauses the guest, passes events on, and calls slots_work() regularly.
 void slots_event(const SDL_Event& event);
 void slots_work();
 

@@ -62,7 +62,7 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 
 void warn_unsaved(const std::string& why) {
     log_warn("a change can't be saved and applies to this run only: %s", why.c_str());
-    const size_t reason = why.rfind(": "); // after a path that is too long for any screen
+    const size_t reason = why.rfind(": "); // leaves out the path before it, which is too long for the screen
     host_osd_warn(
         ("This change can't be saved and applies to this run only:\n" + why.substr(reason == why.npos ? 0 : reason + 2))
             .c_str(),

@@ -37,7 +37,8 @@ static bool is_for_certain_programs(const ModPackage& package) {
     return std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.exe_sha256.empty(); });
 }
 
-// Reads the whole disc only if a mod needs its digest, or players compare theirs.
+// Finds out what mods need to know about the disc. Reads all of it only if a mod needs its digest, or if players compare their
+// discs (`compared`).
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     identify_game_by_disc(disc);
@@ -95,13 +96,14 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     return timing.ok = true;
 }
 
-// The plan doesn't need the file, so games start without one too: from a read-only folder, or with a full disk.
+// If this fails, the game starts all the same, because the plan doesn't need the file: the folder may be read-only, or the disk
+// full.
 static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
     timing.ok = psx_mod_save_selection() != 0;
 }
 
-// Everything that can fail, before anything is installed.
+// Makes all checks and preparations that can fail, before anything is installed.
 static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, std::string* error) {
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
         log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(), feature.feature.c_str(),

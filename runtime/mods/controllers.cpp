@@ -21,7 +21,7 @@ namespace {
 struct Source {
     PSXModControllerSource callback;
     bool connected;
-    bool owes_release; // it is gone, but the game still sees its buttons as held
+    bool owes_release; // the source is gone, but the game still sees its buttons as held
     bool sampled, released;
     PSXModControllerState state; // of this frame, once it was sampled
     u32 bad_states;

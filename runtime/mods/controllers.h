@@ -5,7 +5,7 @@
 #include "runtime/include/plugin_api.h"
 
 // --- The input layer calls these ---
-void mod_add_rumble(u32 player, u8* small, u8* large); // adds to what the game wants; once a frame
+void mod_add_rumble(u32 player, u8* small, u8* large); // adds to the game's own rumble; once a frame
 extern int g_mod_controller_mode_override[2];          // -1: none
 struct ModControllerPolicy {
     PSXModControllerPolicy choose; // null: there is no policy
@@ -17,7 +17,7 @@ u32 mod_controller_choose_mode(const PSXModControllerPolicyQuery& query); // the
 void mod_controller_source_begin_frame();
 bool mod_controller_source_present(u32 player);
 bool mod_controller_source_connected(u32 player);
-// `released`: the source is gone, and this state lets go of what it held.
+// `released`: the source is gone, and this state releases the buttons that it held.
 bool mod_controller_source_sample(u32 player, PSXModControllerState* state, bool* released);
 u32 mod_pad_transform_initial_type(u32 player); // 0xFFFFFFFF: there is no transform
 // Computes what the game sees: `previous`, or else the frame, if the plugin returns nothing. False: there is no transform.

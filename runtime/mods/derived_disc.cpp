@@ -96,7 +96,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     result.clear();
     if (plan.derived_discs.empty()) return true;
     const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
-    // Even if the image is cached, because its music would have to come from the player's disc.
+    // Checked even if the image is cached, because its music would have to come from the player's disc.
     if (path_has_extension_ci(resolve_disc_path(mods().measured_disc).data_path, ".chd"))
         return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
                                                "compressed image (.chd). Choose the disc's .cue or .bin.");

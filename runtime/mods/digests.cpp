@@ -18,7 +18,7 @@ namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
 
-// `work` finds the digest of what is at `path`, or an error. The drive may not answer.
+// Lets `work` compute the digest of what is at `path`, but gives up if the drive doesn't answer.
 template <typename Work> static bool ask_for_digest(const fs::path& path, std::string& digest, std::string* error, Work work) {
     struct Found {
         bool is_read = false;
@@ -74,7 +74,7 @@ static bool sha256_image(const fs::path& path, std::string& digest, std::string*
 
 static bool hash_program(const BootProgram& program, std::string& digest) {
     if (program.disc.empty()) return sha256_file(program.file, digest, nullptr);
-    constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // others don't run
+    constexpr u64 LARGEST = EXE_HEADER_BYTES + u64(RAM_BYTES_MAX); // larger ones don't run
     PS1::ISOReader disc;
     std::vector<u8> file(disc.Open(program.disc.string()) ? std::min(disc.GetFileSize(program.file), LARGEST) : 0);
     const bool is_read = !file.empty() && disc.ReadFile(program.file, file.data(), file.size()) == file.size();

@@ -40,7 +40,7 @@ static const std::vector<size_t>& touching(const DiscContent::Index& index, u32 
     return found == index.end() ? none : found->second;
 }
 
-// What the plan has for the disc that is in the drive: nothing, if that is another one of the title's.
+// The plan's changes to the disc that is in the drive. There are none if that is another of the title's discs.
 static const DiscContent& in_drive() {
     static const DiscContent nothing;
     return psx_mod_mounted_disc() == mods().disc.number ? mods().disc : nothing;
@@ -140,9 +140,10 @@ static u32 sector_count(u32 image_sectors) {
     return extents.empty() ? image_sectors : std::max(image_sectors, extents.back().start + extents.back().count);
 }
 
-// Track 1 is the data track; 0 asks for the end.
+// Counts the data track, too.
 static u32 audio_track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
 
+// Track 1 is the data track; 0 asks for the end of the last track.
 static u32 audio_track_start(int number) {
     const auto& tracks = in_drive().tracks;
     if (tracks.empty() || number < 0 || number == 1 || number > int(tracks.size()) + 1) return 0;

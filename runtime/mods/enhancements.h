@@ -27,7 +27,7 @@ void psx_host_enh_request_rewind(int depth, int interval);
 void psx_host_enh_request_resolution(int resolution);
 
 // --- Changes while the game runs, applied by functions of the host. 0: not possible, and the option keeps its value ---
-void psx_host_enh_set_live_applier(void (*apply)()); // of picture requests
+void psx_host_enh_set_live_applier(void (*apply)()); // applies picture requests while the game runs
 int psx_host_enh_apply_live();
 void psx_host_enh_set_resolution_applier(int (*apply)(int resolution));
 int psx_host_enh_apply_resolution_live(int resolution);

@@ -50,7 +50,7 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
     if (!cpu || plugin_is_read_only()) return 0;
-    const CPUState before = *cpu; // for the latencies
+    const CPUState before = *cpu; // to restore the latencies
     PsxCycleWindowSave window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);
     const u32 result = call(cpu, function, return_address, {a0, a1, a2, a3});

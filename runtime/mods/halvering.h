@@ -6,7 +6,7 @@
 void register_halvering_mouse();
 void register_halvering_widescreen();
 
-inline u32 hlv_game_mode() { return psx_mod_read_word(0x80039F28); } // 5 while it is played
+inline u32 hlv_game_mode() { return psx_mod_read_word(0x80039F28); } // 5 while the game is being played
 
 // Whether the hooked function is working on the player's own character, whose address it has in s0.
 inline bool hlv_is_player(const CPUState* cpu) {

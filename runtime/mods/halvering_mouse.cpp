@@ -22,7 +22,7 @@ static bool is_playing() { return hlv_look_eligible(hlv_game_mode(), 0, g_vblank
 // --- Motion by command: from another thread, in thousandths ---
 
 static std::atomic<i64> g_inbox_x, g_inbox_y;
-static double g_debug_x, g_debug_y; // accepted
+static double g_debug_x, g_debug_y; // motion that the next hook adds
 
 static int move_command(const char* arguments, char* reply, int size) {
     double dx, dy;

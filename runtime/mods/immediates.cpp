@@ -65,7 +65,7 @@ static void change_instruction(CPUState*, SiteStep& step, void*) {
     step.instruction = psx_mod_immediate_patch(step.address, step.instruction);
 }
 
-// Only where a value was selected: all other code is unaffected.
+// Calls `change` for each instruction whose group has a selected value; all other code is unaffected.
 static void for_each_chosen(void (*change)(u32, SiteHook, void*)) {
     u32 done = ~0u;
     for (const Site* site = s_imm_sites; site != s_imm_sites + s_imm_site_count; site++) {

@@ -10,7 +10,7 @@ constexpr u32 IMMEDIATE_GROUPS = 64;
 namespace PSXTovelV4 {
 struct ModImmediateSite;
 }
-// Returns how many are kept.
+// Leaves out invalid sites, and returns the number of those that are kept.
 int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int count);
 int psx_mod_immediate_site_count();
 void psx_mod_immediate_reset(); // back to the game's own values

@@ -29,8 +29,8 @@ struct Kept {
     i64 min, max;
     u32 saved;
     bool has_saved;
-    bool awaits_store; // the game hasn't taken it yet
-    bool told;         // it was logged that it never did
+    bool awaits_store; // until the game's first store, which gets the saved value
+    bool told;         // logged that this store never came
 };
 Kept s_options[MOST];
 u32 s_count;

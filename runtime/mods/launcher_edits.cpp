@@ -34,7 +34,8 @@ template <typename Edit> static int edit(const Edit& change) {
         state.change_catalog(); // again: looking up names has cached a listing of the old catalog
         if (!changed) return false;
         std::string ignored;
-        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); }); // the player's own
+        // During a session, the player's own selection gets the same change.
+        with_waiting_selection([&](ModPackageManager& catalog) { change(catalog, ignored); });
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
             state.diagnostics = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, true).diagnostics;

@@ -143,7 +143,7 @@ bool mod_runtime_set_game(const GameConfig& title, const fs::path& disc, std::st
     const Owner owner = owner_of(title, disc), before = state.game.owner;
     const Game game = game_of(title_for(title, disc), owner, disc);
     if (owner.name == before.name) {
-        if (game.id != state.game.id) go_on_to(game); // another of its discs
+        if (game.id != state.game.id) go_on_to(game); // another disc of the same title
         return true;
     }
     const bool is_kept = before.name.empty() || psx_mod_save_selection();

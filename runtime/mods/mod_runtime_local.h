@@ -34,14 +34,14 @@ struct DiscContent {
     // Sector -> positions in the plan's writes or overlays.
     using Index = std::map<u32, std::vector<size_t>>;
     Index raw_writes, user_writes, raw_overlays, user_overlays;
-    int number = 0;        // of the disc that it is for, among the title's
+    int number = 0;        // which of the title's discs this is for
     bool rejected = false; // a guard didn't hold: the disc stays as it is
 };
 
 // The game that the mods are for.
 struct Game {
     GameConfig title;      // without an id, the game is known by its disc
-    Owner owner;           // of the selection; without a name there is only one
+    Owner owner;           // of the selection; without a name, all games share one
     std::string id;        // the title's, else the disc's serial
     bool is_known = false; // even if the id is empty: not every disc has a serial
 };
@@ -72,7 +72,7 @@ public:
 
     u32 apply_address = 0; // the guest gets there once its program is completely in memory; 0: not known yet
     bool writes_applied = false;
-    bool writes_refused = false; // so far, no program was the one that they were made for
+    bool writes_refused = false; // so far, no program was the one that the writes were made for
 
     bool activating = false;
     PluginScope scope = {};

@@ -62,7 +62,7 @@ void psx_motion_write_matrix(u32 address, const PsxGuestMatrix* m, int with_rota
 
 // --- In between ---
 
-static i32 angle_between(i32 a, i32 b) { // the shorter way, of 4096
+static i32 angle_between(i32 a, i32 b) { // the shorter way around; a full turn is 4096
     const i32 ahead = (b - a) & 0xFFF;
     return ahead > 2048 ? ahead - 4096 : ahead;
 }

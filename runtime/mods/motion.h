@@ -31,7 +31,7 @@ enum PsxMotionType : u8 {
 struct PsxMotionSet;
 PsxMotionSet* psx_motion_set_create(u32 capacity); // of objects in a frame; null: no memory for them
 void psx_motion_set_destroy(PsxMotionSet* set);
-void psx_motion_invalidate(PsxMotionSet* set); // the next frame doesn't follow the last one
+void psx_motion_invalidate(PsxMotionSet* set); // call if the next frame doesn't follow the last one
 
 void psx_motion_begin(PsxMotionSet* set, u32 frame);
 // If an object is tracked twice, the later pose counts. 0: refused, or no room.

@@ -5,7 +5,7 @@ struct HlvMouseLook {
     int sensitivity; // 1 to 200
     bool invert_y;
     bool free_look; // up and down without aiming
-    bool latched;   // free look, when the direction was last taken
+    bool latched;   // free_look was on at the last hlv_look_take_yaw(), and no vertical motion was taken since
     int y_factor;
     double x, y;           // pending motion
     double x_rest, y_rest; // fractions of steps

@@ -1,4 +1,4 @@
-// Makes the mods' messages readable for players: with names instead of ids, and with what they can do.
+// Makes the mods' messages readable for players: with names instead of ids, and with advice on what to do.
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>

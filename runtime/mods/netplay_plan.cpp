@@ -41,7 +41,7 @@ std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialized) return "";
     const ModResolution plan = state.catalog().resolve(state.game.id, state.exe_sha256, state.disc_sha256, false);
-    // Not with files of the player's own whose content isn't known.
+    // Others can't have the same plan if it uses the player's own files, whose content isn't known.
     const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
     return plan.ok && is_portable ? plan.fingerprint : "";
 }
@@ -180,7 +180,7 @@ bool mod_runtime_changes_game() {
     return has_plan() && (changes_bytes || !std::ranges::all_of(plan.plugins, has_role));
 }
 
-// Features whose effects all come from plugins that declare such a role.
+// Returns the features that don't change the game: all their effects come from plugins that have a role (has_role).
 static std::vector<FeatureKey> view_features(const ModResolution& plan) {
     std::map<FeatureKey, bool> harmless;
     const auto note = [&](const auto& item, bool good) {

@@ -7,7 +7,8 @@
 
 namespace PSXTovelV4 {
 
-// Whether players agree on mods before a session; otherwise it has none. The title decides.
+// Whether players agree on mods in the lobby. If not, a session only runs mods that don't affect other players. The title
+// decides.
 void mod_runtime_set_netplay_content_negotiation(bool on);
 bool mod_runtime_netplay_content_negotiation();
 

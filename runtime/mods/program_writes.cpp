@@ -45,7 +45,8 @@ static std::map<u32, u8> written_bytes() {
     return written;
 }
 
-// Whether the place of a write has the game's own bytes, or, with `written`, those that the plan leaves there.
+// Whether guest memory has the bytes that the write expects. Where the plan has already written, `written` has the expected
+// bytes instead.
 static bool holds(const Write& write, const std::map<u32, u8>& written = {}) {
     for (size_t i = 0; i < write.expected.size(); i++) {
         const u32 address = u32(write.address + i);
@@ -62,7 +63,8 @@ static std::vector<const Write*> program_writes() {
     return writes;
 }
 
-// Returns the first write whose place has neither; null: this is the program that the plan was made for.
+// Returns the first write whose place holds neither the expected bytes nor those that the plan writes. Null: this is the
+// program that the plan was made for.
 static const Write* first_foreign(const std::vector<const Write*>& writes) {
     const std::map<u32, u8> written = written_bytes();
     const auto found =

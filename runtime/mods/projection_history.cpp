@@ -28,7 +28,7 @@ struct Call {
 
 struct Projection {
     Call call;
-    PsxGuestMatrix view, before; // `before` of its partner in the last frame
+    PsxGuestMatrix view, before; // `before`: the view of the same projection one frame earlier
     bool blendable;
 };
 
@@ -47,7 +47,7 @@ struct PsxProjectionHistory {
     u32 capacity;
     std::vector<Projection> current, previous;
     std::unordered_map<u64, std::vector<u32>> index; // key -> positions, in order
-    std::vector<u8> used;                            // of the positions
+    std::vector<u8> used;                            // whether each position has a partner already
     PsxProjectionStats stats;
     bool complete; // the last capture can have partners in the next
     enum { IDLE, CAPTURING, REPLAYING } state;

@@ -15,8 +15,8 @@
 struct PsxProjectionHistory;
 PsxProjectionHistory* psx_projection_create(u32 capacity); // of commands in a frame, up to 262,144; null: refused
 void psx_projection_destroy(PsxProjectionHistory* history);
-void psx_projection_invalidate(PsxProjectionHistory* history); // the next frame doesn't follow the last one
-void psx_projection_reset_session();                           // all of them, as after a savestate
+void psx_projection_invalidate(PsxProjectionHistory* history); // call if the next frame doesn't follow the last one
+void psx_projection_reset_session();                           // the same for all histories, as after loading a savestate
 
 void psx_projection_capture_begin(PsxProjectionHistory* history);
 // `frames`: since the last capture. Projections only have partners there if it is 1 to 8, and if they have moved by at most

@@ -45,10 +45,10 @@ struct PSXResidentPack {
         u8 sha256[32];
     };
     std::vector<u8> payload;
-    std::vector<File> files; // as they were listed
+    std::vector<File> files; // in the order of PSXResidentSpec::files
     std::vector<Derived> derived;
     std::vector<Blob> blobs;
-    std::vector<u32> by_sector; // files
+    std::vector<u32> by_sector; // indexes of `files`
     u32 modified = 0;           // files that aren't the stock disc's
 };
 

@@ -166,7 +166,7 @@ bool has_desynced(Wait& wait) {
     return wait.told_desync = true;
 }
 
-// Stages the pad of the player whose devices are sent, or the other player's if there is none.
+// Stages the pad of the player whose devices are sent, or the other player's if that player has no pad.
 void stage_local_pad() {
     const int player = psx_netplay_input_player() == 1;
     const bool menu_has_input = psx_host_ui_capture_active();
@@ -226,7 +226,7 @@ void netplay_barrier_admit() {
     Wait wait;
     freeze_heartbeat_set_paused(true);
     mod_controller_source_begin_frame();
-    psx_local_mouse_begin(g_sdl_window, false); // it would turn one player's view only
+    psx_local_mouse_begin(g_sdl_window, false); // the mouse would turn the view on this machine only
     psx_netplay_touch_peer_liveness();
     while (!try_to_go_on(wait)) {
         if (!g_headless) take_events(wait);

@@ -17,7 +17,7 @@ struct PartEnds {
 };
 const std::vector<PartEnds> PART_ENDS = {
     {9, {512, 3248}},         // sound chip: registers, voices
-    {13, {10, 38, 475, 533}}, // serial port: registers, pads, cards, the byte on its way
+    {13, {10, 38, 475, 533}}, // serial port: registers, pads, cards, the byte being sent
 };
 
 void add_parts(std::vector<NetplayDigestPart>& parts, const StateSection& section, const u8* data, u32 size) {

@@ -7,7 +7,7 @@
 
 struct NetplayDigestPart {
     const char* section; // of the state
-    u32 part;            // of the section: the serial port's and the sound chip's come in several
+    u32 part;            // number within the section: the serial port's and the sound chip's sections have several parts
     u32 crc;
 };
 // Call both only where a state may be saved. The program counter isn't included.

@@ -1,5 +1,5 @@
 // Network play, as far as it works without a session layer: a session's configuration, and the two functions by which the rest
-// of the program adapts to a session. None starts until a layer is attached (layer.h).
+// of the program adapts to a session. No session starts until a layer is attached (layer.h).
 //
 // See also: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers; admission.h, the host's frame
 // in a session; digest.h, by which machines compare their states; start_trace.h, which follows the Start button.
@@ -55,7 +55,7 @@ void psx_netplay_shutdown();                           // without a session it d
 
 // Normalizes a pad, so that one at rest has the same bytes on every machine.
 void psx_netplay_normalize_pad(PsxNetPad* pad);
-void psx_netplay_release_pads(); // the same for both pads in the serial port
+void psx_netplay_release_pads(); // normalizes both pads in the serial port
 }
 
 // Logs why no session was started, and returns the reason as a text for the player.

@@ -14,8 +14,8 @@
 static bool s_from_lobby;
 static const char* s_end_text = "";
 
-// On every machine, the host's frame must run at the first block end that allows it, however often others poll. So while one is
-// pending, this asks to be called at the next block end.
+// The host's frame must run at the same block end on every machine: the first one that allows it. So while a frame is pending,
+// this asks to be called again at the next block end, and doesn't rely on other code to do so.
 static void poll(CPUState* cpu, u32 pc) {
     if (!g_netplay_active) return;
     if (gpu_vblank_flush_present()) psx_poll_soon();

@@ -16,8 +16,8 @@ struct SDL_Window;
 
 // --- Surfaces ---
 
-// A color picture of some columns of VRAM, all its rows, `scale` pixels to one of VRAM's. Row 0 is GL's row 0. Alpha
-// and stencil bit 0 are the mask bit; stencil bit 1 marks what glows; depth is the precise geometry's.
+// A color picture of some columns of VRAM, with all rows, enlarged by `scale`. Row 0 is GL's row 0. Alpha and stencil bit 0 are
+// the mask bit; stencil bit 1 marks what may glow (bloom); depth is the precise geometry's.
 struct GlSurface {
     GLuint tex, fbo, rb;
     int x0;    // VRAM column at its left edge

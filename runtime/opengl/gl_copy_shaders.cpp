@@ -29,10 +29,10 @@ void main() {
 
 static constexpr char BLIT_MAIN[] = R"(
 uniform sampler2D u_src;
-uniform int u_src_div;  // the surface's pixels for one of the source
+uniform int u_src_div;  // surface pixels per source pixel
 uniform int u_stp_pass; // 1 only pixels without the mask bit, 2 only those with it
 uniform int u_maskset;  // the mask bit is set in any case
-uniform int u_check;    // pixels with a mask bit stay
+uniform int u_check;    // pixels with the mask bit aren't overwritten
 uniform float u_scale;
 flat in vec2 v_from;    // added, in source pixels
 flat in vec4 v_repeat;
@@ -92,7 +92,7 @@ void main() {
     vec2 native = gl_FragCoord.xy / u_dst_scale + u_src_delta;
     vec4 texel = texelFetch(u_src, ivec2(native * (float(textureSize(u_src, 0).y) / 512.0)), 0);
     if (texel.a < 0.5 && texel.rgb == vec3(0.0)) discard;
-    vec3 k = floor(floor(texel.rgb * 255.0 + 0.5) / 8.0); // cut off, or pictures of pictures would brighten
+    vec3 k = floor(floor(texel.rgb * 255.0 + 0.5) / 8.0); // truncated: rounding would brighten pictures of pictures
     vec3 color = u_accurate != 0 ? k * (8.0 / 255.0) : k / 31.0;
     if (u_raw == 0) color = clamp(color * u_mod / 255.0 * 2.0, 0.0, 1.0);
     frag = vec4(color, 1.0);

@@ -129,7 +129,7 @@ template <typename Vertex> static bool grow(Vertex v[3], float width, float shar
         const float along = 1 + a.x * b.x + a.y * b.y;
         Vector move = {a.x + b.x, a.y + b.y};
         float by = 1 / along;
-        if (along < 0.25f) { // a needle's point would fly off
+        if (along < 0.25f) { // the tip of a very narrow triangle would move too far
             const float length = std::hypot(move.x, move.y);
             by = length > 1e-6f ? 2 / length : 1;
         }

@@ -241,7 +241,7 @@ static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
     pass(2);
 }
 
-// Marks what glows: precise geometry and additive blending. Opaque primitives drawn over them remove the mark.
+// Marks what may glow (bloom): precise geometry and additive blending. Opaque primitives drawn over them remove the mark.
 static void mark_glow(const DrawProgram& p, const Batch& batch) {
     const auto mark = [&](bool glows) {
         p_glStencilFunc(GL_ALWAYS, glows ? GLint(STENCIL_GLOW) : 0, 0xFF);

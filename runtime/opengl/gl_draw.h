@@ -9,7 +9,7 @@
 // --- Settings ---
 
 struct GlDrawState {
-    // The player's
+    // The player's settings
     int tex_filter; // 0 nearest, 1 bilinear, 2 stable bilinear, 3 edge-directed
     int dither_mode = GL_DITHER_CONSOLE;
     bool accurate_blend = true;
@@ -58,7 +58,7 @@ struct TexturedVertex {
 // --- Movies (gl_movies.cpp) ---
 void depth24_upload_policy();
 bool depth24_skips_upload(int x, int y, int w, int h);
-void depth24_behind(const VramRect& rect); // memory is newer there; the card is updated after the movie
+void depth24_behind(const VramRect& rect); // notes that memory is newer there, so that the card is updated after the movie
 
 // --- Batches ---
 
@@ -73,7 +73,7 @@ struct BatchKey {
     DepthMode depth = DEPTH_NONE;
     bool solid = false;     // precise geometry, while glow is marked in the stencil
     GLuint texels = 0;      // a texture bank; 0: VRAM
-    bool live_clut = false; // but with palettes from VRAM
+    bool live_clut = false; // palettes come from VRAM even with a texture bank
     bool alone = false;     // takes no second triangle
     GLuint replacement = 0;
     int filter = 0;
@@ -141,7 +141,7 @@ template <typename Card, typename Software> void draw_both(Card card, Software s
 
 struct Place {
     GLuint fbo;
-    int width, scale; // columns, and the surface's pixels for each
+    int width, scale; // in columns; surface pixels per column
     int xoff;         // surface column = VRAM column + xoff
     VramRect clip;    // in the surface's own native pixels
     float stretch = 1, stretch_center = 0;
@@ -161,7 +161,7 @@ void gl_apply_settings(); // dithering and so on, to the programs
 // Draws rectangles of another texture, with the console's rules for mask bits.
 struct Blit {
     GLuint source;
-    int divisor;                // the surface's pixels for one of the source
+    int divisor;                // surface pixels per source pixel
     bool mask_set, mask_check;  // of the destination
     bool repeats = false;       // some of them are copies for which VramCopy::repeats() is true
     bool stencil_waits = false; // the stencil gets the source's mask bits later
@@ -189,7 +189,7 @@ bool scratch_grow(int w, int h);
 void surface_color(u16 color, float rgba[4]); // in the surfaces' format
 // The same for a channel of 5 bits: in steps of 8, or all the way to 255.
 inline u32 surface_channel(u32 c) { return g_draw.accurate_blend ? c << 3 : (c * 527 + 23) >> 6; }
-inline u32 full_color(u32 pixel) { // of one that was read back
+inline u32 full_color(u32 pixel) { // `pixel`: as read back from a surface
     return 0xFF000000 | pixel | (g_draw.accurate_blend ? pixel >> 5 & 0x070707 : 0);
 }
 void clear_place(const Place& place, const VramRect& rect, const float rgba[4]);
@@ -204,7 +204,7 @@ VramRect wide_drawn_over(const VramRect& box); // the part of VRAM that has to b
 void wide_stencil_ready();
 void rebuild_wide_stencils();
 void copy_between_tiles(const VramCopy& copy); // the scratch texture holds the source from VRAM's surface
-bool wide_covered_by(int x, int w);            // reaches across the whole console picture of the current wide one
+bool wide_covered_by(int x, int w);            // whether these columns cover the console's part of the current wide picture
 int wide_xoff();                               // column of the wide picture = VRAM column + this
 bool wide_make_slot(GlWideSlot* slot, int base, int scale);
 // Where a batch around `box` goes in the current wide picture; false: nowhere.

@@ -9,7 +9,7 @@ struct SelectedBank {
     u32 number;
 };
 extern SelectedBank g_bank;
-bool bank_draws_alone(int semi); // each triangle a batch of its own
+bool bank_draws_alone(int semi); // whether each triangle needs a batch of its own
 
 // Returns the texture that replaces the one of a triangle, and completes the vertices for it; 0: none. Only with
 // hd_native_authority.

@@ -53,7 +53,7 @@ void draw_projected_triangle(const ProjectedVertex triangle[3], const GpuShape& 
     GpuShape whole = shape;
     whole.shaded = whole.exact = whole.perspective = true;
     for (int i = 0; i < 3; i++) {
-        constexpr double FARTHEST = 1 << 20; // texels hardly change from pixel to pixel then
+        constexpr double FARTHEST = 1 << 20; // pixels; beyond that, texels hardly change from pixel to pixel
         const ProjectedVertex& p = triangle[i];
         const auto place = [&](double at) { return int(std::clamp(at / std::max(p.w, 1.0), -FARTHEST, FARTHEST)); };
         whole.corner[i].x = place(p.x), whole.corner[i].y = place(p.y);

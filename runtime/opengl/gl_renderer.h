@@ -42,7 +42,7 @@ int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
 struct GlVramDiff {
     u32 mismatches;
-    int x0, y0, x1, y1; // around all of them
+    int x0, y0, x1, y1; // around all mismatches
     int samples;
     struct {
         int x, y;
@@ -76,7 +76,7 @@ int gl_renderer_set_wide_fast(int on); // the 4:3 middle is copied instead of dr
 int gl_renderer_get_wide_fast();
 void gl_renderer_note_wide_triangle_recovery(int kept);
 u64 gl_renderer_wide_triangle_recovery_count();
-void gl_renderer_set_ws_ablate(int level); // for measuring their cost: 1 leaves them out, 2 only their drawing
+void gl_renderer_set_ws_ablate(int level); // for measuring what wide pictures cost: 1 leaves them out, 2 only their drawing
 int gl_renderer_get_ws_ablate();
 
 // --- Precise geometry ---
@@ -126,7 +126,7 @@ int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out);
 
 struct GlBatchCounts {
     u64 batches;  // of textured triangles
-    u64 ended[8]; // by why: texture, blending, mask bit, filter, backdrop, window, full, depth
+    u64 ended[8]; // by reason: texture, blending, mask bit, filter, backdrop, window, full, depth
 };
 u64 gl_renderer_batch_diag(GlBatchCounts* out);
 int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max); // what ended batches, and how often

@@ -10,7 +10,7 @@
 
 HostLedger g_host_ledger;
 
-static bool s_wanted; // by the host
+static bool s_wanted; // the host has turned dynamic resolution on
 static DynresStats s_stats;
 static std::atomic_flag s_stats_lock;
 static std::atomic<int> s_told_scale; // the last scale that was requested from the render thread

@@ -39,12 +39,12 @@ uniform float u_xoff;    // surface column = VRAM column + this
 uniform float u_xhalf;   // half of the surface's columns
 uniform float u_xscale;  // backdrops are stretched around u_xcenter; negative: only what lies beyond the middle
 uniform float u_xcenter;
-uniform float u_pixels;  // the surface's for one of the console's
+uniform float u_pixels;  // surface pixels per console pixel
 uniform float u_zbias;   // brings a triangle forward when it is compared
 
 float stretched(float x) {
     if (u_xscale == 1.0) return x;
-    // To whole pixels, or the texels at a tile's edge get lost.
+    // Rounded to whole pixels; otherwise the texels at a tile's edge get lost.
     if (u_xscale >= 0.0) return floor((x - u_xcenter) * u_xscale * u_pixels + 0.5) / u_pixels + u_xcenter;
     float s = -u_xscale, left = u_xcenter - u_xhalf / s, right = u_xcenter + u_xhalf / s;
     return x < left ? left + (x - left) * s : x > right ? right + (x - right) * s : x;
@@ -72,7 +72,8 @@ vec3 dithered(vec3 shade, vec2 native) {
 }
 )";
 
-// What pixels output. This way all blending modes except subtraction can share a batch.
+// The fragment shaders' outputs. Each pixel has its own blending factor, so that all blending modes except subtraction can
+// share a batch.
 inline constexpr char GLSL_OUTPUT[] = R"(
 out vec4 frag;
 out vec4 blend_factor; // alpha: how much of what lies beneath stays

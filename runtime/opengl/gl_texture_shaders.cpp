@@ -73,7 +73,7 @@ ivec2 in_page(ivec2 t) {
 
 uint fetch_texel(ivec2 t) {
     t = in_page(kept(t));
-    int bits = 2 - int(v_draw.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
+    int bits = 2 - int(v_draw.x), most = (1 << bits) - 1, size = 16 >> bits; // a word holds most + 1 texels of size bits
     uint word = word_at(ivec2(v_page.xy) + ivec2(t.x >> bits, t.y));
     return bits == 0 ? word : palette_at(int(word >> ((t.x & most) * size)) & ((1 << size) - 1));
 }
@@ -82,7 +82,7 @@ vec3 color_of(uint word) { return color_of(word, u_accurate != 0); }
 
 struct Texel {
     vec3 color;
-    bool masked; // bit 15: may be see-through
+    bool masked; // bit 15: may be semi-transparent
 };
 Texel plain(uint word) { return Texel(color_of(word), (word & 0x8000u) != 0u); }
 
@@ -123,7 +123,7 @@ uniform int u_aniso;
 
 vec2 shortened(vec2 d) { return d * min(1.0, 8.0 / max(length(d), 0.0001)); }
 
-// The mean over the pixel's footprint; texels of another kind than the middle one stay out.
+// The mean of the texels under the pixel, without empty ones and those whose mask bit differs from the middle texel's.
 Texel stable_bilinear(vec2 uv, vec2 dx, vec2 dy) {
     uv += u_shift;
     uint own = fetch_texel(ivec2(floor(uv)));
@@ -156,7 +156,7 @@ float unlike(uint a, uint b) {
     return dot(yuv, vec3(48.0, 7.0, 6.0)) + ((a == 0u) != (b == 0u) ? 64.0 : 0.0);
 }
 
-// The mean of the texels from this pixel's to the next one's, without empty ones.
+// The mean of the texels from this pixel's up to the next pixel's, without empty ones.
 Texel squeezed(vec2 uv, vec2 dx) {
     ivec2 t = ivec2(floor(uv));
     int next = int(floor(uv.x + dx.x)), way = next < t.x ? -1 : 1;
@@ -230,7 +230,7 @@ uniform int u_aniso;
 vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
     vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
     if ((v_draw.w & 15u) != 0u && !windowed && all(greaterThanEqual(uv, vec2(0.0))) && all(lessThan(uv, vec2(256.0)))) {
-        // Half a texel of the smaller copy that the card mixes from, and what else it looks at.
+        // How far from uv the card reads: half a texel of the mipmap that it samples, or half of what the pixel covers.
         vec2 texel = source / size;
         float x = length(dx / texel), y = length(dy / texel), step = max(max(x, y) / float(u_aniso), min(x, y));
         vec2 reach = max(0.5 * exp2(ceil(log2(max(step, 1.0)))) * texel, 0.5 * (abs(dx) + abs(dy)));
@@ -313,7 +313,7 @@ vec3 vertex_color() {
     return (v_deep & 2) != 0 ? v_deep_color : v_deep_color * gl_FragCoord.w;
 }
 
-uniform int u_semipass; // 1 only texels that are never see-through, 2 only the others
+uniform int u_semipass; // 1 only texels that are never semi-transparent, 2 only the others
 uniform int u_maskset;
 uniform int u_bcls;     // stencil only: 1 marks what glows, 2 unmarks
 

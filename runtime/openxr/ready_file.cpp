@@ -11,8 +11,8 @@
 #include <fmt/format.h>
 
 static struct {
-    int slot = -1;     // that is being loaded; -1: none
-    u32 loads_before;  // saves and loads that were over when it was asked for
+    int slot = -1;     // the savestate being loaded; -1: none
+    u32 loads_before;  // saves and loads that had finished when this load was requested
     const char* error; // null: all went well so far
 } s_load;
 

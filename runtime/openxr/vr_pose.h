@@ -15,6 +15,6 @@ struct VrFov { // tangents of the angles from straight ahead; left and down are 
 // meter. False: invalid poses.
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],
                           double (&translation)[3]);
-// Computes a render pass's view from there, for a picture of w x h pixels.
+// Computes a render pass's view after the same movement, for a picture of w x h pixels.
 bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w, int h,
                      GteRenderPose* out);

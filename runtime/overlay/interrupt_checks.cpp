@@ -1,5 +1,5 @@
-// Block ends of library functions in the common form. For experiments, their interrupt checks can be left out; the interpreter
-// makes up for them when it runs next. Devices are not affected.
+// Block ends of library functions in the common form (overlay_library.h). For experiments, their interrupt checks can be left
+// out; the interpreter makes up for them when it runs next. Devices are not affected.
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/memory/memory.h"

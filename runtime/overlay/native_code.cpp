@@ -19,10 +19,10 @@ struct NativeFunction {
     PsxCode code;     // null until its library is loaded
     Library* library; // null: compiled in
     enum { UNKNOWN, LOADED, OTHER } in_memory;
-    u32 generation; // of that memory, when it was compared
+    u32 generation; // of the function's memory when it was last compared
     bool blocked;
     u32 found;
-    u32 agreed = 0; // times that the shadow diff found nothing
+    u32 agreed = 0; // how often the shadow diff (shadow.h) found no difference
 
     Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
 };
@@ -126,7 +126,7 @@ bool may_run(const NativeFunction& f) {
     return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED && !is_blocked(f.address)));
 }
 
-// Calls a library's function that exists only in the common form.
+// Calls a library's function that exists only in the common form (overlay_library.h).
 PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
     auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), (u32)next, ByAddress());
     auto f = std::find_if(first, last, [](const NativeFunction& f) {

@@ -13,17 +13,17 @@
 
 struct OverlayOptions {
     std::string cache_root;          // libraries go to folders below it
-    std::string game_id;             // names its folder there
+    std::string game_id;             // name of the game's folder there
     u32 config_hash = 0;             // of all settings that change what is translated
-    std::string captures;            // the file that captures are written to; beside the cache when empty
+    std::string captures;            // file for captures; if empty, overlay_captures.json in the game's cache folder
     std::string backend;             // the compiler: "gcc", "tcc", "auto-no-gcc" or, when empty, "auto"
-    std::string compile_command;     // instead of our own translator; see compiler.h
-    std::string compile_command_tcc; // the same when the compiler is tcc
-    std::string compile_folder;      // to run it in
-    bool compiles = true;            // false: only what the cache has
-    bool keeps_history = false;      // a log of captures beside them
+    std::string compile_command;     // runs instead of our own translator (compiler.h)
+    std::string compile_command_tcc; // the same, for when the compiler is tcc
+    std::string compile_folder;      // working folder of that command
+    bool compiles = true;            // false: uses the libraries in the cache, but makes no new ones
+    bool keeps_history = false;      // keeps a log of all captures beside their file
     std::string history_folder;      // for permanent copies of captures
-    std::vector<u32> interpreted;    // functions that aren't to run natively
+    std::vector<u32> interpreted;    // addresses of functions that always run interpreted
 };
 
 // --- A run ---
@@ -31,24 +31,26 @@ void native_overlays_start(const OverlayOptions& options); // after power-on
 void native_overlays_capture();                            // at each vertical blank: captures code that has to be translated
 void native_overlays_compile();                            // after that: starts the translator, and adds finished libraries
 void native_overlays_end();
-// Whether something is still being written or compiled. The two functions above continue with it.
+// True while a capture is being written or compiled, or is still waiting for that. To finish the work, keep calling the two
+// functions above.
 bool native_overlays_are_busy();
 
 // --- The cache ---
-// Reads which libraries there are. Environment:
+// Finds the libraries in the cache. Environment:
 //     PSX_OVERLAY_CACHE_INVENTORY=1  lists them
 //     PSX_NATIVE_BLOCK=ADDRESS,...   functions that stay interpreted
-//     PSX_OVERLAY_NATIVE_OFF=1       all of them do
+//     PSX_OVERLAY_NATIVE_OFF=1       all functions stay interpreted
 //     PSX_OVERLAY_DIFF=1             checks translated code against the interpreter (shadow.h)
 //     PSX_OVERLAY_DIFF_ADDR=ADDRESS  limits that check to functions that cover this address
 //     PSX_OVERLAY_IRQ_SUPPRESS=1, _RATELIMIT=CALLS, _BUDGET=CYCLES, _NO_CDROM=1
 //                                    fewer interrupt checks in functions in the common form (overlay_library.h)
-// And for a run: PSX_OVERLAY_BACKEND=gcc|tcc|auto|auto-no-gcc, PSX_OVERLAY_IMAGE_WARM=0 reads no library in advance.
+// native_overlays_start also reads PSX_OVERLAY_BACKEND=gcc|tcc|auto|auto-no-gcc, and PSX_OVERLAY_IMAGE_WARM=0, which reads no
+// library in advance.
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash);
 void overlay_loader_rescan();
 
-// A library that was just written: prepared on any thread, committed on the emulation thread, which then owns it. Null or 0
-// when it is refused.
+// Adds a library that was just written: prepare it on any thread, then commit it on the emulation thread. Committing takes
+// ownership, and returns the number of functions. If the library is refused, the result is null or 0.
 struct Library;
 Library* overlay_loader_prepare_published(const char* path);
 int overlay_loader_commit_published(Library* library);
@@ -58,10 +60,11 @@ void overlay_loader_discard_prepared(Library* library);
 const char* overlay_loader_last_msg();
 void overlay_loader_set_native_exec(int on);
 int overlay_loader_get_native_exec();
-int overlay_loader_native_block_add(u32 address); // how many there are now; -1 when there are too many
+// Keeps the function at this address interpreted. Returns how many are blocked, or -1 if there are too many.
+int overlay_loader_native_block_add(u32 address);
 void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
-u64 overlay_loader_native_block_hits(); // times that the guest came to one of them
+u64 overlay_loader_native_block_hits(); // times that the guest came to a blocked function
 
 // Functions in the common form check for interrupts only at every `rate`th block end, or never (0). Only for experiments.
 void overlay_loader_set_irq_suppress(int on, u32 rate);
@@ -69,16 +72,17 @@ u64 overlay_loader_irq_checks_left_out();       // since that was set
 void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; otherwise the least time between two checks
 void overlay_loader_ignore_cdrom_irq(bool on);  // no check while only the CD-ROM's interrupt is waiting
 
-// The functions that were made for a guest address, in the order in which they are tried; or all of them, by address.
+// A translated function. overlay_loader_functions_at returns those for one guest address, in the order in which the dispatcher
+// tries them; overlay_loader_functions returns all, sorted by address.
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
     u32 address;
     u32 crc, live_crc; // of the code that it was made from, and of the code in memory now
-    u32 found;         // times that the dispatcher asked and got it
-    bool in_memory;    // the guest's code was this one when it was compared last
+    u32 found;         // times that the dispatcher got this function
+    bool in_memory;    // at the last comparison, memory held the code that it was made from
     bool may_run;
-    u32 ranges; // of the code that it was made from
-    u32 agreed; // times that the shadow diff found nothing
+    u32 ranges; // number of ranges that this code consists of
+    u32 agreed; // times that the shadow diff found no difference
 };
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
 std::vector<OverlayFunction> overlay_loader_functions();
@@ -91,14 +95,14 @@ enum : u32 { OVERLAY_ENTRIES = 16384 };
 Ring<OverlayEntry>& overlay_loader_trace();
 
 struct OverlayCounters {
-    u64 functions = 0; // that libraries have
-    u64 loaded = 0;    // of these in memory now, where the guest has been
-    u64 found = 0;     // answers to the dispatcher
-    u64 unfit = 0;     // times that it asked, and memory held other code
+    u64 functions = 0; // in all known libraries
+    u64 loaded = 0;    // of these, loaded and, when last compared, the same as the code in memory
+    u64 found = 0;     // functions returned to the dispatcher
+    u64 unfit = 0;     // times that the dispatcher asked, and none of the address's functions could run
     u64 compared = 0;  // times that code in memory was compared
-    u64 replaced = 0;  // times that other code had taken a function's place
-    u64 left_out = 0;  // functions without room in our tables
-    u64 would_run = 0; // times that the guest came to a function while none of them could run (overlay_loader_set_native_exec)
+    u64 replaced = 0;  // times that a function's code in memory had been replaced by other code
+    u64 left_out = 0;  // functions for which our tables had no room
+    u64 would_run = 0; // times that a function fit, but wasn't used because of overlay_loader_set_native_exec(0)
 };
 OverlayCounters overlay_loader_get_counters();
 u32 overlay_loader_library_count(bool loaded_only);

@@ -20,38 +20,38 @@ struct Library {
     Manifest manifest;
     enum { KNOWN, LOADED, REFUSED } state = KNOWN;
     void* handle = nullptr;
-    PsxCode (*code)(u32 address) = nullptr; // null: only plain functions
+    PsxCode (*code)(u32 address) = nullptr; // null if the library has its functions only in the common form
     void (*flush_cycles)() = nullptr;
 
     Library() = default;
     Library(const Library&) = delete;
-    ~Library(); // don't destroy one whose functions may be running
+    ~Library(); // don't destroy a library whose functions may be running
 };
 
 // Whether the file matches its manifest. The system's loader doesn't check what it maps: an incomplete file would crash the
 // program.
 bool library_is_whole(const std::string& path, std::string& error);
-// Opens the library's file and checks it against its manifest. False: the loader message says why.
+// Opens the library's file and checks it against its manifest. Returns false if it is refused; the loader message says why.
 bool library_open_checked(Library& library);
 // Passes the runtime's entry points to the library. Emulation thread only.
 void library_start(Library& library);
-// The function for a guest address, in the form that every library has.
+// Returns the function for a guest address in the common form, which every library has.
 void (*library_function(const Library& library, u32 address))(CPUState*);
 
-// The folder that this program's own tool writes to, and that it reads.
+// Returns the folder for this build's libraries. `tier` is the compiler: "gcc" or "tcc".
 std::string overlay_tier_folder(const char* tier);
 std::vector<std::string> overlay_library_paths();
-std::string overlay_codegen_variable(); // names this build for our translator, which refuses to work for another
+std::string overlay_codegen_variable(); // tells our translator for which build it works; it refuses any other
 
 // --- Their functions (native_code.cpp) ---
 
-// Adds a library; false if there is no room for all of its functions. They take effect when native_code_added is called.
+// Adds a library. Returns false if there is no room for all of its functions. They can run after native_code_added().
 bool native_code_add(Library* library);
 void native_code_added();
-// Blocks all functions for good that cover this address and match the code now in memory. False if there are none.
+// Permanently blocks all functions that contain this address and match the code in memory. Returns false if there are none.
 bool native_code_forbid(u32 address);
-// Whether the shadow diff has to check the function that runs from `entry`: until it has agreed often enough or, if `place`
-// isn't 0, whenever it covers that address.
+// Whether the shadow diff has to check the function at `entry`. If `place` is 0, a function is checked until it has agreed
+// often enough, else whenever it contains that address.
 bool native_code_needs_check(u32 entry, u32 place);
 void native_code_agreed(u32 entry);
 

@@ -1,4 +1,4 @@
-// One run with overlay libraries: what start-up, each frame and the end have to do.
+// Starts and ends the use of overlay libraries in a run, and does the work of each frame.
 #include "common/host_spans.h"
 #include "common/log.h"
 #include "platform/environment.h"
@@ -12,7 +12,7 @@
 
 static bool s_compiles, s_has_request;
 
-// Captures of earlier runs may not have been compiled yet, or only for an older version of the program.
+// Whether earlier runs left captures. They may not have been compiled yet, or only for an older version of the program.
 static bool has_captures(const std::string& captures) {
     std::error_code error;
     return std::filesystem::exists(captures + ".d", error);

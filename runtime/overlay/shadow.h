@@ -38,8 +38,8 @@ struct ShadowRegisters {
     u32 gpr[32], hi, lo;
 };
 struct ShadowReport {
-    u64 divergences = 0;             // all of them
-    std::vector<Divergence> records; // at most 16 for one place
+    u64 divergences = 0;             // including those without a record
+    std::vector<Divergence> records; // at most 16 for each address
     ShadowRegisters native = {}, interpreted = {};
 };
 const ShadowReport& overlay_loader_shadow_report();

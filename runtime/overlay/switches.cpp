@@ -1,4 +1,4 @@
-// What the environment says about native code.
+// Reads the environment variables for native code.
 #include "platform/environment.h"
 #include "runtime/overlay/overlay_local.h"
 #include "runtime/overlay/shadow.h"

@@ -1,4 +1,4 @@
-// The geometry engine's side: where precise positions come from.
+// The geometry engine's side of precise geometry: notes each position before it is rounded.
 #include "runtime/precision/precision_local.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ void push(u32 latest) {
     gte[SXY2] = gte[SXYP] = latest;
 }
 
-// The note that was pushed last, to be completed.
+// Returns the note that was pushed last, so that more can be added to it.
 PGXPValue& pushed() { return g_notes.notes[g_notes.reg.gte[SXY2] % NOTES]; }
 
 // Positions inside the screen's limits may have been corrected by some pixels when projection is preserved.

@@ -1,4 +1,4 @@
-// Notes follow the processor: loads, stores, moves between registers, and with CPU mode arithmetic as well.
+// Carries notes along with the guest's data: through loads, stores and moves, and in CPU mode through arithmetic as well.
 #include "runtime/precision/precision_local.h"
 
 #include "runtime/include/guest_instruction.h"
@@ -48,7 +48,7 @@ Operand operand(u32 reg, u32 live) {
 
 // --- Arithmetic on positions ---
 
-// One operand's half as 16.16, for sums.
+// One half of an operand, in 16.16, as a term of a sum.
 struct HalfTerm {
     i64 value;
     bool precise, loose;
@@ -93,7 +93,7 @@ PGXPValue add_words(const PGXPValue& a, u32 live_a, const PGXPValue& b, u32 live
 
 // --- Bits masked or set beside a position ---
 
-// Bits above the lowest 11 may change: the GPU doesn't look at them.
+// Copies a half's precise position if its lowest 11 bits are the same; the GPU ignores the others. Returns whether it did.
 bool takes_half(PGXPValue& to, int side, const PGXPValue& from, u32 live) {
     if (!has_half(from, live, side)) return false;
     const i32 mine = half_of(to.value, side), theirs = half_of(live, side), precise = precise_half(from, side);
@@ -152,7 +152,7 @@ u32 moved_register(Instruction i) {
     return !can_move || (i.rs() && i.rt()) ? 0 : i.rs() | i.rt();
 }
 
-// Masks and constants; the rest only matters in CPU mode.
+// True for bitwise operations and LUI, which may leave half of a word unchanged. Other arithmetic is only followed in CPU mode.
 bool keeps_halves(Instruction i) {
     const u32 op = i.opcode(), f = i.function();
     return op == OP_SPECIAL ? f >= FN_AND && f <= FN_NOR : op >= OP_ANDI && op <= OP_LUI;

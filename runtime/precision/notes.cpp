@@ -35,7 +35,7 @@ struct Checkpoint {
     u32 now;
     int suppress;
     bool deferred_invalidate;
-    bool lossy; // something changed that the log doesn't have
+    bool lossy; // the log lacks a change, so a rollback would be incomplete
 } s_checkpoint;
 
 void step_generation() {

@@ -1,15 +1,15 @@
-// Precise screen positions: for guest words and registers, notes keep the positions from which they were rounded. The geometry
-// engine makes the notes, the processor's moves carry them along, and the GPU looks them up by a vertex's address. A
-// note is only trusted while the guest word is still the one that it was made for, so code that moves data unseen costs
-// precision, but never puts a vertex in the wrong place.
+// Precise screen positions. Guest words and registers only hold rounded positions; notes keep the exact ones. The geometry
+// engine makes the notes, the processor's moves carry them along, and the GPU looks them up by a vertex's address. A note is
+// only trusted while the guest word is still the one that it was made for, so code that moves data unseen costs precision, but
+// never puts a vertex in the wrong place.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/precision_hooks.h"
 
 enum PgxpFlag : u16 {
-    PGXP_X_VALID = 0x01, // x16 belongs to the low half
-    PGXP_Y_VALID = 0x02, // y16 to the high one
+    PGXP_X_VALID = 0x01, // x16 is the exact value of the word's low half
+    PGXP_Y_VALID = 0x02, // y16, of its high half
     PGXP_Z_VALID = 0x04,
     PGXP_PROJECTION = 0x08,
     PGXP_X_LOOSE = 0x10, // the half isn't the floor of x16, which may be anywhere in (half - 1, half + 2)
@@ -21,7 +21,7 @@ struct PGXPValue {
     i32 x16, y16; // 16.16 pixels
     u16 z, flags;
     u32 value;           // the guest word for which this was noted
-    u32 generation;      // when; 0: never current
+    u32 generation;      // the one in which this was noted; 0: never current
     float projection[4]; // before the perspective division
 };
 static_assert(sizeof(PGXPValue) == 36);
@@ -30,7 +30,7 @@ static_assert(sizeof(PGXPValue) == 36);
 void pgxp_set_enabled(int on);
 int pgxp_enabled();
 int pgxp_active(); // enabled and not suppressed
-// Arithmetic of the processor is followed too, not only its moves.
+// In CPU mode, notes also follow the processor's arithmetic, not only its moves.
 int pgxp_set_cpu_mode(int on);
 int pgxp_cpu_mode();
 int pgxp_set_projection_tracking(int on);
@@ -47,7 +47,7 @@ int pgxp_culling();
 // --- Invalidating notes ---
 void pgxp_invalidate_all();
 void pgxp_invalidate_word(u32 address);
-int pgxp_suppress_begin(); // nests; nothing is noted inside
+int pgxp_suppress_begin(); // may be nested; nothing is noted until the matching end
 int pgxp_suppress_end();
 
 // --- Rollback. Checkpoints nest, but only the outermost one is saved and restored ---
@@ -64,7 +64,7 @@ int pgxp_capture_word_shadow(u32 address, u32 live, PGXPWordCapture* out);
 int pgxp_restore_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
 int pgxp_restore_relocated_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
 
-// Turns everything on while a mod draws the scene again in its own projection.
+// Turns on notes and CPU mode while a mod draws the scene again in its own projection.
 struct PGXPProjectiveScope {
     u32 was_enabled, was_cpu_mode, open;
 };
@@ -83,7 +83,7 @@ void pgxp_gte_push_sxy(i32 x16, i32 y16, u16 depth, u32 sxy);
 void pgxp_gte_mark_unclamped(u32 depth);
 void pgxp_gte_set_projection(const float projection[4]);
 int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int ir2, int sz3, u32 plane, int ofx, int ofy,
-                         i64 x_num, i64 x_den, i32* x16, i32* y16); // 0 no, 1 yes, 2 beyond the limits
+                         i64 x_num, i64 x_den, i32* x16, i32* y16); // 0: failed; 2: the engine clamps its result; else 1
 int pgxp_ppp_accept(i32 x16, i32 y16, u32 sxy);
 void pgxp_gte_reg_written(u32 reg, u32 value);
 void pgxp_gte_op_end(u32 command);
@@ -96,8 +96,8 @@ int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16);
 int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16);
 int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
 
-// --- The GPU's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: unknown ---
-// Returns 0: only integers; 1: a precise position from the same place on the screen; 2: this vertex's own.
+// --- The GPU's side. x and y are the vertex as the GPU decoded it; address 0xFFFFFFFF: unknown ---
+// Returns 0 if only the integers are known, 1 for a precise position from the same place on the screen, 2 for the vertex's own.
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
 int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);
 float pgxp_get_unclamped_depth(u32 address, u32 word);
@@ -158,7 +158,7 @@ struct PGXPTriangleRecord {
     struct {
         u32 word;
         i32 x16, y16;
-        u16 depth, from; // as pgxp_get_precise_vertex answered
+        u16 depth, from; // from: what pgxp_get_precise_vertex returned
     } vertex[3];
     u32 unused[3];
 };

@@ -56,7 +56,7 @@ inline PGXPValue& next_note() {
     if (!++g_notes.latest) g_notes.latest = 1;
     return g_notes.notes[g_notes.latest % NOTES];
 }
-// Returns the note's number; 0: it isn't kept, because it has no position.
+// Stores a note and returns its number. Returns 0 and stores nothing if the note has no position.
 inline u32 new_note(const PGXPValue& v) {
     if (!(v.flags & (PGXP_X_VALID | PGXP_Y_VALID))) return 0;
     next_note() = v;
@@ -94,14 +94,14 @@ inline bool has_depth(const PGXPValue& v, u32 live) {
     return is_current(v) && v.value == live && (v.flags & (WHOLE | PGXP_UNCLAMPED)) == WHOLE && v.z;
 }
 
-// Whether `precise` can be what was rounded to `pixel`. `wide`: the position may have been corrected by some pixels.
+// Whether `precise` could have been rounded to `pixel`. `wide`: the position may have been corrected by some pixels.
 inline bool is_plausible(i64 precise, i32 pixel, bool loose, bool wide) {
     const i64 off = precise - i64(pixel) * PIXEL;
     if (loose) return off > -PIXEL && off < 2 * PIXEL;
     if (wide) return off > -4 * PIXEL && off < 5 * PIXEL;
     return precise >> 16 == pixel;
 }
-// How far the position is outside the pixel, in pixels. Inside, any position may be right, because the engine rounds down.
+// Returns how far the position is outside the pixel, in pixels: 0 anywhere inside, because the engine rounds down.
 inline double distance(i64 precise, i32 pixel) {
     const double off = double(precise) / PIXEL - pixel;
     return std::max({-off, off - 1, 0.0});

@@ -38,7 +38,7 @@ int pgxp_mod_request_take(int* cpu, int* cull) {
 }
 void psx_pgxp_session_reset() { s_mod_request = {}; }
 
-// -1: not set.
+// Returns whether the variable is on, or -1 if it isn't set.
 static int from_environment(const char* name) { return env_is_set(name) ? env_on(name) : -1; }
 
 void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report) {

@@ -1,4 +1,4 @@
-// The GPU's side: which precise position a vertex in a command has.
+// Finds the precise positions of vertices in drawing commands.
 #include "runtime/precision/precision_local.h"
 
 #include "runtime/gte/enhancements.h"
@@ -11,13 +11,13 @@ struct Candidate {
     i64 at[2];
     bool loose[2];
     u16 depth;
-    bool beyond; // outside the screen's limits, kept on purpose
+    bool beyond; // outside the screen's limits, as preserve_projection allows
     int source;  // as returned: 0 none, 1 from the same place on the screen, 2 the vertex's own
 };
 
 enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };
 
-// `probe` leaves all counters alone.
+// Finds the precise position of a vertex that was rounded to `pixel`. With `probe`, no counter changes.
 Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c) {
     c = {};
     const PGXPValue& note = g_notes.enabled && address != NO_ADDRESS ? note_at(address) : NO_NOTE;

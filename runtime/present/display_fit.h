@@ -15,5 +15,5 @@ inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
 }
 
 // Changes num:den to the nearest aspect that the renderer's widest surface can hold. `width` and `widest` are in the guest's
-// pixels. Returns false if it was fine already.
+// pixels. Returns false if no change was needed.
 bool narrow_aspect(int width, int widest, int* num, int* den);

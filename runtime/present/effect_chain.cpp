@@ -62,7 +62,7 @@ std::string Parser::word(size_t most) {
     return found;
 }
 
-// The number that the word begins with. `whole`: nothing else may follow.
+// Reads the number at the beginning of a word. With `whole`, nothing else may follow it.
 bool to_number(const std::string& word, bool whole, float& number) {
     const char* const begin = word.c_str() + (word[0] == '+');
     const char* const end = word.c_str() + word.size();
@@ -302,11 +302,11 @@ std::string pfx_pass_program(const PfxPass& pass) {
                        "uniform vec2 u_rcp; uniform vec2 u_size; uniform ivec2 u_org;\n"
                        "uniform float u_time; uniform vec4 u_proj;\n";
     for (const PfxInput& input : pass.inputs) text += "uniform sampler2D " + input.sampler + ";\n";
-    // A shader may declare its constants itself.
+    // Uniforms that the shader declares itself aren't declared twice.
     static constexpr const char* TYPES[] = {"float", "vec2", "vec3", "vec4"};
     for (const PfxUniform& u : pass.uniforms) {
         const std::string declaration = std::string(TYPES[u.count - 1]) + " " + u.name + ";";
         if (pass.shader.find(declaration) == std::string::npos) text += "uniform " + declaration + "\n";
     }
-    return text + "#line 1\n" + pass.shader; // errors show the line in its own file
+    return text + "#line 1\n" + pass.shader; // errors then refer to the lines of the shader's own file
 }

@@ -18,11 +18,11 @@
 #include <vector>
 
 struct PfxInput {
-    // What a sampler reads; from 0 on, the number of an earlier pass.
+    // What a sampler reads: one of these, or the number of an earlier pass.
     enum : int {
         PICTURE = -1,
         MASK = -2,         // white where the picture may glow
-        PICTURE_DOWN = -3, // at the pass's own size
+        PICTURE_DOWN = -3, // the picture, scaled to the pass's own size
         DEPTH = -4,        // the guest's screen depth, 0 where there is none
         HISTORY = -5,      // this pass's result for the last real frame
     };
@@ -42,7 +42,7 @@ struct PfxPass {
     float scale = 1; // of the output's size
     bool is_float = false;
     bool nearest = false;
-    bool reruns = true;    // for generated pictures, too; otherwise they use the last real one's result
+    bool reruns = true;    // runs for generated pictures, too; otherwise they use the result for the last real picture
     bool screened = false; // lightens the window's picture instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
@@ -56,7 +56,7 @@ struct PfxChain {
     bool uses_mask = false, uses_depth = false;
 };
 
-// False: `error` says why, with its line where it has one, and the chain is empty.
+// Returns false if the chain can't be used: it is then empty, and `error` says why, if possible with the line.
 bool pfx_chain_load_file(const std::string& path, PfxChain& chain, std::string& error);
 bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error); // bloom, fxaa, fxaa_hq
 
@@ -71,7 +71,7 @@ bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShader
 // Sets every uniform of that name in the chain; returns how many there were.
 int pfx_chain_set_uniform(PfxChain& chain, const std::string& name, int count, const float* values);
 
-// The pass's fragment shader as it is compiled: with declarations of all that it may use.
+// Returns the pass's fragment shader as it is compiled: with declarations of its inputs and uniforms.
 std::string pfx_pass_program(const PfxPass& pass);
 
 // --- Built-in effects (effect_presets.cpp) ---

@@ -12,7 +12,7 @@ struct MapSource {
     int x0, y0, x1, y1;
     float left, right;
 };
-// A wide picture has two: its middle is copied from VRAM's surface, and only that has its stencil and depth.
+// A wide picture has two sources: its middle is copied from VRAM's surface, and only that one has its stencil and depth.
 static MapSource s_sources[2];
 static int s_source_count;
 static bool s_depth_wanted;
@@ -47,7 +47,7 @@ void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, i
 
 // --- From a surface to the window ---
 
-// The picture's texel under a pixel. The surface's first row is at the top.
+// texel() returns the surface's texel for a pixel of the map. The surface's first row is at the top.
 static const char GLSL_REMAP[] = R"(#version 330
 uniform sampler2D u_src;
 uniform ivec4 u_from; // of the source: left, top, width, height
@@ -85,7 +85,7 @@ static const RemapProgram& remap_program(RemapProgram& p, const char* fragment) 
     return p;
 }
 
-// One of the two kinds: a texture read from each surface, and the map made from these.
+// The mask or the depth map: a texture read from each surface, and the map made from these.
 struct Map {
     GLenum format;
     const char* fragment;
@@ -130,7 +130,7 @@ static void read_stencil(const MapSource& s, GlTarget& beside) {
     p_glUseProgram(s_white);
     draw_whole_viewport();
     p_glDisable(GL_STENCIL_TEST);
-    // The surface may be freed before this is used again.
+    // The surface may be freed before this framebuffer is used again.
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
 }
 
@@ -164,7 +164,8 @@ void begin_effect_maps(const WindowRect& where) {
     s_mask.tried = s_depth.tried = false;
 }
 
-// A generated picture has no surface of its own, and uses the last real one's map.
+// Makes the map if that hasn't been tried for this picture, and returns its texture or 0. A generated picture has no surface of
+// its own, and uses the last real picture's map.
 static GLuint texture_of(Map& map) {
     if (!map.tried) {
         map.tried = true;

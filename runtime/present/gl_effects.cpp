@@ -1,5 +1,5 @@
-// Runs effect chains over the picture in the window. There are four, always in this order: glow, the player's own, and one
-// of two ways to smooth edges.
+// Runs effect chains over the picture in the window, always in this order: glow, the player's own chain, and one of two chains
+// that smooth edges.
 #include "runtime/present/gl_effects_local.h"
 
 #include "common/log.h"
@@ -16,7 +16,7 @@
 enum { SLOT_BLOOM, SLOT_USER, SLOT_FXAA, SLOT_FXAA_HQ, SLOTS };
 constexpr const char* PRESETS[SLOTS] = {"bloom", nullptr, "fxaa", "fxaa_hq"};
 
-// What a pass of a chain has on the graphics card.
+// A pass's objects on the graphics card.
 struct PassObjects {
     GLuint program;
     GLint rcp, size, org, uv_rect, time, proj;
@@ -29,7 +29,7 @@ namespace {
 struct Slot {
     PfxChain chain;
     bool loaded, failed;
-    u64 start; // of u_time; 0: it hasn't run yet
+    u64 start; // when u_time was 0; 0: the chain hasn't run yet
     std::vector<PassObjects> passes;
 };
 
@@ -122,7 +122,7 @@ static bool load(int index) {
     return slot.loaded;
 }
 
-// What the renderer has to record besides colors, for the chains that are on.
+// Tells the renderer what to record besides colors, for the chains that are on.
 static void update_needs() {
     bool mask = false, depth = false;
     for (int i = 0; i < SLOTS; i++) {
@@ -269,9 +269,10 @@ static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pa
     p_glUniform2f(p.rcp, 1 / float(to.w), 1 / float(to.h));
     p_glUniform2f(p.size, float(to.w), float(to.h));
     p_glUniform2i(p.org, to.x, to.y);
-    p_glUniform4f(p.uv_rect, 0, 1, 1, 0); // what comes from the window has its lowest row first
+    p_glUniform4f(p.uv_rect, 0, 1, 1, 0); // textures copied from the window have their lowest row first
     p_glUniform1f(p.time, run.seconds);
-    // How high the picture is at a distance of 1, and the point that the guest looks at, from the lower left.
+    // The camera: the height that the picture covers at a distance of 1; the projection's center, as a share of the picture
+    // from the lower left; and the aspect.
     const float aspect = float(run.where.w) / float(run.where.h);
     p_glUniform4f(p.proj, 240 / s_lens.plane, (s_lens.x - 160) / (240 * aspect) + 0.5f,
                   s_lens.y > 0 ? 1 - s_lens.y / 240 : 0.5f, aspect);

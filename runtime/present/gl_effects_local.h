@@ -4,8 +4,8 @@
 #include "runtime/present/effect_chain.h"
 #include "runtime/present/gl_present_local.h"
 
-// Maps that show more of the window's picture than its colors, made from the renderer's surfaces on first use
-// (gl_effect_maps.cpp). 0: there is none.
+// Textures with more about the window's picture than its colors. They are made from the renderer's surfaces on first use
+// (gl_effect_maps.cpp), and are 0 if that isn't possible.
 void effect_maps_set_depth_wanted(bool on);
 void begin_effect_maps(const WindowRect& where);
 GLuint effect_mask_texture();  // red: 1 where things may glow

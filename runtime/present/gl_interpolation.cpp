@@ -23,7 +23,7 @@ static struct {
     bool follows_flips;
 } s_config;
 
-// Reset whenever a picture doesn't follow the last one.
+// Reset whenever a picture doesn't continue the previous one.
 struct Blending {
     int held; // frames: 0 to 2
     int current;

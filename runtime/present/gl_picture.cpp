@@ -130,7 +130,7 @@ static struct {
     bool scanlines;
     float strength = 0.5f;
     float gamma = 1;
-    GLuint colors; // 0: as the console has them
+    GLuint colors; // 0: colors stay as they are
     u32 colors_seen;
 } s_finish;
 

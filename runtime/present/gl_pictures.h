@@ -37,7 +37,7 @@ struct PresentRequest {
     int x, y, w, h; // of VRAM
     ScreenPart part;
     bool smooth, is_43;
-    bool wide; // the wide picture that belongs to it, if there is one
+    bool wide; // shows the wide picture for this area, if there is one
     GteLens lens;
     u64 guest_cycle;
 };
@@ -47,13 +47,13 @@ struct PresentKindNow { // set by code that generates pictures
 };
 extern PresentKindNow g_present_kind;
 void gl_present_redraw();                             // the next picture is drawn even if the guest's hasn't changed
-PresentRequest recorded_request(const void* payload); // of the render thread's RTH_PRESENT
+PresentRequest recorded_request(const void* payload); // `payload`: of an RTH_PRESENT record
 
 // --- More pictures than the guest draws (gl_interpolation.cpp) ---
 
 struct CapturedFrame {
     GLuint fbo;
-    int x, y, w, h; // native pixels, out_scale of the surface's to one
+    int x, y, w, h; // native pixels; the surface has out_scale x out_scale pixels for each
     ScreenPart part;
     bool linear, is_43;
     PresentPath path;
@@ -64,7 +64,7 @@ struct InterpolationNow {
     bool follows_frames; // runs, and only new pictures count as frames
     bool has_frame;
     CapturedFrame frame; // the guest's last one
-    int w, h;            // pixels that it is kept in
+    int w, h;            // size of the copy that is kept
     double guest_hz;
     FrameInterpolationSchedule schedule;
 };
@@ -76,15 +76,15 @@ u32 interpolation_catch_up();
 
 // A source of pictures between two of the guest's that are better than a blend. Called on the thread with the context.
 struct BetweenPictures {
-    void (*begin)(const CapturedFrame& frame, bool fresh); // a frame's time begins; fresh: it is a new one
+    void (*begin)(const CapturedFrame& frame, bool fresh); // called for each frame; fresh: it doesn't repeat the last one
     bool (*show)(u64 due_ns);                              // shows the picture for that moment; false: a blend is shown instead
-    void (*reset)();                                       // the next frame doesn't follow the last one
+    void (*reset)();                                       // called when the next frame doesn't continue the last one
     void (*end)();                                         // before the context is destroyed
 };
 extern const BetweenPictures* g_between_pictures; // null: none
 
 // Pairs of pictures, one for each eye, that replace the guest's picture (runtime/render_pass/gl_stereo.cpp).
-struct EyePictures { // textures of the console's picture, `scale` pixels for one of its own
+struct EyePictures { // textures with `scale` x `scale` pixels for each of the console's
     GLuint tex[2];
     int scale;
 };

@@ -55,7 +55,8 @@ static bool is_same(const VramRect& a, const VramRect& b) {
     return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-// After a change of size the window is empty, and the display may take a while to show the new size.
+// Redraws for some frames after a change of the window's size: the window is empty then, and the display may take a while to
+// show the new size.
 static void watch_window_size() {
     constexpr int SETTLES_WITHIN = 30;
     static WindowSize s_size;
@@ -251,7 +252,7 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     if (!g_present_kind.generated) note_for_effects(surface, r, path, w); // generated pictures only have colors
     if (interpolation_runs()) {
         interpolation_present({surface.fbo, surface.x, surface.y, w, r.h, r.part, r.smooth, is_43, path, rect, dirty});
-        postfx_forget_source(); // the guest draws there again
+        postfx_forget_source(); // the guest will draw into that surface again
         return;
     }
     const WindowRect fit = begin_picture(is_43, r.part);

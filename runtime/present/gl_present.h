@@ -13,7 +13,7 @@ struct SDL_Window;
 bool gl_present_start();                     // context current and empty_vao created; false: failed, see the log
 void gl_present_end();                       // before the context is destroyed
 constexpr int RTH_PRESENT = 31;              // type of the records that presenting creates for the render thread
-void gl_present_replay(const void* payload); // executes one of these
+void gl_present_replay(const void* payload); // executes such a record
 void gl_present_thread_start();              // with the context current, before the render thread takes it
 void gl_present_thread_stop();               // with the context current again
 SDL_Window* gl_context_window();             // with which the main context is current
@@ -28,7 +28,7 @@ void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, ScreenPart pa
 void gl_renderer_present(const u32* pixels, int w, int h, ScreenPart part, bool smooth, bool is_43);
 void gl_renderer_note_present_depth24(bool on); // the next finished picture is a movie's
 void gl_renderer_present_blank();
-bool gl_renderer_present_hold_last();  // the last one again; false: there is none
+bool gl_renderer_present_hold_last();  // shows the last picture again; false: there is none
 void gl_renderer_invalidate_present(); // another state was loaded, so the next pictures are drawn in any case
 
 // --- How it looks: the player's settings, at any time once the renderer works ---
@@ -41,7 +41,7 @@ void gl_renderer_set_scanlines(bool on, float strength);   // 0 to 1
 void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
 void gl_renderer_set_fmv_filter(int filter);               // MovieFilter
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
-bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // that were smoothed so far
+bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // `frames`: how many were smoothed so far
 void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
 void gl_renderer_set_bloom_threshold(float lightness); // anything lighter glows
 void gl_renderer_set_post_aa(int mode);                // PostAa
@@ -59,7 +59,7 @@ PostEffects gl_renderer_post_effects();
 
 // --- How it is shown ---
 void gl_renderer_set_swap_interval(int n); // 0 immediate, 1 vsync, -1 adaptive vsync
-// Takes effect at the render thread's next start: another thread waits for the display, with a queue of 2 to 4 pictures.
+// Lets another thread wait for the display, with a queue of 2 to 4 pictures. Takes effect when the render thread starts next.
 void gl_renderer_set_present_thread(bool on, int slots);
 int gl_renderer_present_thread_json(char* text, size_t size); // a JSON member
 
@@ -68,9 +68,9 @@ void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, do
 void gl_renderer_set_interpolation_blend(int kind);
 void gl_renderer_set_interpolation_suspended(bool on); // while the guest is paused or shows a movie
 void gl_renderer_set_interpolation_source(int source); // 1: only new pictures count as frames, 0: every vertical blank
-int gl_renderer_interpolation_owns_cadence();          // whether the last picture waited for the next frame; true only once
+int gl_renderer_interpolation_owns_cadence();          // 1: waited until the guest's next frame was due; resets this
 bool interpolation_runs();                             // on, and not suspended
-struct InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
+struct InterpolationCounts { // captures: the guest's frames that were kept; repeats: frames that only repeated one
     u64 captures, repeats, shown;
     int cadence; // vertical blanks for each of the guest's frames
     bool on, suspended, follows_flips;

@@ -50,7 +50,7 @@ struct FinishUniforms {
 FinishUniforms find_finish_uniforms(GLuint program);
 void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool colored);
 bool finish_wanted(bool colored); // false: there is nothing to apply
-void follow_screen_colors();      // on the emulation thread
+void follow_screen_colors();      // applies a change of the television's colors; emulation thread
 
 void gl_present_window_end(); // destroys the hidden window that the present thread needed (gl_window.cpp)
 
@@ -69,7 +69,7 @@ void movie_picture_end();
 
 // --- Texts and menus over the picture (gl_overlays.cpp) ---
 
-// What only the emulation thread may query.
+// What is drawn with a picture. Only the emulation thread may collect it.
 struct Overlays {
     WindowSize window;
     OverlayImages images;
@@ -96,12 +96,12 @@ struct ShownSurface {
     int scale;
 };
 // Tell effects that need more than colors where the next picture comes from, and the middle of a wide one. Later pictures
-// without a source of their own use the last one's maps.
+// without a source of their own use the maps of the last one that had a source.
 void postfx_note_source(const ShownSurface& surface, int w, int h);
 void postfx_note_center(const ShownSurface& surface, int w, int h, int wide_w, int margin);
 void postfx_forget_source();
 void postfx_note_lens(const GteLens& lens);
-// `real`: drawn by the guest, not generated.
+// Runs the effects over the picture at `where` in the window. `real`: the guest drew it; false: it was generated.
 void postfx_present(bool real, const WindowRect& where);
 void postfx_end();
 

@@ -1,4 +1,4 @@
-// The last pictures, as they reached the window: what they were, and small copies.
+// Records the latest pictures that reached the window: where they came from, and small copies of them.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/ring.h"

@@ -1,4 +1,4 @@
-// OpenGL's table for showing pictures in the window, which the frame loop uses.
+// The functions through which the frame loop shows pictures with OpenGL.
 #include "platform/environment.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"

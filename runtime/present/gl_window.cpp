@@ -1,6 +1,6 @@
 // The window's picture, and the buffer swap that shows it: here, or on a present thread that waits for the display instead.
 // That thread has a second context. Pictures are drawn into slots: textures that both contexts share, with fences that tell
-// each side when the other is done with one.
+// each side when the other is done with a slot.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"
@@ -34,7 +34,7 @@ static struct {
     SDL_Window* apart;
     Slot slots[PT_SLOTS];
     SlotView views[PT_SLOTS];
-    std::atomic<int> interval; // of swaps: what it should be, and what the second context has
+    std::atomic<int> interval; // the swap interval that is wanted; the one below has been set in the second context
     int applied_interval;
 } s_thread;
 
@@ -80,7 +80,7 @@ static bool measures_swaps() {
 }
 
 static void count_gap() {
-    static std::atomic<u64> s_last; // whichever thread swaps
+    static std::atomic<u64> s_last; // shared, because either thread may swap
     const u64 now = monotonic_ns(), last = s_last.exchange(now);
     if (last) s_gaps[std::min<u64>((now - last) / 1000000, SWAP_GAPS - 1)]++;
 }
@@ -102,7 +102,7 @@ static void hand_over() {
     u64 previous;
     pt_submit(u64(reinterpret_cast<uintptr_t>(drawn)), &previous);
     if (!previous) return;
-    // The new slot may still be on its way to the window.
+    // The slot's last picture may still be on its way to the window.
     const GLsync shown = reinterpret_cast<GLsync>(uintptr_t(previous));
     p_glWaitSync(shown, 0, GL_TIMEOUT_IGNORED);
     p_glDeleteSync(shown);
@@ -167,7 +167,7 @@ static u64 show_slot(void*, int index, u64 fence) {
     p_glDeleteSync(drawn);
     const Slot& slot = s_thread.slots[index];
     fit_view(s_thread.views[index], slot);
-    const int w = slot.picture.w, h = slot.picture.h; // the window's, when it was drawn
+    const int w = slot.picture.w, h = slot.picture.h; // the window's size when the picture was drawn
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
     p_glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     const GLsync shown = p_glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);

@@ -4,12 +4,13 @@
 
 #include "common/types.h"
 
-// One interval is the time that one frame of the guest lasts. All in ticks, all 0 while it doesn't run.
+// The schedule for one interval, which is the time that one frame of the guest lasts. Times are in ticks, and 0 while it
+// doesn't run.
 struct FrameInterpolationSchedule {
-    double guest_end; // where the next interval continues
-    double next_due;  // the next picture
+    double guest_end; // end of the guest's frame, where the next interval begins
+    double next_due;  // when the next picture is due
     double start, end;
-    double step; // between pictures
+    double step; // time between pictures
     double phase_lo, phase_hi;
 };
 struct BlendPhase {
@@ -20,9 +21,9 @@ struct BlendPhase {
 // 1 <= guest_hz <= host_hz <= 1000.
 bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second, double guest_hz,
                                         double host_hz, BlendPhase phase = {});
-// Takes the interval's next picture. False when it has no more.
+// Returns when the next picture is due, and how far it is between the two frames. Returns false if the interval has no more.
 bool frame_interpolation_schedule_next(FrameInterpolationSchedule& s, u64 now, u64* due, double* alpha);
-// Whether a picture is due by now, and not after `limit`; `consume` then takes it. Those that were missed are dropped.
+// Whether a picture is due by now, and not after `limit`. Skips pictures that were missed. Call `consume` after showing it.
 bool frame_interpolation_schedule_due(FrameInterpolationSchedule& s, u64 now, u64 limit, u64* due);
 void frame_interpolation_schedule_consume(FrameInterpolationSchedule& s);
 u64 frame_interpolation_schedule_end(const FrameInterpolationSchedule& s);

@@ -7,6 +7,6 @@ struct OverlayImages {
     struct Image {
         const u32* pixels;
         int w, h;
-    } rewind, menu; // the first at the window's lower edge, the second over all of it
-    float slide;    // how far the first has slid in from below
+    } rewind, menu; // `rewind` is at the window's lower edge, `menu` covers all of it
+    float slide;    // how far `rewind` has slid in from below
 };

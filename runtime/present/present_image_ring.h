@@ -6,7 +6,7 @@
 #include <vector>
 
 constexpr int PRESENT_IMAGE_HEIGHT = 120, PRESENT_IMAGE_CAPACITY = 600;
-int present_image_ring_thumb_w(int w, int h); // of a picture of that size, 1 to 720; 0: it has none
+int present_image_ring_thumb_w(int w, int h); // width of the small copy of a w x h picture, 1 to 720; 0: it has none
 
 bool present_image_ring_arm();               // false: no memory
 void present_image_ring_set_frozen(bool on); // true: keeps the pictures that it has
@@ -14,9 +14,9 @@ bool present_image_ring_frozen();
 
 // --- For presenters ---
 bool present_image_ring_accepting();
-// PRESENT_IMAGE_HEIGHT rows with four bytes per pixel: red, green, blue and an unused one.
+// Adds a small picture: PRESENT_IMAGE_HEIGHT rows with four bytes per pixel: red, green, blue and an unused one.
 void present_image_ring_push(u32 frame, const u8* rgba, int width, bool lowest_row_first);
-void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h); // of any size
+void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h); // adds a picture of any size
 
 // --- Reading the pictures ---
 struct PresentImageSpan {
@@ -30,5 +30,5 @@ struct PresentImage {
     int width;
     std::vector<u8> rgb;
 };
-bool present_image_ring_get(u32 frame, PresentImage& out); // false: not held
+bool present_image_ring_get(u32 frame, PresentImage& out); // false: not kept anymore, or not yet
 bool present_image_ring_get_sequence(u32 sequence, PresentImage& out);

@@ -9,8 +9,8 @@ constexpr int PT_SLOTS = 4;
 struct PtConfig {
     int slots;                                            // 2 to 4
     bool (*bind)(void* context, bool on);                 // makes the present thread's graphics context current, or releases it
-    u64 (*present)(void* context, int slot, u64 payload); // shows it; the result is kept with the slot
-    void (*release)(void* context, u64 result);           // frees a result that wasn't taken; may be null
+    u64 (*present)(void* context, int slot, u64 payload); // shows the slot; its result is kept for pt_submit
+    void (*release)(void* context, u64 result);           // frees a result that pt_submit hasn't returned; may be null
     void* context;
 };
 bool pt_start(const PtConfig& config);
@@ -19,8 +19,8 @@ bool pt_running();
 
 // --- For the thread that draws ---
 int pt_current(); // the slot to draw into; -1: the thread isn't running
-// Submits that slot and takes the next free one, waiting if necessary. *previous: what `present` returned when the new slot was
-// last shown, 0 if it never was.
+// Submits the current slot and takes the next free one, waiting if necessary. *previous: what `present` returned when the new
+// slot was last shown, 0 if it never was.
 int pt_submit(u64 payload, u64* previous);
 void pt_drain(); // waits until everything is shown
 

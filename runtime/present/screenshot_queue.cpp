@@ -6,7 +6,7 @@
 
 static std::mutex s_present_shot_mtx;
 static char s_present_shot_path[SHOT_PATH_BYTES]; // "": no request
-static std::atomic<bool> s_present_shot_taken;    // but not done: it may take several pictures
+static std::atomic<bool> s_present_shot_taken;    // a presenter is handling the request, which may take several pictures
 static std::atomic<u32> s_present_shot_seq;
 static std::atomic<int> s_present_shot_ok;
 

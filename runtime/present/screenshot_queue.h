@@ -1,4 +1,4 @@
-// Passes a request for a screenshot to the presenter of the next picture. On any thread.
+// Passes a request for a screenshot to the presenter of the next picture. Any thread may call these functions.
 #pragma once
 
 #include "common/types.h"

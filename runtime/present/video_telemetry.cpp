@@ -52,7 +52,7 @@ void psx_video_telemetry_compose(int backend, int scale, int source_w, int sourc
 constexpr u32 INTERVALS = 4096;
 static std::atomic<u64> s_presents, s_errors;
 static std::atomic<u32> s_status_available;
-static std::atomic<u32> s_intervals[INTERVALS]; // microseconds
+static std::atomic<u32> s_intervals[INTERVALS]; // latest intervals between pictures, in microseconds
 static std::atomic<u64> s_count;                // ever recorded since the last reset
 static std::atomic<u64> s_last_present_us;
 static std::atomic<bool> s_have_last_present, s_reset_wanted;

@@ -42,7 +42,7 @@ void gr_set_backend(int code) {
             std::printf("psxtovel: renderer = %s requested but unavailable — falling back to software\n", renderer.name);
         }
     }
-    sw_set_faithful_authority(s_code == GR_VULKAN); // then only the guest sees what the software renderer draws
+    sw_set_faithful_authority(s_code == GR_VULKAN); // with Vulkan, only the guest sees what the software renderer draws
     if (s_code == GR_SOFTWARE) s_table = soft_thread_start();
 }
 

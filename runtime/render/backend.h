@@ -36,7 +36,7 @@ struct GpuBackend {
     u32 (*wide_dump_full)(u32* out, u32 capacity, int* width, int* height, int key);
     void (*hd_texture_note)(int op, int a, int b, int c, int d, int e, int f);
     void (*vram_upload_open)(int open);
-    void (*wide_feedback_rect)(int key, int sx, int sy, const GpuShape& rect); // with texels from that canvas
+    void (*wide_feedback_rect)(int key, int sx, int sy, const GpuShape& rect); // with texels from the canvas for `key`
 };
 // clang-format on
 
@@ -52,7 +52,7 @@ struct GpuBackendExtras {
     int (*select_texture_bank)(u32 bank);           // for the textured draws that follow; 0 none
     int (*select_texture_bank_live_clut)(u32 bank); // the same, with palettes from VRAM
     void (*note_wide_triangle_recovery)(int kept);
-    int (*wants_depth)();     // whether positions and depths of vertices are of any use
+    int (*wants_depth)();     // whether the renderer uses vertices' depths now
     int (*draws_projected)(); // whether the function below works now
     void (*draw_projected_triangle)(const ProjectedVertex triangle[3], const GpuShape& shape); // ignores the shape's corners
 };
@@ -64,7 +64,7 @@ int gr_backend();                    // the one that is really in use
 const GpuBackendExtras* gr_extras(); // null: it has none
 void gr_refresh_backend();           // after the selected renderer has changed its table
 void gr_init(u16* vram);
-void gr_finish(); // before accessing that VRAM other than through the functions below
+void gr_finish(); // call before accessing that VRAM without the functions below
 
 // --- Settings ---
 void gr_set_scale(int scale);

@@ -44,7 +44,7 @@ std::vector<VramRect> VramUploads::take() { return std::exchange(m_rects, {}); }
 
 constexpr int PAGE_W = 64, PAGE_H = 256, COLUMNS = VRAM_W / PAGE_W;
 
-// visit(number of the page, the rectangle's part in it)
+// Calls visit(number of the page, the rectangle's part in it) for each texture page that the rectangle touches.
 template <typename Visit> static void each_page(const VramRect& rect, Visit visit) {
     const VramRect r = rect.clipped({0, 0, 2 * VRAM_W - 1, VRAM_H - 1});
     if (!r.valid()) return;
@@ -106,14 +106,15 @@ std::array<LineCorner, 12> line_triangles(int x0, int y0, int x1, int y1) {
     const float along = steep ? dy : dx, across = steep ? dx : dy;
     const float slope = along != 0 ? across / along : 0;
     // The middle of the band within a pixel: it runs through the points where pixels are sampled. Halfway between two pixels,
-    // the console has already stepped to the next one, except in steep lines. It draws lines from left to right.
+    // the console has already stepped to the next one, except in steep lines. The console draws from left to right.
     constexpr float HAIR = 1.0f / 128;
     const float sampled = steep ? CORNER_X - slope * CORNER_Y : CORNER_Y - slope * CORNER_X;
     const float middle = across == 0 ? 0.5f : sampled + std::copysign(HAIR, steep != (dx < 0) ? -across : across);
-    // Colors change from one end's corner to the other's. The line's rightmost or lowest pixel has a single color.
+    // A cut across the band: one of its two ends, or the place where the color stops changing. The line's rightmost or lowest
+    // pixel has a single color, so the color changes between the left or upper edges of the pixels at the ends.
     struct Cut {
         bool second_end;
-        float reached; // in the pixel there
+        float reached; // where in that end's pixel, from 0 to 1
     };
     const bool back = along < 0;
     const Cut cuts[] = {{false, back ? 1.0f : 0.0f}, {!back, 0}, {true, back ? 0.0f : 1.0f}};

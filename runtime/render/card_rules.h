@@ -16,11 +16,11 @@
 class VramUploads {
 public:
     bool full() const { return m_rects.size() == MOST; }
-    // Merges rectangles if their union covers nothing else. If the list is full, all become one rectangle; to avoid that, send
-    // them first.
+    // Adds a rectangle, merged with another if their union covers nothing else. If the list is full, all become one rectangle;
+    // to avoid that, send them first.
     void add(const VramRect& rect);
-    bool meet(const VramRect& rect) const; // whether any overlaps it; `rect` may wrap around at VRAM's right edge
-    bool have(const VramRect& rect) const; // whether a single one contains all of it
+    bool meet(const VramRect& rect) const; // whether any overlaps `rect`, which may wrap around at VRAM's right edge
+    bool have(const VramRect& rect) const; // whether a single one contains all of `rect`
     std::vector<VramRect> take();          // removes and returns all of them, in any order
     const std::vector<VramRect>& rects() const { return m_rects; }
 
@@ -38,7 +38,7 @@ class DrawnPages {
 public:
     void add(const VramRect& rect);
     bool has(const VramRect& rect) const;
-    std::vector<VramRect> take(const VramRect& rect); // removes and returns the boxes that overlap it
+    std::vector<VramRect> take(const VramRect& rect); // removes and returns the boxes that overlap `rect`
     VramRect around() const;                          // the bounding box of all
 
 private:
@@ -47,14 +47,14 @@ private:
 
 // The parts of VRAM that a primitive's texels (within their limits or the guest's texture window) and its palette come from.
 VramRect texels_shown(const GpuTexture& texture, const TextureLimits& limits, u32 window);
-VramRect palette_shown(const GpuTexture& texture); // not valid: there is none
+VramRect palette_shown(const GpuTexture& texture); // not valid if there is no palette
 
 // --- Copies ---
 
 struct VramCopy { // may wrap around at VRAM's edges
     int sx, sy, dx, dy, w, h;
     bool mask_set, mask_check;
-    int left = 0; // the column to which its source is read
+    int left = 0; // where its source begins, among the sources that are read side by side
 
     bool repeats() const; // whether it copies down onto its own source
     // Without mask options the stencil can be updated later, so the copy is drawn once instead of twice.
@@ -74,7 +74,7 @@ std::array<float, 4> copy_repeat(const VramCopy& copy, int left); // for copied_
 // Pending copies that are made together: first all sources are read, side by side, then all destinations are written.
 class PendingCopies {
 public:
-    bool add(VramCopy copy, int columns); // `columns`: room for sources; false: make the pending ones first
+    bool add(VramCopy copy, int columns); // `columns`: room for all sources; false: make the pending copies first
     std::vector<VramCopy> take();         // they don't overlap, and have the same mask options
 
 private:
@@ -134,7 +134,7 @@ public:
     static bool needed(BatchBlending blending, bool mask_set, bool mask_check) {
         return blending == BLEND_SUBTRACT || (mask_check && !mask_set);
     }
-    // Returns false if the earlier ones have to be drawn first.
+    // Returns false if the triangles that were added before have to be drawn first.
     template <typename Vertex> bool add(const Vertex v[3]) {
         return add(Triangle{{{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}}});
     }

@@ -37,14 +37,15 @@ TexelsMoved CardUploads::before_showing(const VramRect& texels, const VramRect& 
     TexelsMoved moved;
     if (m_card.shows_texels() && put_aside(texels, &moved.texels) && put_aside(palette, &moved.palette)) return moved;
     send();
-    m_room = m_unsent = {}; // what was put aside isn't needed anymore
+    m_room = m_unsent = {}; // the pending batch, which needed the extra rows, has been drawn
     return {};
 }
 
-// Returns false if there are too many texels, or if not all of them are pending uploads.
+// Puts the pending words of these texels into the card's extra rows, unless they are there already, and sets *moved. Returns
+// false if there are too many texels, or if not all of them are pending uploads.
 bool CardUploads::put_aside(const VramRect& shown, WordsMoved* moved) {
     constexpr int LARGEST = 64 * 256; // words: a page of 16 colors
-    constexpr size_t MOST = 256;      // to look through
+    constexpr size_t MOST = 256;      // entries, which all have to be searched
     if (!m_waiting.meet(shown)) return true;
     const auto known = std::find_if(m_aside.rbegin(), m_aside.rend(), [&](const Aside& a) { return a.rect.has(shown); });
     if (known != m_aside.rend()) {

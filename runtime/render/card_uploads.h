@@ -24,7 +24,8 @@ public:
         const u16* (*memory)(); // VRAM; null: the card doesn't draw yet
         bool (*shows_texels)(); // a batch with textures is pending
         void (*finish)();       // draws everything that is pending
-        // Uploads rectangles of `words`, which is as wide as VRAM, to `down` rows further down. False: there is no room now.
+        // Uploads rectangles of `words`, which is as wide as VRAM, to `down` rows further down. Returns false if there is no
+        // room.
         bool (*send)(const std::vector<VramRect>& rects, const u16* words, int down);
         void (*show)(const std::vector<VramRect>& rects); // copies the card's words to its surfaces
     };
@@ -34,7 +35,8 @@ public:
     void flush();                   // sends all changes, and shows them in the surfaces
     void show();                    // only updates the surfaces
     void before_drawing_over(const VramRect& rect);
-    // Call before adding a primitive to its batch. The rectangles may wrap around at VRAM's right edge, or be empty.
+    // Call before adding a primitive to its batch. Returns where its texels and palette are on the card. The rectangles may
+    // wrap around at VRAM's right edge, or be empty.
     TexelsMoved before_showing(const VramRect& texels, const VramRect& palette);
     void before_textured_batch();
     const std::vector<VramRect>& waiting() const { return m_waiting.rects(); }

@@ -1,22 +1,22 @@
-// The console's colors, as both renderers on the graphics card have them. With `accurate` blending a step of 5 bits is 8/255
-// wide, so that 8-bit surfaces hold it exactly; else 1/31.
+// The console's colors, for both renderers that use the graphics card. With `accurate` blending a step of 5 bits is 8/255 wide,
+// so that 8-bit surfaces hold it exactly; else 1/31.
 
 vec3 steps(vec3 k, bool accurate) { return accurate ? k * (8.0 / 255.0) : k / 31.0; }
 vec3 color_of(uint word, bool accurate) { return steps(vec3(word & 31u, word >> 5 & 31u, word >> 10 & 31u), accurate); }
 
-// Shades go from 0 to 255. Between corners the console takes the nearest one.
+// Rounds an interpolated color to the nearest shade from 0 to 255, as the console does between corners.
 vec3 shade_of(vec3 color) { return floor(color * 255.0 + 0.5002); }
 
 // A texel multiplied by its vertices' shade, of which 128 is neutral.
 vec3 modulated(vec3 texel, vec3 shade, bool accurate) { return min(texel * shade * (accurate ? 255.0 / 128.0 : 2.0), 255.0); }
 
-// Surfaces round to 8 bits, but the console truncates.
+// Truncates to whole shades, as the console does. Surfaces would round.
 vec3 cut_off(vec3 shade) { return floor(shade + 0.01) / 255.0; }
 
-// Down to 5 bits, as the console's pixel there does it.
+// Reduces a shade to 5 bits, with the console's dithering for this pixel.
 vec3 dithered(vec3 shade, ivec2 pixel, bool accurate) {
     int other = pixel.x ^ pixel.y;
-    int more = (other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1); // the console's table of 4 x 4, from -4 on
+    int more = (other & 1) * 4 + (pixel.y & 1) * 2 + (other >> 1 & 1); // the console's table of 4 x 4 values, plus 4
     const float HAIR = 0.016; // covers rounding errors; the sums of modulated texels are a 16th apart
     return steps(clamp(floor((shade + (float(more) - 4.0 + HAIR)) / 8.0), 0.0, 31.0), accurate);
 }

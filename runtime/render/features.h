@@ -18,7 +18,7 @@ struct ShownPicture {
     bool is_43;  // 4:3 whatever shape the window's picture has
     bool moves;  // interpolated pictures may be shown between it and the next
 };
-struct PresentCounts { // since they were last taken
+struct PresentCounts { // counted since the last take_counts()
     u64 skipped, shown;
     int forced; // pictures still to be drawn in any case
 };
@@ -28,15 +28,15 @@ struct GpuWindow {
     void (*end)();
     void (*set_aspect)(int num, int den);
     void (*set_swap_interval)(int interval); // 0 immediate, 1 vsync, -1 adaptive vsync
-    // Show a picture from the renderer's own copy of VRAM, or its wide picture. False: the renderer needs a finished picture
-    // (show).
+    // Show a picture from the renderer's own copy of VRAM, or its wide picture. They return false if the renderer needs a
+    // finished picture (show).
     bool (*show_vram)(const ShownPicture& picture);
     bool (*show_wide)(const ShownPicture& picture);
     void (*show)(const u32* pixels, const ShownPicture& picture, bool is_movie); // 0xFFRRGGBB
     void (*show_blank)();
-    bool (*show_again)(); // the last one; false: there is none
+    bool (*show_again)(); // shows the last picture again; false: there is none
 
-    // Null if it presents every picture, even an unchanged one
+    // The next three are null if the renderer presents every picture, even an unchanged one
     void (*forget)(); // another state was loaded, so the next picture counts as changed
     bool (*is_changed)(int x, int y, int w, int h);
     PresentCounts (*take_counts)();
@@ -81,7 +81,7 @@ struct GpuThreads {
     int (*measure)(int on); // what frames cost; returns the previous setting
     void (*costs)(GlFrameCosts* out);
     void (*skip_picture)(); // the guest's frame has ended, and isn't shown
-    // Takes effect at the next start: another thread waits for the display, with a queue of 2 to 4 pictures.
+    // Lets another thread wait for the display, with a queue of 2 to 4 pictures. Takes effect at the next start.
     void (*set_present_thread)(bool on, int slots);
 };
 
@@ -106,19 +106,19 @@ struct GpuLiveScale {
 };
 
 // --- More pictures than the guest draws ---
-enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: what changed much isn't blended
-struct GpuInterpolation {                                    // blended from the two around them
+enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: parts that changed much aren't blended
+struct GpuInterpolation {                                    // pictures blended from the guest's frames before and after
     void (*set)(bool on, double host_hz, double target_hz, double guest_hz, int blend);
     void (*set_blend)(int kind);
     void (*set_source)(int source); // 1: only new pictures count as frames, 0: every vertical blank
-    int (*owns_cadence)();          // whether the last picture waited for the guest's next frame; the call resets this
+    int (*owns_cadence)();          // 1: the last picture was shown until the guest's next frame was due; the call resets this
 };
 enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // redraws everything, or warps the guest's picture and redraws only what moves
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
-struct GpuFrameGeneration { // the guest's frame is redrawn with everything at its place in between
+struct GpuFrameGeneration { // redraws the guest's frame with everything where it would be in between
     void (*set)(int on);
     void (*set_method)(int method);
-    void (*configure)(double refresh_hz, double guest_hz); // of the display; 0: unknown
+    void (*configure)(double refresh_hz, double guest_hz); // refresh_hz: of the display, 0 if unknown
     void (*hold)(int kind, double seconds);                // pauses it for that long
     void (*counts)(u64* generated, u64* real);
     void (*costs)(u64* generated, u64* measured, u64* cost_ns); // totals
@@ -128,9 +128,9 @@ struct GpuFrameGeneration { // the guest's frame is redrawn with everything at i
 struct GpuTextureSource; // texture_source.h
 struct GpuTextures {
     void (*set_source)(const GpuTextureSource* source); // must stay valid; null: none
-    void (*replace)(int on);                            // 1: replaces textures, and keeps VRAM in memory exact for that
+    void (*replace)(int on);                            // 1: replaces textures, which needs an exact copy of VRAM in memory
     void (*forget)();                                   // drops the pictures that are on the card
-    void (*sync)(const char* why);                      // the render thread doesn't query the source until the next frame
+    void (*sync)(const char* why);                      // stops the render thread's queries until the next frame
     int (*banks_supported)();
 };
 
@@ -143,7 +143,7 @@ struct GpuFeatures {
     void (*set_accurate_blending)(int on) = nullptr; // colors in steps of the console's 5 bits
     void (*set_exact_vram)(int on) = nullptr;        // 1: the guest's VRAM is what the software renderer draws
     void (*upload_costs)(GlUploadCosts* out) = nullptr;
-    const GpuWindow* window = nullptr; // null: others show finished pictures
+    const GpuWindow* window = nullptr; // null: other code has to show finished pictures
     const GpuFineDrawing* drawing = nullptr;
     const GpuEffects* effects = nullptr;
     const GpuThreads* threads = nullptr;

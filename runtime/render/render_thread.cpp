@@ -30,7 +30,7 @@ struct Counter {
     operator u64() const { return value.load(std::memory_order_relaxed); }
 };
 
-// What one of the threads writes with every record has cache lines of its own.
+// What one of the threads writes with every record is in cache lines that the other thread doesn't write.
 struct RenderRing {
     RenderRing* previous; // never freed, because another thread may be reading its statistics
     RtConfig config;
@@ -93,7 +93,8 @@ static void wake_emulation() {
     r.for_emulation.notify_all();
 }
 
-// Returns the nanoseconds it took.
+// Waits until `condition` is true, and returns how many nanoseconds that took. `wakes`: the position from which on the render
+// thread wakes this one.
 template <typename Condition> static u64 wait_for_render(Condition condition, u64 wakes = WITH_EACH_RECORD) {
     RenderRing& r = *ring();
     const u64 start = rt_now_ns();
@@ -254,7 +255,7 @@ static void pause_briefly() {
 #endif
 }
 
-// New records usually arrive sooner than a sleeping thread wakes up.
+// Waits briefly for new records, which usually arrive sooner than a sleeping thread wakes up. Returns true if there are some.
 static bool spin(const RenderRing& r) {
     for (int i = 0; i < r.config.looks && is_empty(r); i++) pause_briefly();
     return !is_empty(r);
@@ -273,8 +274,8 @@ static void wait_for_news(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     r.render_sleeps = false;
 }
 
-// Releases the graphics context to the emulation thread, and waits to get it back. False: this thread has to end without
-// it.
+// Releases the graphics context to the emulation thread, and waits to get it back. Returns false if this thread has to end
+// without the context.
 static bool park(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     guard.unlock();
     r.config.bind(r.config.context, false);
@@ -290,7 +291,7 @@ static bool park(RenderRing& r, std::unique_lock<std::mutex>& guard) {
     return true;
 }
 
-// False: the thread ends.
+// Sleeps until there is something to do. Returns false if the thread has to end.
 static bool rest(RenderRing& r) {
     const u64 start = rt_now_ns();
     std::unique_lock guard(r.lock);

@@ -52,7 +52,7 @@ struct RtStats {
     u64 frames_produced, frames_consumed;
     u64 acquires, releases;
     u64 oversize;                            // refused as too large
-    u64 backpressure_waits, ring_full_waits; // emulation waited for this thread
+    u64 backpressure_waits, ring_full_waits; // times that emulation waited for this thread
     u64 backpressure_ns, ring_full_ns, acquire_ns;
     u64 render_busy_ns, render_idle_ns;
     u64 ring_high_water; // bytes
@@ -61,7 +61,7 @@ struct RtStats {
 void rt_get_stats(RtStats* stats);
 u64 rt_render_idle_ns();
 u64 rt_backpressure_events();
-u64 rt_backpressure_ns(); // that emulation waited for this thread
+u64 rt_backpressure_ns(); // how long emulation waited for this thread
 
 struct RtAcquireEvent {
     u64 frame, wait_ns;

@@ -19,8 +19,8 @@ struct GpuCorner {
     float weight;         // larger when nearer, for textures in perspective
     float depth;
 
-    // Where the geometry engine projected it from, for generated pictures
-    u32 id; // equal in two frames for the same corner of the same thing
+    // For generated pictures: the corner's origin in the geometry engine
+    u32 id; // the same in two frames for the same corner of an object
     i32 seen_x, seen_y, seen_z;
     i32 plane; // distance from the eye to the projection plane
 };

@@ -30,11 +30,11 @@ extern SoftRenderer g_soft;
 struct Canvas {
     enum Kind { VRAM, HIRES, WIDE } kind;
     u16* pixels;
-    int stride; // whole blocks
+    int stride; // in pixels, a multiple of BLOCK
     int scale;
     int shift;          // native pixels that x moves by
     int x1, y1, x2, y2; // clip rectangle in canvas pixels, inclusive, inside the canvas
-    float stretch = 1;  // of backdrops around `center`, a column of VRAM
+    float stretch = 1;  // how much backdrops are widened around `center`, a column of VRAM
     int center = 0;
 
     int map_x(int x) const {
@@ -54,8 +54,8 @@ Canvases soft_canvases(const VramRect& area); // all that are drawn into now, cl
 void soft_refresh_shadow();                   // from VRAM, each pixel a square
 
 bool soft_wide_canvas(const VramRect& area, Canvas* out); // false without a current wide surface
-bool soft_covers_wide(int x, int w);                  // reaches across the whole console picture of the current wide surface
-void soft_wide_note_vram(int x, int y, int w, int h); // VRAM has changed there other than by drawing
+bool soft_covers_wide(int x, int w);                  // these columns span the console's picture in the current wide surface
+void soft_wide_note_vram(int x, int y, int w, int h); // call when VRAM has changed there other than by drawing
 void soft_wide_free();
 
 // VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.
@@ -142,7 +142,7 @@ struct alignas(CACHE_LINE) Spans {
         pixels += u32(x1 - x0);
         return span;
     }
-    // Upright textures only: the last span shows the same texels as the one before it.
+    // Lets the last span share the texels of the one before it. Only for upright textures.
     void repeat_texels() {
         pixels = list[count - 1].start;
         list[count - 1].start = list[count - 2].start;
@@ -211,8 +211,8 @@ Painter painter_for_color(const GpuShape& shape);
 Painter painter_for_colors(const GpuShape& shape);
 Painter painter_for_texels(const GpuShape& shape);        // in one color
 Painter painter_for_shaded_texels(const GpuShape& shape); // in colors that change along the row
-void soft_sample_filtered(const Painter& painter);        // by the planes of the texture's coordinates
-void soft_sample_squeezed(const Painter& painter);        // upright ones, see GpuShape::squeezed
+void soft_sample_filtered(const Painter& painter);        // with the bilinear filter
+void soft_sample_squeezed(const Painter& painter);        // for upright textures with GpuShape::squeezed
 void soft_paint_spans(const Painter& painter);            // and clears them
 
 // --- Arithmetic on colors ---

@@ -35,7 +35,7 @@ static void draw_plain(const GpuShape& shape) {
     Painter painter = painter_for_color(shape);
     for (const Canvas& canvas : soft_canvases(shape.rules.area)) {
         Area area = area_on(canvas, first, beyond);
-        // What clears the console's picture clears the margins of the wide one too.
+        // A rectangle that clears the console's whole picture clears the margins of the wide one, too.
         if (canvas.kind == Canvas::WIDE && soft_covers_wide(first.x, beyond.x - first.x)) {
             area.x = canvas.x1;
             area.w = canvas.x2 + 1 - canvas.x1;

@@ -18,7 +18,8 @@ template <typename T> static inline void store(void* to, T value) {
 typedef u32 Numbers __attribute__((vector_size(VECTOR)));
 constexpr u32 NUMBERS = VECTOR / sizeof(u32);
 
-// How much a number has changed after `first` pixels, `first` + `each` and so on. All are within a block: 16 times 28 bits fit.
+// How much a number has changed after `first` pixels, `first` + `each` and so on. These counts are below 16, so that their
+// products with 28 bits fit.
 static inline Numbers ahead(u64 step, u32 first, u32 each) {
     Numbers pixels;
     for (u32 i = 0; i < NUMBERS; i++) pixels[i] = first + each * i;
@@ -69,7 +70,7 @@ template <int COLORS> static void locate(const Painter& painter, const Span* las
     constexpr u32 PARTS = BLOCK / NUMBERS;
     const Numbers u_mask = Numbers{} + (u32(painter.texture.window_and_x) << TEXEL_BITS);
     const Numbers v_mask = Numbers{} + (u32(window_and_y) << ROW_BITS<COLORS>);
-    const FixedPair step = painter.spans.begin()->walks[UV].step; // the same for all
+    const FixedPair step = painter.spans.begin()->walks[UV].step; // all spans have the same step
     Numbers u_ahead[PARTS], v_ahead[PARTS];
     for (u32 i = 0; i < PARTS; i++) u_ahead[i] = ahead(step[0], i * NUMBERS, 1), v_ahead[i] = ahead(step[1], i * NUMBERS, 1);
     u32* out = nullptr;
@@ -162,7 +163,7 @@ template <int COLORS> static void sample(const Painter& painter) {
 
     if (!painter.upright) return fetch<COLORS>(spans.positions, page, clut, spans.texels, spans.pixels);
     for (const Span* span = first; span <= last; span++) {
-        if (span > first && span->start == span[-1].start) continue; // repeats the row before
+        if (span > first && span->start == span[-1].start) continue; // shows the same texels as the span before
         const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
         fetch<COLORS>(spans.positions, page + row * VRAM_W, clut, spans.texels + span->start, u32(span->x1 - span->x0));
     }

@@ -1,4 +1,4 @@
-// How spans are drawn: picks the stages for a primitive, from those for this kind of processor.
+// Picks the stages that draw a primitive's spans, from those for this kind of processor.
 #include <algorithm>
 #include <array>
 

@@ -14,7 +14,8 @@
 
 static bool s_runs;
 
-// Dirty rows and texture packs depend on what has already been drawn, and the rules for wide surfaces change without a call.
+// Whether operations are recorded. Not with dirty rows or texture packs, which depend on what has already been drawn, nor with
+// wide surfaces, whose rules change without a call.
 static bool records() { return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width(); }
 
 using CarryOut = void (*)(const void* payload); // each payload begins with the function that executes it

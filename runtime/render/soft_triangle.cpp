@@ -101,7 +101,7 @@ template <int FIRST, int END> static void draw(const GpuShape& shape, Pair at[3]
 }
 
 static void set_color(Pair at[ATTRIBUTES], u32 color) {
-    constexpr double HALF = 0.5; // the nearest shade
+    constexpr double HALF = 0.5; // rounds to the nearest shade
     at[RED_GREEN] = Pair{double(color & 255), double(color >> 8 & 255)} + HALF;
     at[BLUE] = Pair{double(color >> 16 & 255), 0} + HALF;
 }

@@ -44,7 +44,8 @@ static WideSurface* find_surface(int key) {
     return nullptr;
 }
 
-// Returns null if all four belong to other buffers; a buffer never loses its surface.
+// Returns a display buffer's surface, and creates it if necessary. Returns null if all four surfaces belong to other buffers; a
+// buffer never loses its surface.
 static WideSurface* surface_for(int key) {
     if (s_wide.width <= 0) return nullptr;
     if (WideSurface* found = find_surface(key)) return found;
@@ -162,7 +163,7 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
     return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_H);
 }
 
-// The guest uses another buffer's picture as a texture: draws the same rectangle of that picture's wide surface.
+// For guests that use another buffer's picture as a texture: draws the same rectangle of that picture's wide surface.
 void sw_wide_feedback_rect(int key, int sx, int sy, const GpuShape& rect) {
     const WideSurface* source = find_surface(key);
     Canvas canvas;

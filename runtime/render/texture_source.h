@@ -27,7 +27,7 @@ struct GpuTextureSource {
     // Finds the picture for a draw, without its pixels.
     bool (*match)(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool see_through,
                   GpuHdTextureImage* out);
-    // Gets the pixels of the latest match, if the card lacks them; valid until the next match. False: not loaded yet.
+    // Gets the pixels of the latest match, if the card lacks them; valid until the next match. Returns false if not loaded yet.
     bool (*pixels)(GpuHdTextureImage* image);
     void (*note)(GpuTextureEvent event);
 

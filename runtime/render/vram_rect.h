@@ -11,7 +11,7 @@ struct VramRect {
     bool valid() const { return x0 <= x1 && y0 <= y1; }
     int width() const { return x1 - x0 + 1; }
     int height() const { return y1 - y0 + 1; }
-    void add(const VramRect& r) { // the smallest around both
+    void add(const VramRect& r) { // grows to the smallest rectangle around both
         if (!r.valid()) return;
         *this = valid() ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)} : r;
     }

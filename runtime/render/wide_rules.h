@@ -6,13 +6,13 @@
 #include "runtime/render/vram_rect.h"
 
 struct WideRules {
-    bool stretch = true;    // backdrops are stretched over the whole width
-    bool by_phase = true;   // `backdrop` identifies them; if false: untagged, and within the console's picture
+    bool stretch = true;    // backdrops are widened to fill the picture
+    bool by_phase = true;   // `backdrop` identifies them; if false, they are untagged primitives within the console's picture
     u8 backdrop = 0;        // 0 no; 1 stretched as a whole; 2 only what lies beyond the middle is stretched
-    bool tagged = false;    // belongs to the scene or the display
+    bool tagged = false;    // a mod, a plugin or translated code has tagged the primitive
     bool shows_vram = true; // the middle is the same as the console's picture
     i16 stretch_percent = 0, edge_percent = 0; // 0: to the picture's width
-    i16 slack = 24;                            // how far such backdrops may reach beyond the console's picture
+    i16 slack = 24;                            // without by_phase: how far backdrops may reach beyond the console's picture
     i16 shift = 0;                             // columns by which primitives are moved to the right in the wide picture
 };
 extern WideRules g_wide_rules;

@@ -10,7 +10,7 @@ static void (*s_refused)();
 
 struct Registers {
     u32 first, last; // physical
-    int store;       // class
+    int store;       // a DroppedStore, or STORE_IS_DONE
     bool readable;   // without changing a device that isn't restored
 };
 static const Registers REGISTERS[] = {

@@ -4,7 +4,8 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Returns null, or what there was no memory for. `kept`: the machine is as it was at the last checkpoint, which is used again.
+// Saves the machine. Returns null, or names what there was no memory for. `kept`: the machine hasn't changed since the last
+// checkpoint, which is used again.
 const char* checkpoint_take(const CPUState* ctx, bool kept);
 void checkpoint_restore(CPUState* ctx);
 // A hash of the whole machine, including VRAM.

@@ -1,4 +1,4 @@
-// How many pictures there is time for between two of the guest's frames, based on how long the last ones took.
+// Plans how many pictures to draw between two of the guest's frames, based on how long the last ones took.
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/render_pass/gl_passes_local.h"

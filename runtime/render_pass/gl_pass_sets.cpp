@@ -13,9 +13,9 @@ enum { SETS = 3, MOST_FRAMES = MOST_PHASES + 1 }; // the first is the guest's ow
 
 struct PassSet {
     bool open;          // it is being filled or shown
-    bool ready;         // the guest shows the frame that it follows
+    bool ready;         // the guest shows the frame after which these pictures come
     u64 serial, opened; // opened: guest cycle
-    VramRect rect;      // of the passes
+    VramRect rect;      // that the passes draw into
     PassPicture picture;
     bool flip_shown; // s_flip_shown when the set was opened
     u32 period;      // guest frames that it fills
@@ -202,7 +202,7 @@ void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh) {
     set.ready = true;
     set.start = schedule.start;
     set.length = set.period * (schedule.end - schedule.start);
-    // The first picture was taken before the guest had finished its frame.
+    // The guest's own picture is taken again: the first time, the frame wasn't finished.
     if (!set.flip_shown) capture(set.picture, s_pictures[next][0]);
     g_pass_counts.promotions++;
     if (s_dump.left > 0) dump(next);

@@ -17,7 +17,7 @@ PassCounts g_pass_counts;
 
 static PassBeginDiag s_diag;
 static u32 s_leaks;
-static int s_refuses = -1; // -1: the variable hasn't been read yet
+static int s_refuses = -1; // -1: PSX_RENDER_PASS_REFUSE hasn't been read yet
 
 // --- Surfaces for saved pixels ---
 
@@ -62,7 +62,7 @@ enum { MOST_KEPT = 65 }; // the pass's own rectangle is the first
 static KeptRect s_kept[MOST_KEPT];
 static PassRect s_rects[MOST_KEPT];
 static int s_count;
-static int s_scale; // at which they were saved
+static int s_scale; // of the surface when the rectangles were saved
 
 static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
@@ -236,7 +236,7 @@ void pass_vram_put_back(bool keeps_picture) {
     gl_reset_state();
     if (keeps_picture) keep_wide_pictures(s_rects[0]);
     for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i], keeps_picture && i == 0 ? THE_REST : COLORS | THE_REST);
-    s_count = !keeps_picture; // the next pass may use the first one again
+    s_count = !keeps_picture; // the next pass may use the first saved rectangle again
     gl_end_pass();
 }
 
@@ -275,7 +275,7 @@ int gl_renderer_local_view_begin(int x, int y, int w, int h) {
     gl_enter("local_view_begin");
     const PassRect r = {x, y, w, h};
     const char* reason = pass_vram_check(r, gl_renderer_local_view_unavailable());
-    if (!reason) pack_drawn(vram_rect(x, y, w, h)); // later it would pack this view instead
+    if (!reason) pack_drawn(vram_rect(x, y, w, h)); // now, because later it would pack this view instead
     if (!reason) reason = pass_vram_begin(r, false);
     return pass_note_begin(w * g_targets->vram.scale, h * g_targets->vram.scale, reason);
 }

@@ -10,9 +10,9 @@ struct PassPicture {
     PresentPath path; // VRAM's surface, or a wide one
     int x, y, w, h;   // native pixels
 };
-// Null, or why the pass's picture can't be kept.
+// Prepares a set for the pass's picture. Returns null, or why the picture can't be kept.
 const char* pass_set_begin(const VramRect& rect, bool opens, u32 period);
-void pass_set_add(u32 phase);                                       // the picture that was just drawn
+void pass_set_add(u32 phase);                                       // adds the picture that was just drawn
 void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh); // this and the next two implement BetweenPictures
 bool pass_sets_show(u64 due_ns);
 void pass_sets_close();

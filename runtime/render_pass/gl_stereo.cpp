@@ -19,7 +19,7 @@ static struct StereoPair {
     GteRenderView views[2];
 } s_pairs[2];
 static int s_shown;
-static bool s_valid; // there is one to show
+static bool s_valid; // there is a pair to show
 static u32 s_mode;
 static u64 s_presents;
 static GlTarget s_read_back;

@@ -7,7 +7,7 @@
 
 static bool is_positive(double value) { return std::isfinite(value) && value > 0; }
 
-// Where in the span the display shows its pictures.
+// Finds the positions in the span, from 0 to 1, at which the display shows a picture.
 static u32 find_candidates(const RenderPassPlanInput& in, double positions[], u32 most) {
     constexpr double TOO_EARLY = 1.0 / 64; // the guest's own frame is close enough
     double due = in.first_present;
@@ -91,7 +91,7 @@ double render_pass_ema(double average, double sample) {
 
 static bool is_warm(const RenderPassCost& cost) { return cost.count == 3; }
 
-// Unless the new estimate is much lower than the old one, the next is made later.
+// Postpones the next new estimate, unless this one is much lower than the old one.
 static void note_rewarmed(RenderPassCost& cost) {
     constexpr u32 FIRST = 60, RAREST = 960;
     if (cost.before <= 0) return;

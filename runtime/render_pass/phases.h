@@ -20,12 +20,12 @@ struct RenderPassPlanInput {
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates);
 
 // --- Which to show at a moment of the span, 1 being its end ---
-// Selects the two pictures around that moment, and how far it is from the first to the second. `hold`: only the first.
-// False: the span is long over.
+// Selects the two pictures around that moment, and how far it is from the first to the second. `hold`: only the first. Returns
+// false if the span is long over.
 bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t);
 
 // --- Sets of pictures are used in turn ---
-int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count); // of those in the mask; -1: none
+int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count); // the oldest in the mask; -1: the mask is empty
 // Returns the set to fill next: never the one that is shown, and one in use only if all the others are.
 int render_pass_generation_write(int current, u32 busy_mask, const u64* serials, u32 count);
 
@@ -42,9 +42,9 @@ struct RenderPassCost {
 // `unfair`: the pass had to allocate textures first. Such samples are skipped, unless there are too many in a row.
 void render_pass_cost_add(RenderPassCost* cost, double ticks, bool unfair);
 double render_pass_cost_estimate(const RenderPassCost* cost); // 0: unknown
-// Call for each plan. True: the estimate is too old, and a new one is needed.
+// Call for each plan. Returns true if the estimate is too old, and a new one is needed.
 bool render_pass_cost_note_plan(RenderPassCost* cost);
 
 double render_pass_ema(double average, double sample);
-// The time for a span's pictures: `share` of the sum of what the last ones took and what was left over.
+// Returns the time for a span's pictures: `share` of `pass` + `slack`, the time that the last ones took and what was left over.
 double render_pass_budget(double slack, double pass, double span, double share);

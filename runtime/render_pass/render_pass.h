@@ -10,7 +10,7 @@ enum RenderPassKind { PASS_PICTURE, PASS_EYE, PASS_LOCAL_VIEW };
 int transaction_status(int kind);
 void render_pass_allow_netplay(bool on); // until the session ends
 
-// 1: the picture was taken.
+// Runs a render pass. Returns 1 if its picture was taken.
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
 // The same for one player's own view of a game that is played over the net. It replaces the guest's picture.
 i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);

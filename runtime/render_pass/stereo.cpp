@@ -63,7 +63,7 @@ static void fit_policy(const RenderStereoRequest& r) {
     choose_budget(r.period);
 }
 
-// True: there is no time for this pair.
+// Whether to leave out this pair, because there is no time for it. Also updates the statistics.
 static bool shed() {
     const u64 now = psx_host_mono_ms();
     const bool left_out = stereo_shed_policy_should_shed(&s_shed, now);
@@ -123,7 +123,7 @@ static void note_eye(const EyePass& pass) {
     s_stereo.checkpoint_bytes += pass.checkpoint_bytes;
 }
 
-// Null, or why there is no pair.
+// Draws both eyes. Returns null, or why there is no pair.
 static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, RenderEyeCallback draw, void* user) {
     const Moment start;
     const RenderPassRequest request = {sizeof request, 0, r.x, r.y, r.w, r.h};

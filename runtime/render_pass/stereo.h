@@ -7,7 +7,7 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/render_pass/render_pass.h"
 
-// 1: the pair is shown.
+// Draws a pair for the window. Returns 1 on success.
 i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
 // Writes both pictures to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. Returns 1 on success.
 i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
@@ -17,7 +17,7 @@ int render_stereo_status(); // RenderPassStatus
 int render_stereo_set_presentation(u32 mode);
 
 void render_stereo_reset_budget();             // forgets what pairs cost, and a mod's budget
-double render_stereo_set_budget_ms(double ms); // returns it; 0: derived from the period
+double render_stereo_set_budget_ms(double ms); // returns the new budget; 0: it is derived from the period
 void render_stereo_reset_session();
 
 // --- What happened ---

@@ -38,7 +38,7 @@ static struct {
     bool opens; // the next pass is its first
 } s_plan;
 
-// Where the last rollback left the machine. While it is still there, saved state can be used again.
+// The machine's position after the last rollback. As long as the machine hasn't moved on, the saved state can be used again.
 static struct Restored {
     u64 plan, cycle, stores;
     bool operator==(const Restored&) const = default;
@@ -50,10 +50,10 @@ static Restored current_position() { return {s_plan.serial, psx_get_cycle_count(
 
 // --- Leaving a pass from the inside ---
 
-static CPUState* s_cpu; // runs a pass; null: none does
+static CPUState* s_cpu; // the processor that runs a pass; null: no pass runs
 static JumpPoint s_abort;
-static const char* s_fault; // why it was left
-static u64 s_restore_ns;    // how long it took to put everything back
+static const char* s_fault; // why the pass was left early
+static u64 s_restore_ns;    // how long restoring the machine took
 
 static void log_place(const char* what) {
     static int s_said;
@@ -167,7 +167,7 @@ static void set_local_view(bool on) {
     gpu_ws_set_local_view_scope(on);
 }
 
-// Runs the callback while guest time is stopped. False: there is no picture.
+// Runs the callback while guest time is stopped. Returns false if there is no picture.
 static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user, EyePass* eye) {
     static PsxCycleWindowSave s_time;
     static bool s_good;
@@ -214,7 +214,7 @@ static bool is_valid(const CPUState* ctx, const RenderPassRequest* request, Rend
            (!has_phase || (request->phase >= 1 && request->phase <= 65535));
 }
 
-// The stages of the right eye follow those of the left one. Returns the time of the whole pass.
+// Records how long each part of a pass took, and returns the total. The stages of the right eye follow those of the left one.
 static u64 note_times(u64 begin_ns, u64 guest_ns, u64 end_ns, int eye) {
     const u64 all = begin_ns + guest_ns + s_restore_ns + end_ns;
     const struct {
@@ -251,7 +251,7 @@ static bool end_drawing(u32 phase, RenderPassKind kind, EyePass* eye, bool good)
     return good;
 }
 
-// Null, or why the pass can't run after all.
+// Saves the machine. Returns null, or why the pass can't run after all.
 static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash) {
     if (const char* missing = checkpoint_take(ctx, kept)) return missing;
     if (!eye) return nullptr;

@@ -9,6 +9,6 @@ struct PassRect {
     bool contains(const PassRect& r) const { return r.x >= x && r.y >= y && r.x + r.w <= x + w && r.y + r.h <= y + h; }
 };
 
-// `kept`: rectangles that have been saved. Clips `rect` to VRAM. If it has to be saved first, and there is room for only one
-// more, it becomes all of VRAM.
+// `kept`: rectangles that have been saved. Clips `rect` to VRAM. If `rect` has to be saved first, and there is room for only
+// one more, it becomes all of VRAM.
 VramWrite render_pass_vram_policy(const PassRect* kept, int count, int room, PassRect* rect);

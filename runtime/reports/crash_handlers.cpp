@@ -34,7 +34,7 @@ static void psx_soft_exit_handler(int number) {
     s_exit_asked = 1;
     if (s_exit_begun) return;
     alarm(PATIENCE_SECONDS);
-    if (s_exit_begun) alarm(0); // it has just begun on another thread
+    if (s_exit_begun) alarm(0); // the exit has just begun on another thread
 }
 
 static void end_without_reaction(int) {
@@ -91,7 +91,7 @@ static void report_exception() {
     log_error("%s", s_abort_reason);
     g_psx_fatal_reason = s_abort_reason;
     psx_crash_trace_dump(s_abort_reason);
-    if (g_psx_show_halt) g_psx_show_halt(HALT_PROGRAM_FAILED); // meanwhile the game may go on, or end
+    if (g_psx_show_halt) g_psx_show_halt(HALT_PROGRAM_FAILED); // while this is shown, the game may continue, or end
     abort();
 }
 

@@ -41,7 +41,7 @@ void report_text(JsonText& out, const char* text, size_t limit) {
 
 // --- The run ---
 
-// gmtime may take locks.
+// Adds the current time, without gmtime, which may take locks.
 static void add_time(JsonText& out) {
     using namespace std::chrono;
     const i64 now = time(nullptr);
@@ -150,7 +150,7 @@ void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart) {
 
 // --- How the guest got there ---
 
-// "name": {"total", "count" and a list of the latest `count`}
+// Adds "name": {"total", "count", and a list of the latest `count` entries}.
 template <typename Entry>
 static void add_tail(JsonText& out, const char* name, const char* list, u64 total, u64 count, Entry entry) {
     out.format("  \"%s\": {\n    \"total\": %llu,\n    \"count\": %llu,\n    \"%s\": [", name, ull(total), ull(count), list);

@@ -7,7 +7,7 @@
 struct CrashInfo;
 
 // --- Start-up ---
-// From then on, host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported. Call once, on the main thread.
+// After this call, host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported. Call once, on the main thread.
 void psx_crash_trace_install_handlers();
 extern const char* g_psx_build; // which build of the program this is; stays valid
 
@@ -22,11 +22,11 @@ void psx_crash_trace_set_exit_origin(const char* origin);
 // True after Ctrl-C or SIGTERM, which ask for an orderly exit. If the frame loop doesn't call this within two seconds, it
 // counts as hanging: the process writes a report and exits.
 bool psx_exit_requested();
-// Call when the program begins to exit, for whatever reason: from then on nothing cuts that short.
+// Call when the program begins to exit, for whatever reason: from then on, no timeout cuts the exit short.
 void psx_exit_begins();
 // Call when all files have been written. If a sound server or a display doesn't answer, the process exits after five seconds.
 void psx_exit_needs_only_devices();
 
 // --- The report alone ---
-// Allocates nothing and takes no locks: the program may be dying. `crash`: the host fault; else null.
+// Writes the report. Allocates nothing and takes no locks: the program may be dying. `crash`: the host fault; else null.
 void psx_crash_trace_dump(const char* reason, const CrashInfo* crash = nullptr);

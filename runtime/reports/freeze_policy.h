@@ -13,8 +13,8 @@ struct WedgeSample {
     u32 current_func, last_store_pc;
     u64 drawn; // commands that change the picture
 };
-// `functions`: how many different guest functions or places ran in that time, 9 for more than 8, -1 not known. `movie_plays`:
-// whether a movie was decoded within the last n frames; may be null.
+// Returns the WedgeKind that the samples show. `functions`: how many different guest functions or places ran in that time, 9
+// for more than 8, -1 not known. `movie_plays`: whether a movie was decoded within the last n frames; may be null.
 int freeze_wedge_classify(const WedgeSample* samples, int count, int functions, bool (*movie_plays)(u32 n));
 
 // Each run writes at most one file for a hard freeze and one for everything else, however often it hangs.

@@ -47,7 +47,7 @@ struct Sample {
     u64 timer1_fired;
     i64 wall;
 };
-constexpr int RING = 64, WINDOW = 20; // ten a second
+constexpr int RING = 64, WINDOW = 20; // samples; there are ten per second
 constexpr auto TICK = std::chrono::milliseconds(100);
 
 struct Watch {
@@ -60,7 +60,7 @@ struct Watch {
 } s_watch;
 std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 
-// Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
+// Takes a sample, with plain reads of what the emulation thread writes: a torn value only spoils one sample.
 Sample look() {
     const u64 exceptions = psx_interrupt_stats().taken;
     const u64 drawn = g_gpu_counts.draws + g_gpu_counts.fills + g_gpu_counts.copies;
@@ -132,7 +132,7 @@ void add_sample(JsonText& out, const char* separator, const Sample& s) {
                s.timer1, s.timer1_fired);
 }
 
-// Shows whether a game waits for its card or a timer, or just loops.
+// Adds the state of devices, which shows whether a game waits for its card or a timer, or just loops.
 void add_devices(JsonText& out) {
     const SioDebugState port = sio_debug_state();
     const SioStats& stats = sio_debug_stats();
@@ -265,7 +265,7 @@ bool write_dump(int kind, bool with_recorders) {
     return written;
 }
 
-// Otherwise dumps would pile up over the years, as slow runs leave some, too.
+// Keeps only the newest dumps. Slow runs leave some, too, so they would pile up over the years.
 void remove_old_dumps() {
     constexpr size_t KEPT = 6;
     std::error_code error;

@@ -1,5 +1,5 @@
-// A thread that looks at the game from outside, ten times a second. It keeps psx_freeze_heartbeat.json up to date, so that
-// a run that hangs leaves its last state behind, and writes psx_freeze_dump_*.json once the game has hung for two seconds.
+// A thread that checks on the game ten times a second. It keeps psx_freeze_heartbeat.json up to date, so that a run that hangs
+// leaves its last state behind, and writes psx_freeze_dump_*.json once the game has hung for two seconds.
 #pragma once
 
 #include <string>
@@ -12,5 +12,5 @@ void freeze_heartbeat_set_paused(bool paused);
 // may allocate, so recorders are left out.
 void freeze_heartbeat_fatal_dump(bool in_handler);
 
-// Returns the contents of recorders, as further members of a dump. Called on the watching thread. Null: there are none.
+// Returns the contents of recorders, as further members of a dump. Called on the watching thread. Null if there are none.
 extern std::string (*g_freeze_dump_rings)();

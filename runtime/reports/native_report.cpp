@@ -15,7 +15,7 @@ using ull = unsigned long long;
 
 // --- The fault ---
 
-// Readers expect these numbers, on every operating system.
+// Converts a signal to the exception code that readers of the report expect, on every operating system.
 static u32 exception_code(int signal_number) {
     switch (signal_number) {
     case SIGSEGV: return 0xC0000005;
@@ -94,7 +94,7 @@ static bool follows_call(u64 address) {
 
 namespace {
 
-// Return addresses, innermost first: runs of equal ones in order, and how often each of the first few kinds occurs.
+// Return addresses, innermost first: runs of equal ones in order, and how often each of the first few different ones occurs.
 struct Frames {
     enum : u32 { MOST_RUNS = 256, MOST_KINDS = 24, MOST = 300000 };
     struct Entry {

@@ -36,14 +36,14 @@ struct Totals { // they only grow; times in nanoseconds
 struct {
     bool on;
     int reference_lines;
-    DynresController load; // drawing on the emulation thread
-    DynrtController cost;  // on a thread of its own
-    bool by_cost;          // the second one decides
-    Totals last;           // of the last frame; at 0: none yet
+    DynresController load; // decides while the emulation thread draws
+    DynrtController cost;  // decides while a render thread draws
+    bool by_cost;          // `cost` decides, not `load`
+    Totals last;           // at the last frame; `at` is 0 before the first
     u64 waited_ns;         // by the frame loop, since it began
-    u64 steps_ns;          // spent on changing the level, since then
+    u64 steps_ns;          // spent on changing the level, since the frame loop began
     struct {
-        int from, to; // to 0: none since the last frame
+        int from, to; // `to` is 0 if there was no step since the last frame
         double ms;
     } step;
     Totals traced;  // at the last decision
@@ -60,7 +60,7 @@ double now_s() { return seconds(monotonic_ns()); }
 
 ResolutionLevels& levels() { return g_dynres.by_cost ? g_dynres.cost.levels : g_dynres.load.levels; }
 DynresStats scale_stats() {
-    DynresStats stats = {}; // unlike other reports it doesn't stop the render thread
+    DynresStats stats = {}; // stats() doesn't stop the render thread, unlike other reports
     if (const GpuLiveScale* renderer = gr_features().live_scale) renderer->stats(&stats);
     return stats;
 }
@@ -147,13 +147,13 @@ double busy_seconds(const Totals& now, const Totals& last, double interval, doub
     double beside = seconds(now.beside - last.beside);
     if (interval <= g_dynres.load.params.late_factor * period || b.pass_ns > a.pass_ns)
         beside += seconds(b.swap_ns - a.swap_ns);
-    // Of blended pictures only one is the game's.
+    // Only one of several blended pictures counts as the game's.
     const double pictures = double(b.interp_presents - a.interp_presents);
     if (pictures > 1) beside += seconds(b.interp_ns - a.interp_ns) * (pictures - 1) / pictures;
     return std::max(interval - beside, 0.0);
 }
 
-// Uses the mean, because costs only become known some pictures later.
+// Estimates the time for pictures between the guest's. Uses the mean, because costs only become known some pictures later.
 double generating_seconds(const Totals& now, const Totals& last) {
     return now.measured ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated) : 0;
 }
@@ -173,7 +173,7 @@ bool window_has_changed() {
     return changed;
 }
 
-// Later rules override earlier ones.
+// Returns whether, why and for how long measurements have to pause. Later rules override earlier ones.
 Pause look_for_pause() {
     Pause pause = {nullptr, 0, false};
     const bool started = game_has_started();

@@ -9,8 +9,8 @@ struct DynrtParams {
     double budget_margin = 0.15; // share of a frame period to keep free
     int over_windows = 2;        // this many over budget before a step down
     double interval_load = 1;    // at this load a step down ignores over_windows
-    double bp_high = 0.05;       // share of the time that emulation waited for the thread: it is behind from here on
-    double bp_low = 0.01;        // below this it isn't behind
+    double bp_high = 0.05;       // the thread is behind if emulation waits for it for this share of the time
+    double bp_low = 0.01;        // below this share, it isn't behind
     double guest_slow_factor = 1.03, guest_idle_factor = 0.9;
     double up_load = 0.7; // highest load predicted for the next level
     double up_credit_s = 3, up_spacing_s = 2;
@@ -22,13 +22,13 @@ struct DynrtParams {
 };
 
 struct DynrtSample {
-    double period_s;       // the guest's
-    double interval_s;     // since the last one
-    int frames;            // that the render thread finished meanwhile
-    double render_s;       // its work
-    double backpressure_s; // emulation waited for it
+    double period_s;       // of the guest's frames
+    double interval_s;     // since the last sample
+    int frames;            // that the render thread has finished since then
+    double render_s;       // how long the render thread worked
+    double backpressure_s; // how long emulation waited for it
     bool unstable;
-    double frame_gen_s; // of its work, for pictures between the guest's
+    double frame_gen_s; // the part of render_s for pictures between the guest's
 };
 
 struct DynrtWindow {
@@ -40,7 +40,7 @@ struct DynrtController {
     DynrtParams params;
     ResolutionLevels levels;
     DynrtWindow window;                                      // being measured
-    double load, load_without_frame_gen, bp_share, guest_hz; // of the last one
+    double load, load_without_frame_gen, bp_share, guest_hz; // of the last window
     bool guest_bound, over;
     int over_windows;
     int strike_level; // the level before a step down that saved too little; 0: none
@@ -53,6 +53,6 @@ struct DynrtController {
 void dynrt_init(DynrtController& c, const DynrtParams& params, int floor, int levels, int start);
 int dynrt_sample(DynrtController& c, double now, const DynrtSample& sample); // returns the level to use from now on
 void dynrt_hold(DynrtController& c, double now, double seconds);
-int dynrt_force(DynrtController& c, int level); // 0: chooses again
+int dynrt_force(DynrtController& c, int level); // 0: the controller chooses again
 void dynrt_arm_descent(DynrtController& c);     // a new scene begins
 int dynrt_descent_target(const DynrtController& c, double load, int level);

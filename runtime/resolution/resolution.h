@@ -26,11 +26,11 @@ int resolution_reference_lines(); // of the title's own picture
 
 // --- The driver of dynamic resolution ---
 void dynres_tick();                // once per guest frame
-void dynres_note_wait(u64 ns);     // the frame loop waited for a frame's time
-void dynres_pause(double seconds); // measurements during that time say nothing about the game
+void dynres_note_wait(u64 ns);     // call when the frame loop has waited for a frame's time
+void dynres_pause(double seconds); // ignores measurements for that long
 
 // --- For debuggers ---
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling);
 double psx_dynres_load();                            // the busy share of a frame's time, as measured last
-int psx_dynres_force(int level);                     // 0: lets it choose again; returns -1 if it is off
+int psx_dynres_force(int level);                     // 0: chosen automatically again; returns -1 if dynamic resolution is off
 int psx_dynres_status_json(char* text, size_t size); // JSON members without braces

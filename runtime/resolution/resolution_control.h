@@ -22,10 +22,10 @@ struct DynresParams {
 };
 
 struct DynresSample {  // of one frame of the host
-    double period_s;   // the guest's
-    double interval_s; // since the last one
-    double busy_s;     // of that, without waiting
-    bool unstable;     // says nothing about the game
+    double period_s;   // of the guest's frames
+    double interval_s; // since the last sample
+    double busy_s;     // the part of interval_s without waiting
+    bool unstable;     // the sample says nothing about the game's load
 };
 
 struct DynresWindow {
@@ -37,18 +37,18 @@ struct DynresController {
     DynresParams params;
     ResolutionLevels levels;
     DynresWindow window;        // being measured
-    double load, previous_load; // of the last two; -1: none
+    double load, previous_load; // of the last two windows; -1: none
     double vblank_hz;
     int late;
     bool up_ready, last_was_up;
     int undo_to; // 0: nothing to undo
     double undo_at;
-    double step_cost; // what changing the level takes
+    double step_cost; // how long a change of level takes
 };
 
 void dynres_init(DynresController& c, const DynresParams& params, int floor, int levels, int start);
 // Returns the level to use from now on.
 int dynres_sample(DynresController& c, double now, const DynresSample& sample);
 void dynres_hold(DynresController& c, double now, double seconds); // makes no decisions for that long
-int dynres_force(DynresController& c, int level);                  // 0: chooses again
+int dynres_force(DynresController& c, int level);                  // 0: the controller chooses again
 void dynres_note_step_cost(DynresController& c, double seconds);

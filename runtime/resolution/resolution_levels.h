@@ -12,19 +12,19 @@ struct LevelParams {              // times in seconds
     double relapse_window_s = 10; // a step down from a level this soon after the step up to it is a relapse:
     double relapse_block_s = 10;  // steps up to it are then blocked for this long, doubled each time
     double relapse_block_max_s = 160;
-    double relapse_forget_s = 60; // at a level without trouble
-    double bound_ratio = 0.3;     // of the predicted saving that a step down has to reach; else pixels aren't the problem
+    double relapse_forget_s = 60; // after this long at a level, its relapses are forgotten
+    double bound_ratio = 0.3;     // share of the predicted saving that a step down has to reach; else pixels aren't the problem
     double unbound_block_s = 30;  // steps down are then blocked for this long, doubled each time
     double unbound_block_max_s = 480;
     double unbound_reset_s = 300;
-    double scaled_share = 0.6; // of a frame's cost that grows with its pixels; initial estimate
-    double share_rate = 0.3;   // how fast that is learned
+    double scaled_share = 0.6; // share of a frame's cost that grows with its pixels; initial estimate
+    double share_rate = 0.3;   // how fast measurements change that estimate
     double window_most_s = 1;  // longest window in the host's time
     double gap_factor = 4;     // frame periods: a single longer frame is ignored
     double gap_hold_s = 1;
 };
 
-// The latest step, until two windows have shown what it did.
+// The latest change of level. It is open until two windows of measurements have shown its effect.
 struct LevelProbe {
     bool open;
     int before, after;
@@ -43,7 +43,7 @@ struct ResolutionLevels {
     double last_step, last_down;
     double held_until;
     double frame_periods;  // of the last frame
-    double gap_held_until; // because of a gap
+    double gap_held_until; // end of the hold that the last gap caused
     double up_credit;      // seconds during which the next level would have fitted
     LevelProbe probe;
     u64 downs, ups, undos, relapses, windows, held_windows;
@@ -51,24 +51,24 @@ struct ResolutionLevels {
 };
 
 void levels_init(ResolutionLevels& l, const LevelParams& params, int floor, int levels, int start);
-int levels_force(ResolutionLevels& l, int level); // 0: releases
+int levels_force(ResolutionLevels& l, int level); // 0: free to choose again
 double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
 
 void levels_hold(ResolutionLevels& l, double now, double seconds);
-// Whether a frame that took `periods` frame periods, and those measured just before, say nothing about the load: during a hold,
-// or if the frame is a gap, far longer than the previous one. Several slow frames in a row are load, and end the hold that the
-// first one began.
+// Whether to ignore a frame that took `periods` frame periods, and the window that it belongs to: during a hold, or if the
+// frame is a gap, which means far longer than the previous one. Several slow frames in a row are load, and end the hold that
+// the first one began.
 bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable);
 
 // --- Steps ---
 void levels_step_up(ResolutionLevels& l, double now, double load);
 void levels_step_down(ResolutionLevels& l, double now, double load, int to, double backpressure);
-bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: that is the current level
+bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: `to` is the current level
 
 // Counts a window for the probe. Returns true once the probe is complete and can be judged.
 bool levels_probe_is_due(ResolutionLevels& l);
-bool levels_probe_failed(const ResolutionLevels& l, double load); // a step down that saved too little
+bool levels_probe_failed(const ResolutionLevels& l, double load); // the last step went down, but saved too little
 void levels_learn_share(ResolutionLevels& l, double load);
 void levels_block_down(ResolutionLevels& l, double now);
 

@@ -20,7 +20,7 @@ void StateHistory::Image::combine(const Blocks& blocks) {
     }
 }
 
-// Numbers in front, then the blocks.
+// Compresses the blocks' numbers, followed by the blocks themselves.
 StateHistory::Bytes StateHistory::pack(const Blocks& blocks) {
     constexpr int FASTEST = 1;
     const size_t numbers = blocks.numbers.size() * sizeof(u32);
@@ -76,7 +76,7 @@ void StateHistory::put_within_block(const u8* data, size_t size) {
 }
 
 void StateHistory::put(const void* data, size_t size) {
-    constexpr size_t LEAP = 16 * BLOCK; // most memory stays as it is
+    constexpr size_t LEAP = 16 * BLOCK; // compared at once, because most memory doesn't change
     const size_t end = (position_ + size + BLOCK - 1) / BLOCK * BLOCK;
     if (end > latest_.bytes.size()) latest_.bytes.resize(end);
     const u8* from = static_cast<const u8*>(data);
@@ -99,7 +99,7 @@ void StateHistory::put(const void* data, size_t size) {
 }
 
 void StateHistory::end() {
-    constexpr auto HOW = std::launch::async | std::launch::deferred; // the latter, when there is no thread for it
+    constexpr auto HOW = std::launch::async | std::launch::deferred; // deferred: if no thread can be started
     if (has_latest_) differences_.push_back({latest_.size, std::async(HOW, pack, std::cref(changed_)), {}});
     latest_.size = position_;
     has_latest_ = true;

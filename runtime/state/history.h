@@ -10,7 +10,7 @@
 
 class StateHistory {
 public:
-    void set_limit(size_t states); // the oldest go when there are more
+    void set_limit(size_t states); // the oldest are dropped when there are more
     size_t count() const { return differences_.size() + has_latest_; }
     size_t memory(); // bytes taken
     void clear();
@@ -54,10 +54,10 @@ private:
     bool has_latest_ = false;
     Image latest_;
     size_t position_ = 0;                // in the state that is being added
-    Blocks changed_;                     // by it so far; packed before the next state begins
+    Blocks changed_;                     // by that state so far; packed before the next state begins
     std::deque<Difference> differences_; // the last leads from the latest state to the previous one
 
-    Image view_; // what look_back gave last
+    Image view_; // what look_back returned last
     size_t view_steps_ = 0;
     bool has_view_ = false;
 };

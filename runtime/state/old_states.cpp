@@ -13,7 +13,7 @@
 
 namespace fs = std::filesystem;
 
-// The header's first three words.
+// Whether the state was saved with the built-in BIOS, according to the header's first three words.
 static bool is_of_built_in_bios(const fs::path& path, u32 openbios_wordsum) {
     constexpr u32 MAGIC = 0x50535842, OLDEST = 7, NEWEST = 9;
     u8 header[12] = {};
@@ -29,7 +29,7 @@ static bool has_form(const std::string& name, const char* form) {
     return sscanf(name.c_str(), form, &entry, &slot, &end) == 2 && end == int(name.size());
 }
 
-// Finds the states with `disc` in their names, between the entry address and the mods; "" for none.
+// Finds the states with `disc` in their names, between the entry address and the mods. "" finds those without a disc.
 static std::vector<fs::path> states_with(const std::string& disc, const std::string& folder) {
     const std::string plain_form = "state_%8x" + disc + "_slot%2u.pst%n",
                       modified_form = "state_%8x" + disc + "_mods_%*64[0-9a-f]_slot%2u.pst%n";

@@ -29,7 +29,7 @@ constexpr int NONE = -1;
 
 struct Requests {
     std::vector<int> saves; // slots, in the order in which they were asked for
-    int load = NONE;        // comes after these
+    int load = NONE;        // done after the saves
     u64 waiting_since;      // for a place at which the guest can be resumed; 0: not waiting
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
@@ -40,7 +40,7 @@ struct Requests {
 
 // --- Writing a file ---
 
-// One at a time. Program exit waits for it.
+// Writes a state's files in the background, one state at a time. Program exit waits for it.
 class Writer {
 public:
     ~Writer() { wait(); }
@@ -99,7 +99,7 @@ private:
         }
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-        // Nothing of the previous state may remain.
+        // The previous state's picture and textures mustn't remain, even if there are no new ones.
         if (!write_file_atomic(thumbnail_path_, picture.data(), picture.size()))
             std::filesystem::remove(thumbnail_path_, ignored);
         if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
@@ -180,7 +180,7 @@ std::string read_slot(int slot, StateBytes& file, CheckedState& state) {
     return DAMAGED;
 }
 
-// If this fails, replacement textures reappear only when the game uploads the originals again.
+// Loads which replacement textures are in use. If this fails, they reappear only when the game uploads the originals again.
 void load_textures(int slot) {
     StateBytes file;
     if (read_file(state_textures_path(slot), file, 64 << 20) != FileRead::ok) return;
@@ -190,7 +190,7 @@ void load_textures(int slot) {
                        slot);
 }
 
-// True: another state is in the machine, and the guest continues at cpu->pc.
+// Returns true if another state was loaded; the guest then continues at cpu->pc.
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
     const int slot = s_requests.load;
@@ -215,7 +215,7 @@ bool load(CPUState& cpu) {
     return true;
 }
 
-// The guest can be resumed nearly everywhere. If it can't for two seconds, the request fails.
+// Whether the guest can be resumed at `pc`, as it can nearly everywhere. After two seconds without success, the request fails.
 bool can_go_on(u32 pc) {
     constexpr u64 PATIENCE_NS = 2000000000;
     if (state_can_resume_at(pc)) {
@@ -242,7 +242,8 @@ bool can_go_on(u32 pc) {
     return false;
 }
 
-// A load waits for the writer, because it may need the file that is being written.
+// Does what was requested, as soon as possible. Returns true if a state was loaded. A load waits for the writer, because it may
+// need the file that is being written.
 bool serve_requests(CPUState* cpu, u32 pc) {
     if (s_writer.active() && s_writer.done()) finish_save();
     if (s_requests.saves.empty() && s_requests.load == NONE) return false;
@@ -264,7 +265,7 @@ bool refuse(bool is_load, int slot, const char* message) {
 
 bool is_requested(int save) { return std::ranges::count(s_requests.saves, save) != 0; }
 
-// Asking a second time for a state that may work loads it.
+// Returns why the slot can't be loaded, or null. If the state may work, a second request in a row loads it.
 const SlotFault* find_fault(int slot) {
     static int s_asked_for = NONE;
     // A state that is still being written comes from this machine.
@@ -292,7 +293,7 @@ bool is_allowed(bool is_load, int slot) {
 
 bool request(bool is_load, int slot) {
     if (!is_allowed(is_load, slot)) return false;
-    if (psx_netplay_active()) // it has to happen on every machine, so the session does it
+    if (psx_netplay_active()) // saving and loading have to happen on every machine, so the session does them
         return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
                refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (is_load)

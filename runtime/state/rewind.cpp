@@ -44,7 +44,7 @@ struct {
     size_t steps; // back from the latest state
     float slide;
     u64 last_tick;
-    // Keys that were held when the browser opened count only after they were let go.
+    // Keys that were held when the browser opened count only after they were released.
     int held_direction;
     u64 next_step; // while a direction is held
     bool accept_held, cancel_held;

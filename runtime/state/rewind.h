@@ -32,7 +32,7 @@ int psx_rewind_discard_history(); // after a change of discs, for example; retur
 float psx_rewind_slide(); // 0 out of sight, 1 fully there
 bool psx_rewind_needs_present();
 void psx_rewind_set_width(int width); // of the picture; at least 640
-// 0xAARRGGBB; false, null and zeros when there is nothing to show.
+// Returns the browser's picture, 0xAARRGGBB. If there is nothing to show: false, null and zeros.
 bool psx_rewind_overlay_image(const u32** pixels, int* width, int* height);
 
 // --- For reports ---

@@ -15,7 +15,7 @@ constexpr int STATE_SLOTS = 12;
 // the images' words; the built-in BIOS's shows which BIOS old states belong to.
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
                          u32 openbios_wordsum, const std::string& game = "");
-// With several discs each has slots of its own; 0 for a title with one.
+// If a title has several discs, each has slots of its own. 0: the title has one disc.
 void savestate_set_disc_scope(int disc);
 int savestate_disc_scope();
 // A checksum of the running program and its disc: a state from another version of a game would usually crash this one.
@@ -25,11 +25,11 @@ void savestate_set_program(u64 checksum);
 bool savestate_set_content_scope(const std::string& digest);
 
 // --- Requests ---
-// False: refused, and the player was told why.
+// These return false if the request is refused; the player is told why.
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
 bool savestate_pending();
-bool savestate_is_coming(int slot); // a save was asked for, and isn't there yet
+bool savestate_is_coming(int slot); // a save was requested, and isn't finished yet
 // A title may disable the slots for a while. That also drops pending requests.
 void savestate_set_title_blocked(bool blocked);
 bool savestate_title_blocked();
@@ -58,10 +58,10 @@ bool savestate_slot_exists(int slot);
 i64 savestate_slot_mtime(int slot); // seconds since 1970; 0 for an empty slot
 // Whether the state fits this machine; otherwise `reason` says what doesn't.
 bool savestate_slot_compatible(int slot, std::string* reason);
-// The same for players: a few letters for the menu, and a sentence. Null: all is well.
+// Why a slot can't be loaded, for players: a few letters for the menu, and a sentence. savestate_slot_fault: null if it can.
 struct SlotFault {
     const char *mark, *sentence;
-    bool may_work; // asking a second time loads it
+    bool may_work; // a second request loads it anyway
 };
 const SlotFault* savestate_slot_fault(int slot);
 // Where else there is a state for an empty slot's number: "ON DISC 1", "DISC UNKNOWN", "OTHER MODS"; "" if nowhere.
@@ -83,4 +83,4 @@ struct StateHooks {
     void (*rb_snap_loaded)();      // the same after rewinding
     void (*waits)(bool) = nullptr; // true: a request is waiting while the guest saves on a memory card; false: no longer
 };
-extern const StateHooks* g_state_hooks; // null: there is no player
+extern const StateHooks* g_state_hooks; // null: there are none

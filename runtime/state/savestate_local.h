@@ -4,7 +4,7 @@
 #include "platform/files.h"
 #include "runtime/state/savestate.h"
 
-struct StateIdentity { // what a state has to fit
+struct StateIdentity { // the machine that a state has to fit
     u32 bios_checksum, entry_pc;
 };
 struct StateHome { // the parent of the folder for all states
@@ -15,7 +15,7 @@ bool state_slots_configured();
 bool state_slots_open(); // the set of mods is known
 StateIdentity state_identity();
 const StateHome& state_home();
-u64 state_drive(); // that the slots are on
+u64 state_drive(); // the drive that the slots are on
 
 std::string state_thumbnail_path(int slot);
 std::string state_textures_path(int slot);

@@ -38,7 +38,7 @@ constexpr u32 CPU_BYTES = 4 * (32 + 3 + 32 + 64), CPU_PC_OFFSET = 4 * 32;
 
 void write_cpu(const CPUState& cpu, u8* out) {
     CPUState plain = cpu;
-    gte_canonicalize_cpu_state(&plain); // some of its registers follow from others
+    gte_canonicalize_cpu_state(&plain); // some of the geometry engine's registers follow from others
     ByteWriter writer(out, CPU_BYTES);
     cpu_fields(writer, plain);
 }
@@ -259,7 +259,7 @@ constexpr StateSection device_section(u32 tag, const char* name, u32 most_bytes 
             nullptr};
 }
 
-// Some rows differ in a field.
+// These change fields in which most rows are equal.
 constexpr StateSection since(u32 version, StateSection section) {
     section.needed_since = version;
     return section;
@@ -287,7 +287,7 @@ constexpr StateSection SECTIONS[] = {
     core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_valid, read_interrupts),
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
     core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_valid,
-                 read_cycles), // others build on it
+                 read_cycles), // before the sections that depend on it
     device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "GPU"),
     memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
     device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(9, "sound chip", 1 << 16),

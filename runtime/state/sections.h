@@ -11,7 +11,7 @@ enum : u32 { OLDEST_STATE_VERSION = 7, STATE_VERSION = 9, NEVER_NEEDED = ~0u };
 struct StateSection {
     u32 tag;
     const char* name;
-    u32 needed_since; // from this file version on it has to be there, if there is anything to save
+    u32 needed_since; // files from this version on must have the section, if there is anything to save
 
     u32 (*bytes)();        // now; 0: there is nothing to save
     const u8* (*memory)(); // the content in place; null: `write` copies it

@@ -39,7 +39,7 @@ PadInput get_input(int port) {
     sio_get_pad_negcon(port, input.negcon);
     return input;
 }
-// Input isn't part of a state.
+// Sets a port's input, which isn't part of a state.
 void set_input(int port, const PadInput& in) {
     sio_set_pad_state_slot(port, in.buttons);
     sio_set_pad_sticks(port, in.sticks[0], in.sticks[1], in.sticks[2], in.sticks[3]);
@@ -75,7 +75,7 @@ struct {
     size_t length; // frames
     size_t frame;  // of the stretch
     bool frame_ended;
-    bool differs; // this stretch's second run
+    bool differs; // this stretch's second run has differed from the first
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
@@ -186,7 +186,7 @@ bool go_back(CPUState& cpu) {
     return true;
 }
 
-// True when the machine was put back to the start of the stretch.
+// Records or compares a frame. Returns true if that ended the first run, and the machine was put back to the stretch's start.
 bool end_frame(CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
     at_pc.pc = pc;
@@ -239,7 +239,7 @@ void psx_selfcheck_poll(CPUState* cpu, u32 pc) {
     if (end_frame(*cpu, pc)) psx_scheduler_resume_at(cpu->pc); // doesn't return
 }
 
-// Another set of buttons every few frames.
+// With PSX_SELFCHECK_MASH=1: presses another set of buttons every few frames.
 bool psx_selfcheck_mash_override(u16* buttons) {
     if (!s_check.mash || s_check.phase == OFF) return false;
     constexpr u32 FRAMES_HELD = 8;

@@ -13,12 +13,13 @@ bool psx_selfcheck_enabled();
 // --- Once per guest frame ---
 // Call when this frame's input is in the serial port.
 void psx_selfcheck_finish_frame();
-// The player has already seen and heard this frame: it isn't shown, played or waited for.
+// True while a stretch runs for the second time. The player has already seen and heard these frames, so they aren't shown,
+// played or waited for.
 bool psx_selfcheck_resim_active();
 // Whether recorded input replaces the host's. Locked: the host mustn't change the input later in the frame, either.
 inline bool psx_selfcheck_replay_input() { return psx_selfcheck_resim_active(); }
 inline bool psx_selfcheck_input_locked() { return psx_selfcheck_enabled(); }
-// Buttons for the first port, when some are to be pressed.
+// Sets the buttons for the first port. Returns false if none have to be pressed.
 bool psx_selfcheck_mash_override(u16* buttons);
 
 // --- Result ---

@@ -12,5 +12,5 @@ void psx_savestate_menu_show_title(bool on); // off while a message is in its pl
 
 bool psx_savestate_menu_needs_present();
 void psx_savestate_menu_set_width(int width); // of the picture, which is 480 high; at least 640
-// 0xAARRGGBB, to be stretched over the whole window; false, null and zeros while the menu is closed.
+// Returns the menu's picture, 0xAARRGGBB, to be stretched over the window. While the menu is closed: false, null and zeros.
 bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height);

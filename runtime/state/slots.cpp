@@ -91,7 +91,7 @@ std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
 // --- Contents ---
 
-// False while their drive doesn't answer, or only with errors. The game goes on, but what is in the slots isn't known.
+// False while the slots' drive doesn't answer, or only with errors. The game continues, but what is in the slots isn't known.
 bool savestates_can_be_read() {
     const std::string path = savestate_slot_path(0);
     std::error_code ignored;
@@ -159,11 +159,11 @@ std::string savestate_slot_elsewhere(int slot) {
         const std::string name = at->path().filename();
         if (!name.starts_with(first) || !name.ends_with(last)) continue;
         const std::string scope = name.substr(strlen(first), name.size() - strlen(first) - strlen(last));
-        if (scope == s_slots.disc + s_slots.content) return ""; // it isn't empty
+        if (scope == s_slots.disc + s_slots.content) return ""; // the slot isn't empty
         if (scope.ends_with(s_slots.content) && scope.starts_with(DISC))
             found = "ON DISC " + std::to_string(atoi(scope.c_str() + strlen(DISC)));
         else if (found.empty())
-            found = scope == s_slots.content ? "DISC UNKNOWN" : "OTHER MODS"; // from when only one disc was described
+            found = scope == s_slots.content ? "DISC UNKNOWN" : "OTHER MODS"; // saved when only one disc was described
     }
     return found;
 }

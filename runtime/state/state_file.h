@@ -29,10 +29,10 @@ u64 boot_state_program(const void* data, size_t size);
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
 
 // --- Saving without making the guest wait ---
-// Uncompressed: a copy of memory. Compressing can follow on another thread. Either form loads.
+// Saves without compressing, which can follow on another thread. Both forms can be loaded.
 void boot_state_save_raw(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StateBytes& out);
 StateBytes boot_state_compress(const StateBytes& raw);
-// The same bytes as boot_state_save_raw gives, piece by piece and without copying them first.
+// Passes the bytes that boot_state_save_raw stores to `put`, piece by piece and without copying them first.
 using StatePut = void (*)(void* to, const void* data, size_t size);
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to);
 
@@ -42,7 +42,7 @@ class CheckedState {
 public:
     CheckedState();
     ~CheckedState();
-    // False: refused, and the log says why. `data` has to outlive this object.
+    // Returns false if the state is refused; the log says why. `data` has to outlive this object.
     bool read(const void* data, size_t size, u32 bios_checksum, u32 entry_pc);
     u32 pc() const; // where its guest resumes
     void apply(CPUState* cpu) const;

@@ -10,9 +10,9 @@ void savestate_poll(CPUState* cpu, u32 pc);
 void psx_rewind_poll(CPUState* cpu, u32 pc);
 void psx_selfcheck_poll(CPUState* cpu, u32 pc);
 
-// Call before making or loading a state. True: it has to wait, usually because the guest is saving on a memory card. If the
-// player has asked for it, they are told about the delay.
+// Call before making or loading a state. Returns true if that has to wait, usually because the guest is saving on a memory
+// card. If the player has requested it, they are told about the delay.
 bool state_has_to_wait(bool is_requested);
 
-// False for exception vectors and the like, which only the processor enters.
+// Whether the guest can be resumed at this address. Not at exception vectors and the like, which only the processor enters.
 bool state_can_resume_at(u32 pc);

@@ -13,7 +13,7 @@ static bool holds(u32 address, std::span<const u8> expected) {
     return true;
 }
 
-// Code beside a text doesn't count as changed.
+// Writes a text. Code beside it doesn't count as changed.
 static void put(u32 address, const std::vector<u8>& bytes) {
     for (size_t i = 0; i < bytes.size(); i++)
         if (is_text_address(address + u32(i))) psx_host_write_byte(address + u32(i), bytes[i]);

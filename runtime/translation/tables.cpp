@@ -16,7 +16,7 @@ using Row = toml::value;
 static std::string text_of(const Row& value) { return value.is_string() ? toml::get<std::string>(value) : ""; }
 static std::string text_of(const Row& row, const std::string& key) { return row.contains(key) ? text_of(row.at(key)) : ""; }
 
-// In the language, else in English.
+// Returns the row's text in the language, else in English.
 static std::string text_of(const Row& row, const std::string& language, const char* ending) {
     const std::string key = language + ending;
     return text_of(row, row.contains(key) ? key : std::string("en") + ending);
@@ -61,7 +61,7 @@ static Term term_of(const std::string& name) {
 
 // --- Rows ---
 
-// False: something that the row needs is missing or wrong.
+// Returns false if something that the row needs is missing or wrong.
 static bool read_entry(const Row& row, const std::string& language, TextTables& tables) {
     const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
     const std::string text = text_of(row, language, "");

@@ -9,7 +9,7 @@
 #include <vector>
 
 // --- Texts in the game's form (shift_jis.cpp) ---
-enum class Term : u8 { none, nul, ffff }; // what ends one
+enum class Term : u8 { none, nul, ffff }; // what ends a text
 
 struct TextRecord {
     u8 bytes[512];
@@ -17,7 +17,7 @@ struct TextRecord {
     Term term;
     std::span<const u8> span() const { return {bytes, length}; }
 };
-// Reads what is at that address if it looks like a text.
+// Reads the text at that address. Returns false if it doesn't look like one.
 bool sj_read_record(u32 address, TextRecord& record);
 // Whether the bytes are Japanese text rather than other data.
 bool sj_capture_worthy(std::span<const u8> bytes);
@@ -60,7 +60,7 @@ struct VramPatch {
 };
 struct TextTables {
     std::unordered_map<u64, XlateEntry> entries; // by the source's hash
-    std::bitset<256> beginnings;                 // their first bytes
+    std::bitset<256> beginnings;                 // first bytes of all sources
     std::vector<MsgInplace> messages;
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;
@@ -68,7 +68,7 @@ struct TextTables {
     int byte_order; // the sum of sj_byte_order for all strings at fixed addresses
     bool has_full_width;
     int files;
-    bool applies; // for this language, and there is something to apply
+    bool applies; // translation is on, and there is something to apply
 };
 TextTables load_text_tables(const std::string& folder, const std::string& language);
 

@@ -13,7 +13,7 @@ DrawState g_vkdraw;
 
 namespace {
 
-enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE }; // VRAM, and the current wide surface
+enum Reach { EVERYWHERE, NOT_WIDE, ONLY_WIDE }; // draws into VRAM and the current wide surface, or only one of them
 
 struct Key {
     BatchBlending blending = BLEND_NONE;
@@ -33,7 +33,7 @@ struct Draw {
     Key key;
     VramRect box; // around them
 };
-std::vector<std::pair<WideTarget, Draw>> s_waiting; // switching between surfaces is slow
+std::vector<std::pair<WideTarget, Draw>> s_waiting; // for wide surfaces, because switching between surfaces is slow
 
 template <typename Vertex> struct Batch : Draw { TwoPassTriangles order; };
 Batch<VulkanFlatVertex> s_flat = {{DRAW_FLAT, 0, 0, {}, {}}, {}};
@@ -62,14 +62,14 @@ void draw(const WideTarget& target, const Draw& d) {
     }
     pass(0, key.blending, key.mask.set);
     if (d.kind == DRAW_FLAT || key.mask.set) return;
-    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // the texels' own bits
+    if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bits that the texels have
     const VramRect all = {0, d.box.y0, surface.columns - 1, d.box.y1};
     surface.mask_behind.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
 }
 
 template <typename Vertex> void flush(Batch<Vertex>& batch) {
     if (!batch.count) return;
-    vk_make_copies(); // which came before
+    vk_make_copies(); // the pending copies came before this batch
     const Draw d = batch;
     batch.first += d.count;
     batch.count = 0;

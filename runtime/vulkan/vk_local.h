@@ -181,7 +181,7 @@ void vk_vram_init(u16* vram);
 void vk_up_add(const VramRect& rect); // VRAM has changed there other than by drawing
 void vk_flush_cpu_upload();
 extern CardUploads g_vk_uploads;
-void note_drawn(const VramRect& rect); // by both renderers; the card's raw words are outdated there
+void note_drawn(const VramRect& rect); // call after drawing there, which outdates the card's raw words
 TexelsMoved refresh_textures(const VramRect& texels, const VramRect& palette); // updates the raw words there
 void refresh_mask_stencil(Surface& surface);
 void vk_make_copies(); // all that are pending
@@ -210,7 +210,7 @@ struct WideTarget {
     float widen, center; // for backdrops: how much they are stretched, and around which column of VRAM
 };
 WideTarget wide_target();
-bool vk_wide_covered_by(int x, int w); // reaches across the whole console picture of the current one
+bool vk_wide_covered_by(int x, int w); // these columns span the console's picture in the current wide surface
 Surface* wide_surface_of(int base_x);
 Surface* wide_picture(int base_x, int y, int h);        // the same, after copying its middle from VRAM if necessary
 void vk_wide_bring(const std::vector<VramRect>& rects); // copies VRAM's surface to wide ones after uploads, fills and copies

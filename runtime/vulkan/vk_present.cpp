@@ -138,7 +138,7 @@ void renew_swapchain() {
     create_swapchain();
 }
 
-// Not every driver reports this itself.
+// Whether the window's size has changed. Not every driver reports this itself.
 bool window_has_changed() {
     int w = 0, h = 0;
     SDL_GetWindowSizeInPixels(g_vk.window, &w, &h);

@@ -14,11 +14,11 @@ void vk_renderer_set_present_mode(int interval); // 0: never waits for the displ
 void vk_renderer_set_display_aspect(int num, int den);
 void vk_renderer_set_accurate_blending(int on); // colors in steps of the console's 5 bits
 
-// Show a picture with the menus over it. 0: there is none to show.
+// Show a picture with the menus over it. They return 0 if there is no picture to show.
 int vk_renderer_present_vram(int x, int y, int w, int h, ScreenPart part, int smooth, int force_4_3);
 int vk_renderer_present_wide(int base_x, int y, int h, ScreenPart part, int smooth);
 void vk_renderer_present_cpu(const u32* pixels, int w, int h, ScreenPart part, int smooth, int force_4_3); // 0xAARRGGBB
 void vk_renderer_present_blank();
-int vk_renderer_present_again(); // the last one
+int vk_renderer_present_again(); // shows the last picture again
 
 int vk_perf_json(char* text, int size, u32 max_frames); // the latest frames: times and counts

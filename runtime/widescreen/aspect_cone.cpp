@@ -19,7 +19,7 @@ struct WidescreenConeSiteEntry {
 SiteRows<WidescreenConeSiteEntry> s_sites;
 AspectConeRules s_rules;
 
-// Recently judged objects. One that was kept is kept a little longer, or it would flicker at the edge.
+// Recently judged objects. An object that was kept stays a little longer, or it would flicker at the edge.
 struct WidescreenConeTrack {
     u32 pc, object, stamp;
     bool kept;

@@ -38,7 +38,7 @@ struct BackdropGate {
     u32 clut;
 };
 extern BackdropGate g_ws_gate;
-extern u32 g_dbg_match_n, g_dbg_match_tagged; // how many matched in the last whole frame; the tagged ones of them
+extern u32 g_dbg_match_n, g_dbg_match_tagged; // primitives that matched in the last whole frame; how many of them were tagged
 int psx_ws_dbg_gate_frame_snapshot();         // call when a frame ends; returns g_dbg_match_tagged
 extern u32 g_bdg_src_lo, g_bdg_src_hi;        // lowest and highest address of this frame's packets
 extern u32 g_bdg_asked, g_bdg_applied;        // primitives in the last whole frame, and how many were backdrop

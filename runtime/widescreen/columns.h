@@ -24,7 +24,7 @@ void psx_ws_qorv_bg_refill_all();
 
 int gpu_ws_qorv_set_freshfix(int on);
 int gpu_ws_qorv_freshfix_get();
-int gpu_ws_qorv_refill_cols();        // in the last pass
+int gpu_ws_qorv_refill_cols();        // columns in the last pass
 int gpu_ws_qorv_validate(i32* wrong); // cells that were compared with the game's map
 
 // Addresses of the instructions that compute these values, from the title's description; 0: none. The functions above get the

@@ -119,7 +119,7 @@ i32 psx_ws_clip_edge_x(i32 v, i32 width);
 i32 psx_ws_depth_bound(i32 v);
 i32 psx_ws_plane_nx(i32 v);
 i32 psx_ws_backdrop_x(i32 v);
-i32 psx_ws_angle_widen(i32 angle); // 4096 a turn
+i32 psx_ws_angle_widen(i32 angle); // 4096 is a full turn
 i32 psx_ws_widen_angle_q12(i32 angle, i32 margin);
 int psx_ws_nclip_branch(u32 pc, u32 word, i32 tested, int taken);
 

@@ -43,7 +43,7 @@ u64 all_rows(const WidescreenPage& page) {
     return ~0ull >> (ROWS - std::clamp((page.at.bottom - page.at.top) / CELL, 1, ROWS));
 }
 
-// Some pictures have black bars above and below.
+// Whether at least two thirds of the page were painted. Some pictures have black bars above and below.
 bool is_covered(const WidescreenPage& page) {
     const u64 all = all_rows(page);
     i32 painted = 0;
@@ -51,7 +51,7 @@ bool is_covered(const WidescreenPage& page) {
     return painted * 3 >= columns(page) * std::popcount(all) * 2;
 }
 
-// The scene reaches from edge to edge.
+// Whether the scene reaches from edge to edge in any row of cells.
 bool has_ground(const WidescreenPage& page) {
     u64 rows = all_rows(page);
     for (i32 i = 1; i < columns(page) - 1; i++) rows &= page.scene[i];
@@ -91,7 +91,8 @@ void paint(const Box& box, bool is_picture, u32 textures = 0) {
     });
 }
 
-// Some games send the last scene again while they are paused, without using the geometry engine.
+// Whether the geometry engine has worked recently, or has projected this polygon. Some games send the last scene again while
+// they are paused, without using the geometry engine.
 bool is_seen_in_3d() {
     constexpr i32 RECENT = 10; // frames
     return i32(ws_frame()) - g_ws_seen.gte_frame < RECENT || ws_polygon_is_projected();
@@ -258,7 +259,7 @@ void ws_judge_painting() {
     auto& painting = g_ws_seen.painting;
     painting.is_decided = false;
     painting.shows_scene = page.shows_scene;
-    // Only loading a new location takes this long. What was known of the sky no longer holds there.
+    // Only loading a new location takes this long, and its sky may be different.
     constexpr u32 LOADING = 46; // frames
     if (painting.has_loaded && ws_frame() - u32(g_ws_seen.gte_frame) >= LOADING) painting.verdict.skies = 0;
     if (std::exchange(page.was_shown, true)) return;

@@ -16,7 +16,7 @@ bool is_polygon() { return opcode() >> 5 == 1; }
 bool is_rectangle() { return opcode() >> 5 == 3; }
 bool is_drawing() { return opcode() >= 0x20 && opcode() < 0x80; }
 
-// Polygons that reach beyond the console's picture are a sign of a 3D scene.
+// Notes polygons that reach beyond the console's picture, which are a sign of a 3D scene.
 void note_overhang() {
     constexpr i32 SLACK = 24, ENOUGH = 3;
     const WidescreenShape shape = ws_shape_of(g_gpu.gp0_cmd_buf);
@@ -43,7 +43,7 @@ void note_columns() {
 
 // --- The view ---
 
-// Where nothing is drawn into the margins, they would still show the last picture.
+// Clears the margins once for each picture. Where nothing is drawn into them, they would still show the last one.
 void clear_margins_once() {
     const GpuState& g = g_gpu;
     if (g.draw_area_top >= VRAM_H || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
@@ -87,7 +87,7 @@ void ws_command_begins() {
     ws_note_phase();
     if (g_ws_on) ws_note_painting();
     choose_view();
-    // Uploads and copies need this, too.
+    // Not only drawing commands need this, but uploads and copies as well.
     const bool shows_vram = !gpu_ws_background_requires_full_composite() && !ws_nw_has_own_middle();
     if (std::exchange(g_wide_rules.shows_vram, shows_vram) != shows_vram) ws_nw_sync_target();
     g_wide_rules.shift = 0;

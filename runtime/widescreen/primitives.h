@@ -38,7 +38,7 @@ int gpu_ws_set_nw_hud_tag_rects(int on);
 void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi);
 
 // --- Drawing lists; called by the DMA controller ---
-void gpu_ws_prepass_linked_list(u32 address); // before it is sent
+void gpu_ws_prepass_linked_list(u32 address); // call before the list is sent
 void gpu_ws_validate_linked_list_header(u32 address, u32 header);
 void gpu_ws_validate_linked_list_node(u32 address, u32 words);
 size_t psx_ws_ui_groups_json(char* text, size_t size); // members of an object
@@ -59,7 +59,7 @@ struct WideSqueeze {
     i32 y16(i32 y) const;
 };
 extern WideSqueeze g_ws_squeeze; // of the polygon or rectangle that was placed last
-// False: the polygon has been drawn already.
+// Moves the polygon's corners. Returns false if the polygon has been drawn already.
 bool ws_place_or_draw_polygon(i32 x[], i32 y[], int corners);
 struct WideRect {
     i32 x, y, w, h;

@@ -54,7 +54,7 @@ bool is_surely_3d() {
     return latch.is_3d && (ws_stamp_is_valid(u32(g_ws_seen.last_world3d_stamp)) || now - latch.sure <= RECENT);
 }
 
-// Some scenes look flat for a moment. If the title says so, they are shown as before.
+// Whether the picture is shown as 4:3. Some scenes look flat for a moment; if the title says so, they are shown as before.
 int keep_or_settle(bool is_43) {
     const WidescreenModel& w = g_ws;
     if (w.mode != WS_NATIVE_WIDE || !w.retained_scene) return is_43;

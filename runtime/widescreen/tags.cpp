@@ -170,7 +170,7 @@ void psx_ws_sprite_tag(CPUState* cpu) {
     g_ws_seen.last_tag_stamp = i32(ws_frame());
 }
 
-// A primitive may have both roles in one frame.
+// Returns the row with a primitive's roles. A primitive may get both of them in one frame.
 static WidescreenPrimRole* role_of(u32 node) {
     const u32 key = psx_gpu_packet_key(node);
     if (!key) return nullptr;

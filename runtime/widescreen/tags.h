@@ -17,7 +17,7 @@ struct TagKey {
     u64 fingerprint;
     bool fits_packet() const { return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint(); }
 };
-// A hash table with open addressing: a key is in one of PROBES rows.
+// A hash table of fixed size: a key is in one of PROBES rows. If other keys have taken these rows, one of the keys is dropped.
 template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
     Row rows[SIZE];
 

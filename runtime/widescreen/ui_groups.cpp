@@ -148,7 +148,7 @@ void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
     }
 }
 
-// False for lists that have no end or too many nodes.
+// Reads all commands of a list. Returns false if the list has no end or too many nodes.
 bool walk_list(u32 address, Walk& walk) {
     u32 words[256];
     for (u32 visits = 0; address != END; visits++) {

@@ -89,7 +89,7 @@ u32 first_after_scene(const WidescreenUiItem* items, u32 count, const Widescreen
     return count;
 }
 
-// Letters and digits of one line.
+// Whether two pieces are neighbors in a line of text, such as letters or digits.
 bool is_beside(const WidescreenUiItem& a, const WidescreenUiItem& b) {
     const bool are_letters = a.opcode & b.opcode & 4 && std::max(a.width, b.width) <= 2 * a.height;
     return are_letters && a.y == b.y && a.height == b.height && gap(a.x, a.width, b.x, b.width) <= 2 * a.height;

@@ -91,7 +91,7 @@ struct PaintedPicture {
     bool has_ground = false;   // the scene reaches from edge to edge
     bool is_new = false;       // was redrawn completely
     bool goes_on = false;      // still the last flat picture, except for what is in front of it
-    bool is_projected = false; // the geometry engine worked for it
+    bool is_projected = false; // the geometry engine was used for it
     u32 textures = 0;          // as in WidescreenPage
 };
 struct PaintingVerdict {

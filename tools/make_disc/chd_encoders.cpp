@@ -15,7 +15,7 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-constexpr size_t PARITY = 2076; // up to the sector's end
+constexpr size_t PARITY = 2076; // where the parity begins, which reaches to the sector's end
 
 Bytes pack_deflate(const Bytes& data) {
     z_stream stream{};
@@ -63,7 +63,7 @@ Bytes pack_zstd(const Bytes& data) {
 
 FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLAC__byte* bytes, size_t size, u32 samples, u32,
                                            void* client) {
-    // Without samples it is the stream's header, which the image leaves out.
+    // Output without samples is the stream's header, which the image leaves out.
     if (samples > 0) static_cast<Bytes*>(client)->insert(static_cast<Bytes*>(client)->end(), bytes, bytes + size);
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }

@@ -58,7 +58,7 @@ private:
 struct Entry {
     u8 type;
     u32 length;
-    u64 place; // in the file, or the hunk it repeats
+    u64 place; // position in the file, or number of the hunk that this one repeats
     u16 crc;
 };
 
@@ -114,7 +114,7 @@ Bytes pack_map(const std::vector<Entry>& entries, u64 first_hunk) {
     return map;
 }
 
-// The track table, and the record of each entry that goes into the overall SHA-1.
+// Returns the track table. `records` gets the record of each entry, which goes into the overall SHA-1.
 Bytes make_metadata(const Disc& disc, std::vector<std::array<u8, 24>>& records) {
     Bytes metadata;
     for (size_t i = 0; i < disc.tracks.size(); i++) {

@@ -22,7 +22,8 @@ std::vector<u16> mdec_encode_picture(const MovieImage& image, int scale, int dc_
 // The frame as movies store it: 8 bytes of header, then the bit stream. version: 2 or 3.
 std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int version);
 
-// Both steps, at the finest scale whose frame takes at most max_bytes; empty when even the coarsest is larger.
+// Encodes and packs a frame at the finest scale at which it takes at most max_bytes. Empty if even the coarsest scale is too
+// large.
 std::vector<u8> mdec_encode_frame(const MovieImage& image, size_t max_bytes, int version = 2);
 
 // The decoder's default quantization table in stream order, the same for brightness and color.

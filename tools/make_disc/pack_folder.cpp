@@ -42,7 +42,7 @@ struct Plan {
     std::string volume;
     std::string program;         // what "boot" names
     std::vector<DiscFile> files; // in the order of the layout, then the rest
-    std::set<fs::path> sources;  // not to be packed
+    std::set<fs::path> sources;  // what streams, movies and audio tracks are made from
     struct AudioTrack {
         fs::path wav;
         u32 pregap;
@@ -90,7 +90,8 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
     return pictures;
 }
 
-// The kernel stops reading at the first wrong digit, which could leave the console without threads.
+// Returns a hexadecimal setting, after checking it: the kernel stops reading at the first wrong digit, which could leave the
+// console without threads.
 std::string hexadecimal(LayoutLine& line, const std::string& name, const std::string& otherwise) {
     const std::string value = line.text(name, otherwise);
     if (value.empty() || value.size() > 8 || value.find_first_not_of("0123456789ABCDEFabcdef") != std::string::npos)
@@ -167,7 +168,7 @@ bool has_content(const DiscFile& file) {
     return !file.host.empty() || !file.bytes.empty() || !file.bodies.empty() || file.path.ends_with('/');
 }
 
-// Returns false if the folder has only files that aren't packed themselves.
+// Adds a folder's files. Returns false if all of them are only sources of something else.
 bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     std::vector<fs::path> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());

@@ -1,5 +1,5 @@
-// Makes files that the drive plays while it reads them: several sounds, or a movie and its sound, in turns. Both are returned
-// as sector bodies (disc.h).
+// Makes files that the drive plays while it reads them: several interleaved sounds, or a movie interleaved with its sound. Both
+// are returned as sector bodies (disc.h).
 #pragma once
 
 #include "common/types.h"

@@ -21,7 +21,7 @@ i16 sample_at(const u8* p, int bytes) {
 
 i16 to_i16(double value) { return static_cast<i16>(std::clamp(std::lround(value), -32768L, 32767L)); }
 
-// Windowed sinc: up to the limit of the lower rate everything passes, above it nothing.
+// Windowed sinc: a low-pass filter at half of the lower rate.
 std::vector<double> make_weights(double fraction, double cutoff, int reach) {
     std::vector<double> weights;
     double sum = 0;
@@ -40,7 +40,7 @@ std::vector<i16> resample(const std::vector<i16>& in, u32 from, u32 to, int chan
     const double cutoff = std::min(1.0, double(to) / from);
     const int reach = static_cast<int>(std::ceil(KERNEL / cutoff));
     const u32 common = std::gcd(from, to);
-    std::vector<std::vector<double>> phases(to / common); // output samples fall on few places between inputs
+    std::vector<std::vector<double>> phases(to / common); // weights, by the output sample's place between two inputs
     std::vector<i16> out;
     out.reserve(static_cast<size_t>(count * channels));
     for (i64 i = 0; i < count; i++) {

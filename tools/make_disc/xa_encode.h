@@ -23,7 +23,7 @@ private:
     struct History {
         i32 old = 0, older = 0;
     };
-    // 28 samples into one parameter byte and 28 nibbles.
+    // Encodes 28 samples as 28 nibbles, and returns their parameter byte.
     static u8 encode_block(const i32* samples, History& history, u8* nibbles);
     void encode_group(u8* group);
 

@@ -137,7 +137,7 @@ int read_options(Start& start) {
     host_messages_set_unattended(true);
     start.args.headless = start.args.no_launcher = true;
     start.bios = OWN_BIOS;
-    start.mods.clear(); // those beside the program are a player's
+    start.mods.clear(); // the mods beside the program are a player's
     start.settings.memcard_enable1.value = start.settings.memcard_enable2.value = false;
     for (int at = 1; at < start.argc && !start.args.help; at++) take_argument(at, start);
     if (start.args.help) {

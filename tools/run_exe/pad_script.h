@@ -11,7 +11,7 @@ struct PadScriptEntry {
     u16 buttons; // active low
 };
 
-// The argument is the name of a file, or the script itself. False: `error` says what is wrong with it.
+// `argument` is the name of a file, or the script itself. Returns false if the script isn't valid, with the reason in `error`.
 bool read_pad_script(const std::string& argument, std::vector<PadScriptEntry>& out, std::string& error);
 
 u16 pad_script_buttons(const std::vector<PadScriptEntry>& script, u64 frame);

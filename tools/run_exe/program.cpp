@@ -40,7 +40,7 @@ int read_program(Start& start) {
 }
 
 int expect_disc_program(Start& start) {
-    if (g_options.program) return GO_ON; // the kernel doesn't boot the disc then
+    if (g_options.program) return GO_ON; // this program is started instead of the disc's
     const int result = expect_game(start);
     s_entry_pc = boot_program().entry;
     return result;
@@ -97,7 +97,7 @@ int reach_program(Start& start) {
 
 // --- The end ---
 
-// `cpu` must be complete; `pc` is where the guest would continue.
+// `cpu` must hold all of the guest's registers; `pc` is where the guest would continue.
 static void end_run(CPUState* cpu, u32 pc) {
     CPUState state = *cpu;
     state.pc = pc;
@@ -112,7 +112,7 @@ static void program_has_ended(CPUState* cpu, void*) {
     end_run(cpu, cpu->pc);
 }
 
-// Warns if the guest doesn't return from its exception handler. It never does if it has overwritten the kernel's.
+// Warns if the guest doesn't return from its exception handler, for example because it has overwritten the kernel's handler.
 void warn_about_hanging_guest() {
     enum { A_SECOND = 60 }; // frames
     static int s_frames_inside;
@@ -125,7 +125,7 @@ void warn_about_hanging_guest() {
 void end_when_time_is_up() {
     if (!s_last_cycle || psx_get_cycle_count() < s_last_cycle) return;
     s_exit_code = EXIT_TIMEOUT;
-    psx_poll_soon(); // here the guest's registers may not be in the context
+    psx_poll_soon(); // stops at the next poll, because the guest's registers may not be in the context here
     if (psx_get_cycle_count() >= s_last_cycle + CYCLES_PER_SECOND) psx_stop_guest(); // the guest never gets to a poll
 }
 

@@ -59,8 +59,8 @@ void end_recording() {
 
 static void (*s_report_halt)(const char* reason);
 
-// After a crash, the last picture and sound matter most. At exit it would be too late for the picture: graphics drivers have
-// shut down in part by then.
+// Writes the picture and the sound right after a crash, when they matter most. At exit it would be too late for the picture,
+// because graphics drivers have partly shut down by then.
 static void save_what_a_fault_leaves(const char* reason) {
     if (s_report_halt) s_report_halt(reason);
     if (g_options.vram) has_written_vram(g_options.vram);

@@ -7,7 +7,7 @@
 
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
-// What the program itself has no options for.
+// Options that the program itself doesn't have.
 struct Options {
     const char* program = nullptr;
     const char* pad = nullptr;

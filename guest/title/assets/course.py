@@ -145,7 +145,9 @@ def make_hazards():
 
 
 def make_scenery(rows):
-    """(row, way into the row, kind, look, x from the middle, y from the water)"""
+    """Returns the scenery as tuples:
+
+    (row, position within the row, kind, look, x from the middle, y from the water)"""
     things = []
 
     def plant(number, kind, side, out, way=0.5, look=None, sink=0):
@@ -173,7 +175,7 @@ def make_scenery(rows):
         for side in range(2):
             luck = lambda i: noise(number, i, 20 + side)
             if row % 12 == (3 if side else 9) and row > 0 and not sea:
-                plant(number, LAMP, side, 150, 0.5, look=1)  # as high as the light in it
+                plant(number, LAMP, side, 150, 0.5, look=1)  # full size, because the program draws the light at a fixed height
                 continue
             if sea:
                 continue

@@ -92,7 +92,7 @@ def paper():
 
 
 def water():
-    """Long soft ripples; 64 x 64, twice below itself so that it can flow."""
+    """Long soft ripples: 64 x 64, repeated once below, so that the water can flow."""
     canvas = Canvas(64, 128, (0, 0, 0))
 
     def shade(x, y):
@@ -144,7 +144,7 @@ def sheet():
 
 
 def ember(frame):
-    """The flame, four times around its flicker."""
+    """The flame in one of the four frames of its flicker."""
     canvas = Canvas(32, 44)
     turn = 2 * math.pi * frame / 4
     outer, middle, inner, core = rgb('e8501c'), rgb('ff8a28'), rgb('ffc848'), rgb('fff0b0')

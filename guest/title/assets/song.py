@@ -11,7 +11,7 @@ PITCHES = {'C': 0, 'D': 2, 'E': 4, 'F': 5, 'G': 7, 'A': 9, 'B': 11}
 
 
 def pitch(name):
-    """'F#4' as a count of half tones; C4 is 60."""
+    """'F#4' in semitones; C4 is 60."""
     return 12 * (int(name[-1]) + 1) + PITCHES[name[0]] + name.count('#') - name[1:].count('b')
 
 

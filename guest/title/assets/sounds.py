@@ -89,7 +89,7 @@ def seamless(samples, overlap):
 
 
 def pitch_of(frequency):
-    """Half tones with C4 as 60."""
+    """Returns the pitch in semitones; C4 is 60."""
     return 69 + 12 * math.log2(frequency / 440)
 
 
@@ -152,9 +152,9 @@ C4 = 261.626
 
 def make_all():
     """name: (samples, frequency or 0, does it loop, loudness, attack-decay and sustain-release words)"""
-    keep = (0x80FF, 0x5FC7)  # at once, stays, fades quickly when let go
+    keep = (0x80FF, 0x5FC7)  # at once, stays, fades quickly when released
     swell = (0xB4FF, 0x5FCF)  # comes and goes slowly
-    pick = (0x80FF, 0x5FCE)  # rings on when let go
+    pick = (0x80FF, 0x5FCE)  # rings on when released
     plucked = (0x80C8, 0xCE0A)  # a loop that dies away
     flute_tone, flute_pitch = flute()
     string_tone, string_pitch = strings()

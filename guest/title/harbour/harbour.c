@@ -158,7 +158,7 @@ static const char* share(u32 part, u32 whole) {
     return strcat(text, text_of_number(whole, 1));
 }
 
-enum { CHOICES_AGE = 110 }; /* of the results */
+enum { CHOICES_AGE = 110 }; /* in frames after the results appear */
 enum { ONCE_MORE, TO_SHORE, CHOICES };
 static int s_choice;
 

@@ -14,7 +14,7 @@ enum { SIGHT = 22, NOTICE = 10, ROWS = 600 };
 enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
 
 static u8 s_lit[ROWS];  /* by row, which has one lamp at most */
-static int s_far_lamps; /* how many rows ahead lamps may still take fire by themselves */
+static int s_far_lamps; /* how many rows ahead lamps may still light up by themselves */
 static int s_pause;
 
 void banks_begin(void) {
@@ -49,7 +49,7 @@ void banks_pass(i32 from, i32 to) {
             if (thing->kind == LOG) hints_log_passed(log_hit);
             if (log_hit || (thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT)) sailor_knock();
         }
-    /* Ember reaches a little ahead, and far when the valley sings along. */
+    /* Ember lights the lamps that are close. After banks_light_up, lamps far ahead light up, too. */
     int last = (to + LAMP_AHEAD) / ROW;
     for (int row = to / ROW; row <= last + s_far_lamps; row++)
         for (const Thing* thing = course_things(row); thing->row == row; thing++) {

@@ -5,7 +5,7 @@
 #include "guest/title/text.h"
 
 enum { SHOWN_TIME = 200 };                      /* at least, in steps */
-enum { FIRST_ROW = 6, LEARNT = 3 /* notes */ }; /* for steering */
+enum { FIRST_ROW = 6, LEARNT = 3 /* notes */ }; /* of the steering hint */
 enum { LOG_NOTICE = 2 * 60 * 32, LAMP_NOTICE = 5 * ROW };
 
 /* The urgent ones first. */
@@ -20,7 +20,7 @@ static const char* const s_texts[HINTS] = {
 static Hint s_hint; /* HINTS: none */
 static int s_age;
 static u8 s_told[HINTS];
-static int s_log_hit; /* and nothing said about it yet */
+static int s_log_hit; /* a log was hit, and the hint hasn't been shown since */
 
 void hints_begin(void) {
     s_hint = HINTS;

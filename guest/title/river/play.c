@@ -236,7 +236,7 @@ static Scene play(Scene scene) {
     printf(demo ? "demo\n" : "river\n");
     u32 ticks = 0;
     int steps = 1, pause = 0, choice = SAIL_ON, over = 0;
-    pads_look(); /* what was pressed while the river was read isn't meant for it */
+    pads_look(); /* ignores what was pressed while the river was loaded */
     while (!over || !curtain_closed()) {
         pads_look();
         if (!pause) {

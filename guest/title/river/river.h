@@ -51,7 +51,7 @@ int tune_chain(void);
 void banks_begin(void);
 void banks_pass(i32 from, i32 to); /* z */
 void banks_draw(u32 ticks);
-/* The next lamps take fire one after the other. */
+/* Lets the next lamps light up one after the other. */
 void banks_light_up(void);
 /* How far it is to the next log or lamp; far away when none is in sight. */
 i32 banks_next(ThingKind kind);
@@ -60,7 +60,7 @@ i32 banks_next(ThingKind kind);
 
 void sailor_knock(void);
 void sailor_cheer(void);
-void sailor_kindle(void); /* one flame back */
+void sailor_kindle(void); /* gives one flame back */
 
 /* ---- Hints ---- */
 

@@ -123,7 +123,8 @@ static const CodeList s_lists[] = {{2, 0}, {2, 4}, {0, 0}, {3, 8}, {4, 16}, {4, 
 
 enum { END_OF_BLOCK = 0xFE00 };
 
-/* The code that a window of at least 17 bits begins with, above its length; length 0 for none. */
+/* Returns the code at the start of the window, with its length in the lowest 8 bits; 0 if there is none. The window needs at
+ * least 17 bits. */
 static u32 decode(u32 window) {
     u32 pair, length;
     if (window >> 30 == 2) return END_OF_BLOCK << 8 | 2;

@@ -89,7 +89,7 @@ static void take_sector(void) {
             s_filling->parts = 0;
         }
     }
-    /* A frame with a hole isn't shown. */
+    /* A frame with a missing sector isn't shown. */
     if (!s_filling || s_filling->number != header.frame || s_filling->parts != header.part) return;
     fetch((u8*)s_filling->data + header.part * PART_SIZE, PART_SIZE / 4);
     if (++s_filling->parts == s_filling->wanted) {

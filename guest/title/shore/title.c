@@ -23,7 +23,7 @@ static u32 s_ticks;
 
 enum { LETTER_EVERY = 9, UNFOLD = 26 };
 
-/* They unfold from the middle outward, because a wide picture moves a title that begins at one side to that edge. */
+/* The letters unfold from the middle outward, because a wide picture moves a title that begins at one side to that edge. */
 static const struct LogoLetter {
     u8 picture, turn;
     i16 x, y;

@@ -6,7 +6,7 @@
 
 typedef struct SDL_Gamepad SDL_Gamepad;
 
-/* SDL 2 has the same numbers for all that it knows. */
+/* Buttons that SDL 2 has as well have the same numbers there. */
 typedef enum sdl3_GamepadButton {
     SDL_GAMEPAD_BUTTON_INVALID = -1,
     SDL_GAMEPAD_BUTTON_SOUTH,
@@ -44,7 +44,7 @@ SDL3_BEGIN
 sdl3_JoystickID* sdl3_GetGamepads(int* count);            /* ends with 0; SDL_free releases it */
 const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id); /* may be null */
 bool sdl3_IsGamepad(sdl3_JoystickID id);
-SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* each open needs its close */
+SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* needs one SDL_CloseGamepad for each call */
 SDL_Gamepad* sdl3_GetGamepadFromID(sdl3_JoystickID id); /* null unless it is open */
 void sdl3_CloseGamepad(SDL_Gamepad* gamepad);
 bool sdl3_GamepadConnected(SDL_Gamepad* gamepad);

@@ -1,4 +1,4 @@
-/* Forces on joysticks, for as long as an effect runs: a push, and a pull back to the middle. */
+/* Force feedback on joysticks. An effect is a constant force, or a pull back to the center. */
 #ifndef SDL3_HAPTIC_H
 #define SDL3_HAPTIC_H
 
@@ -22,8 +22,8 @@ typedef struct sdl3_HapticCondition {
     Uint16 type;
     sdl3_HapticDirection direction;
     Uint32 length;                        /* ms */
-    Uint16 right_sat[3], left_sat[3];     /* the most force */
-    Sint16 right_coeff[3], left_coeff[3]; /* how fast it grows */
+    Uint16 right_sat[3], left_sat[3];     /* the largest force */
+    Sint16 right_coeff[3], left_coeff[3]; /* how fast the force grows with the distance */
 } sdl3_HapticCondition;
 
 typedef union sdl3_HapticEffect {

@@ -31,7 +31,7 @@ void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size);
 
 sdl3_JoystickID sdl3_AttachVirtualJoystick(const sdl3_VirtualJoystickDesc* desc);
 bool sdl3_DetachVirtualJoystick(sdl3_JoystickID id);
-/* Seen after the next update. */
+/* Changes take effect at the next update. */
 bool sdl3_SetJoystickVirtualAxis(sdl3_Joystick* joystick, int axis, Sint16 value);
 bool sdl3_SetJoystickVirtualButton(sdl3_Joystick* joystick, int button, bool down);
 SDL3_END

@@ -4,7 +4,7 @@
 
 #include "SDL3/SDL_stdinc.h"
 
-typedef enum sdl3_Scancode { /* as USB numbers keys; SDL 2 has the same */
+typedef enum sdl3_Scancode { /* the keys' USB codes, as in SDL 2 */
                              SDL3_SCANCODE_UNKNOWN = 0,
                              SDL3_SCANCODE_COUNT = 512
 } sdl3_Scancode;

@@ -9,8 +9,8 @@ static int s_boost_vblanks;
 
 static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
 
-// A delay longer than that between two sectors is a seek. Sectors themselves keep their pace, because movies and music are
-// streams, too.
+// Whether the drive seeks: then the next sector takes longer than the usual time between two sectors. Delays within that time
+// aren't shortened, because movies and music are streams, too.
 static bool seeks_data() {
     return reads_data() && g_cd.read.delay > (g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR / 2 : CYCLES_PER_SECTOR);
 }

@@ -79,6 +79,6 @@ void cd_play_advance(u32 cycles) {
     if (!cdda.playing) return;
     cdda.lba++;
     cdda.delay += CYCLES_PER_SECTOR;
-    if (cdda.delay <= 0) cdda.delay = CYCLES_PER_SECTOR; // missed sectors aren't made up for
+    if (cdda.delay <= 0) cdda.delay = CYCLES_PER_SECTOR; // after a long step of time, the drive doesn't catch up
     enter_next_track();
 }

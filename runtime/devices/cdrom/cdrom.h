@@ -32,7 +32,7 @@ int cdrom_disc_roster_count();
 const char* cdrom_disc_roster_path(int number); // null when there is none
 int cdrom_disc_selected();                      // 0: none of them
 bool cdrom_disc_select(int number);             // false: it can't be read now, and the old one stays inserted
-void debug_force_cd_reinsert();                 // the same disc once more
+void debug_force_cd_reinsert();                 // opens the lid and inserts the same disc again
 
 // --- Speed: 1 is the console's, 2 and 4 are that many times as fast, 0 reads a number of sectors each frame ---
 // Sound and movies always come at the console's speed.

@@ -58,7 +58,7 @@ struct CdVolume {
     bool operator==(const CdVolume&) const = default;
 };
 
-// What the guest read or skipped last.
+// The last sector that the drive has read, even if the guest didn't get it.
 struct CdLastSector {
     i32 lba; // -1: none
     i32 size;

@@ -160,7 +160,7 @@ void finish_seek() {
     complete();
 }
 
-// From the header of the last sector.
+// Answers with the header of the last sector.
 void get_data_location(const CdBytes&) {
     const CdLastSector& last = g_cd.last;
     const CdTime time = cd_disc_time(last.lba >= 0 ? last.lba : g_cd.read.lba);
@@ -174,7 +174,7 @@ int track_at(i32 lba) {
     return track;
 }
 
-// From the subchannel. In the pause before a track it has index 0, and time counts down to its beginning.
+// Answers with the position in the subchannel. In the pause before a track, the index is 0, and time counts down to the track.
 void get_track_location(const CdBytes&) {
     const i32 lba = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba;
     const int track = std::max(track_at(lba), 1);

@@ -18,7 +18,7 @@ i32 sector_period() { return g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_PER_SECTOR /
 
 i32 cycles_at_rate(i32 sectors_a_frame) { return std::max(CYCLES_PER_FRAME / sectors_a_frame, i32(SHORTEST_DELAY)); }
 
-// Sound comes at the console's speed, whatever was chosen.
+// Returns the cycles to the next sector, which would be `cycles` at the console's speed. Sound always comes at that speed.
 i32 until_sector(i32 cycles) {
     if (g_cd.xa.active || g_cd.mode & (MODE_XA | MODE_FILTER)) return cycles;
     if (const i32 rate = cd_warm_rate()) return cycles_at_rate(rate);
@@ -231,7 +231,7 @@ void cd_read_advance(u32 cycles) {
     if (!g_cd.read.active) return;
     const i32 next = until_sector(sector_period());
     g_cd.read.delay += next;
-    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // missed sectors aren't made up for
+    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // after a long step of time, the drive doesn't catch up
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
 }
 

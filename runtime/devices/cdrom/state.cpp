@@ -8,7 +8,7 @@ namespace {
 // Two older layouts end sooner: the first before the ring of sectors, the second before the last byte and its mark.
 enum : u32 { WITHOUT_RING = 4935, WITHOUT_SEEK_MARK = 23739, WHOLE = 23744 };
 constexpr u32 RING_MARK = 0x32464443, SEEK_MARK = 0x33464443; // "CDF2", "CDF3"
-constexpr u16 EXTRAS_MARK = 0x5856;                           // bytes that old files left 0 are in use
+constexpr u16 EXTRAS_MARK = 0x5856;                           // values follow that old files don't have
 enum Lid : u8 { OPEN = 1, LATCHED = 2, IRQ_PENDING = 4 };
 
 // Values that the section holds in a different form than CdState.
@@ -25,7 +25,7 @@ struct Stored {
     i32 held_or_lid; // cycles that a sector was held back, or until the lid closes: nothing is read while it is open
 };
 
-// Booleans take four bytes in places.
+// For booleans that take four bytes.
 void word(ByteWriter& out, bool flag) { out.put_u32(flag); }
 void word(ByteReader& in, bool& flag) { flag = in.get_u32() != 0; }
 

@@ -18,7 +18,7 @@ struct Route {
 struct Progress {
     bool armed;      // the guest was at arm_lba
     i32 armed_lba;   // -1: nowhere
-    const Route* on; // the route it follows; null: none
+    const Route* on; // the route that the guest follows; null: none
     i32 next;        // the seek expected next
     i32 last_lba;
 };

@@ -90,7 +90,7 @@ void complete_after(int ch, u32 words, u32 cycles_per_word) {
     g_dma.countdown[ch] = {true, words, u32(std::min<u64>(u64(words) * cycles_per_word, 0xFFFFFFFF))};
 }
 
-// Each start_ and clear_ returns how many words it has moved.
+// The start_ and clear_ functions return how many words they have moved.
 
 u32 start_gpu(DmaChannel& c, u32 words) {
     if (c.from_ram() && c.sync() == SYNC_LIST) {
@@ -109,7 +109,7 @@ u32 start_gpu(DmaChannel& c, u32 words) {
     } else if (c.sync() == SYNC_BLOCKS) {
         for_each_word(c, words, [](u32 address) { dma_write_ram(address, gpu_read_gpuread()); });
     } else {
-        words = 0; // the chip sends nothing in the other modes
+        words = 0; // the GPU sends nothing in the other modes
     }
     complete_after(GPU, words, 1);
     return words;
@@ -126,7 +126,7 @@ u32 start_spu(DmaChannel& c, u32 words) {
     return words;
 }
 
-// Nothing is connected there: what is sent is lost, zeros come back.
+// Nothing is connected to this port: words sent to it are lost, words received from it are zeros.
 u32 start_pio(DmaChannel& c, u32 words) {
     if (!c.from_ram())
         for_each_word(c, words, [](u32 address) { dma_write_ram(address, 0); });
@@ -136,7 +136,7 @@ u32 start_pio(DmaChannel& c, u32 words) {
     return words;
 }
 
-// Links every word to the one below it: an empty drawing list that can be entered at any depth.
+// Links every word to the one before it: an empty drawing list with an entry for every depth.
 u32 clear_ordering_table(const DmaChannel& c, u32 words) {
     u32 address = dma_first_address(c);
     for (u32 left = words; left > 1; left--) {
@@ -160,7 +160,7 @@ u32 up_to_end_of_sector(u32 words) {
 u32 start(int ch) {
     DmaChannel& c = g_dma.channels[ch];
     if (!dma_may_run(ch)) return 0;
-    c.chcr &= ~CHCR_TRIGGER; // no transfer waits for it
+    c.chcr &= ~CHCR_TRIGGER; // cleared by every start; no transfer waits for it to be set
     const u32 words = word_count(ch);
     dma_trace('S', ch, words, with_master(g_dma.dicr), i_stat);
     event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
@@ -172,7 +172,7 @@ u32 start(int ch) {
     case PIO: return start_pio(c, words);
     case OTC: return clear_ordering_table(c, words);
     case CDROM: dma_paced_start(ch, up_to_end_of_sector(words)); return 0;
-    default: dma_paced_start(ch, words); return 0; // they wait for the device
+    default: dma_paced_start(ch, words); return 0; // movie decoder; the words move once it is ready
     }
 }
 

@@ -18,8 +18,8 @@ u32 dma_cycles_to_internal_event();
 u32 dma_cycles_to_irq(u32 i_mask);             // next completion of any busy channel
 u32 dma_cycles_to_deliverable_irq(u32 i_mask); // the same, of channels whose interrupt is enabled
 
-// Words normally move in runs that end where a device or the guest's registers could tell the difference. This moves
-// each in its own guest cycle instead: slow, for comparisons.
+// Words normally move in runs, as long as neither a device nor the guest can notice. This moves each word in its own guest
+// cycle instead: slow, for comparisons.
 void dma_set_exact_stepping(bool on);
 
 // --- Savestates. A section that is refused changes nothing. ---

@@ -12,7 +12,7 @@ struct DmaTraceEntry {
     u32 madr, bcr, chcr;
     u32 dpcr, dicr_before, dicr_after;
     u32 i_stat_before, i_stat_after;
-    u32 function, store_pc; // the guest's, and its latest store that took the bus
+    u32 function, store_pc; // the guest's function, and its latest store instruction that went through the bus
 };
 
 // A block that the disc channel brought into RAM.
@@ -32,7 +32,7 @@ struct DmaDiscTransfer {
     u32 address, final_address, step;
     u32 words, moved;
     u32 bcr, chcr, dpcr;
-    u32 function, store_pc; // that started it
+    u32 function, store_pc; // the guest's function and store instruction that started the transfer
     i32 lba;
     int sector_size;
     u8 mode; // the drive's
@@ -64,17 +64,17 @@ struct DmaHoldTotals {
 
 struct DmaListCancel {
     u32 store_pc, chcr, nodes, words;
-    u64 cycles, polls; // since its start
+    u64 cycles, polls; // since the list's start
 };
 struct DmaListStats {
     enum : u32 { CANCELS = 8 };
     u64 starts, starts_dropped, completes, cancels;
-    u64 reads, polls; // of the channel's register; those of them while a list was walked
+    u64 reads, polls; // reads of the channel's register; `polls`: only those while a list was being walked
     u32 nodes_last, nodes_max, words_last, words_max;
     u64 cycles_last, cycles_max;
-    u64 begun, polls_before; // the latest list's start
+    u64 begun, polls_before; // cycle at which the latest list started, and `polls` at that moment
     u32 store_pc;
-    DmaListCancel canceled[CANCELS]; // the latest, each at its number modulo CANCELS
+    DmaListCancel canceled[CANCELS]; // the latest ones; number n is at index n % CANCELS
 };
 
 struct DmaDebugRings {
@@ -82,7 +82,7 @@ struct DmaDebugRings {
     Ring<DmaDiscLoad> disc_loads;
     Ring<DmaDiscTransfer> disc_transfers;
     Ring<DmaHold> holds;
-    DmaHoldTotals hold_totals, exception_hold_totals; // the second: of holds inside an exception handler
+    DmaHoldTotals hold_totals, exception_hold_totals; // the second one only counts holds inside an exception handler
 };
 bool dma_debug_arm(bool on); // false when memory is short
 DmaDebugRings& dma_debug_rings();
@@ -92,6 +92,6 @@ struct DmaDebugChannel {
     u32 madr, bcr, chcr;
     bool active;
     u32 words_left;
-    u32 cycles; // already counted for the next words, or left until completion
+    u32 cycles; // paced: not yet spent on words; list: until its next step; others: until completion
 };
 DmaDebugChannel dma_debug_channel(int channel);

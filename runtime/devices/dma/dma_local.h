@@ -88,4 +88,4 @@ extern DmaListStats g_dma_list_stats;
 void dma_trace(char kind, int ch, u32 words, u32 dicr_before, u32 i_stat_before);
 void dma_trace_disc_start(u32 words);
 void dma_trace_disc_end(const DmaPacedTransfer& done);
-void dma_note_disc_load(i32 lba, u32 address, u32 length); // -1: not from a known place
+void dma_note_disc_load(i32 lba, u32 address, u32 length); // records nothing if `lba` is negative, which means unknown

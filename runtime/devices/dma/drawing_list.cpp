@@ -14,14 +14,15 @@
 
 namespace {
 
-// While the processor is held, the list is walked ahead to the next event of another device, and guest time follows.
+// While the processor is stalled, the list is walked ahead to the next event of another device. Then guest time advances by the
+// cycles that this took.
 bool s_holding;
 u32 s_ahead;  // cycles by which the walk is ahead of guest time
-bool s_ended; // in that stretch
+bool s_ended; // the walk has reached the list's end, but guest time hasn't yet
 
 bool busy() { return g_dma.list.active || s_ended; }
 
-// Since the list began, unless another state was loaded meanwhile.
+// Cycles since the list started; 0 if a savestate from before that was loaded meanwhile.
 u64 cycles_taken() { return psx_cycle_count - std::min(psx_cycle_count, g_dma_list_stats.begun); }
 
 void finish() {

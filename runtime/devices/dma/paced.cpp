@@ -9,7 +9,7 @@
 
 namespace {
 
-// A run moves directly between RAM and the device if its addresses are ascending.
+// How many words can be accessed in one piece. After the end of RAM, addresses continue at 0.
 u32 words_to_end_of_ram(u32 address) { return (g_psx_ram_size - address) / 4; }
 
 void feed_mdec(DmaChannel& c, u32 words) {
@@ -43,7 +43,7 @@ void drain_mdec(DmaChannel& c, u32 words) {
     drain(c, words, [](u32* to, u32 count) { mdec_dma_read_words(reinterpret_cast<u8*>(to), count); });
 }
 
-// What comes from a disc may be code.
+// Writes words from the disc drive to RAM, and marks them as possible code.
 void drain_cdrom(DmaChannel& c, u32 words) {
     const u32 first = dma_first_address(c);
     drain(c, words, [](u32* to, u32 count) {
@@ -59,7 +59,7 @@ void drain_cdrom(DmaChannel& c, u32 words) {
 }
 
 struct Port {
-    bool from_ram; // the only direction that the device knows
+    bool from_ram; // true: the device only takes words from RAM; false: it only delivers them
     u32 cycles_per_word;
     u32 (*ready)(); // words that can move before calling this again
     void (*move)(DmaChannel& c, u32 words);

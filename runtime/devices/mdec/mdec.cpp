@@ -111,7 +111,7 @@ void control(u32 value) {
 
 // Only DMA puts a macroblock's pixels into rows of 16. The processor gets four blocks of 8 x 8 instead.
 u32 place_in_rows(u32 position) {
-    if (g_mdec.depth < 2) return position; // gray blocks stand alone
+    if (g_mdec.depth < 2) return position; // gray blocks don't form macroblocks
     const u32 row = g_mdec.depth == 2 ? 8 * 3 : 8 * 2, block = 8 * row, macroblock = 4 * block;
     const u32 number = position % macroblock / block, line = position % block / row;
     return position / macroblock * macroblock + (number / 2 * 8 + line) * 2 * row + number % 2 * row + position % row;
@@ -188,7 +188,7 @@ bool mdec_dma_read_ready() { return output_waiting(); }
 u32 mdec_dma_read_run() { return (g_mdec.out_len - g_mdec.out_pos + 3) / 4; }
 
 u32 mdec_dma_read_words(u8* words, u32 count) {
-    // Every picture is made of whole words.
+    // Decoded output is always a whole number of words.
     const u32 run = std::min(count, mdec_dma_read_run());
     memcpy(words, g_mdec_buffers.out + g_mdec.out_pos, 4 * run);
     g_mdec.out_pos += 4 * run;

@@ -10,7 +10,7 @@ void mdec_init();
 u32 mdec_read(u32 address);
 void mdec_write(u32 address, u32 value);
 
-// DMA channel 0 feeds words, channel 1 drains them. The runs answer how many words were taken or delivered.
+// DMA channel 0 feeds words, channel 1 drains them. The functions for several words return how many were taken or delivered.
 bool mdec_dma_write_ready();
 void mdec_dma_write_word(u32 word);
 u32 mdec_dma_write_words(const u8* words, u32 count);

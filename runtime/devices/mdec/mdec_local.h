@@ -21,7 +21,7 @@ struct MdecPixelFormat {
 };
 
 struct MdecPaths {
-    // Coefficients to samples of -128..127, in place. `dc_only` promises that all others are 0.
+    // Coefficients to samples of -128..127, in place. `dc_only`: all coefficients but the first are 0.
     void (*transform)(MdecBlock& block, const MdecBlock& matrix, bool dc_only);
     // 16 x 16 pixels, row by row.
     void (*color)(const MdecBlock* blocks, MdecPixelFormat format, u8* out);
@@ -33,20 +33,20 @@ extern MdecPaths g_mdec_paths; // what decoding uses; chosen at the first block
 // Whether both forms agree, on a fixed set of random input.
 bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b);
 
-// Decodes what a command received. Returns the bytes written to `out`, which must have room for
-// MDEC_MAX_OUTPUT.
+// Input and results of the functions below.
 struct MdecDecode {
     const u16* codes;
     u32 count;
     const u8* quant_y;
     const u8* quant_uv;
     const MdecBlock* matrix;
-    // filled in:
+    // Results:
     u32 position;       // codes used
     u32 blocks_started; // 8 x 8 blocks
     u32 units_done;     // blocks, or macroblocks with color
     u32 result;         // 1 all done; 3..7 input ended before block 1..5 of a macroblock
 };
+// Decode what a command received. Return the bytes written to `out`, which must have room for MDEC_MAX_OUTPUT.
 u32 mdec_decode_gray(MdecDecode& d, bool half_bytes, bool is_signed, u8* out);
 u32 mdec_decode_color(MdecDecode& d, MdecPixelFormat format, u8* out);
 

@@ -31,14 +31,15 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
     each(s.codes_received, s.out_len);
 }
 
-// Buffers are indexed with these numbers, a word at a time. The codes of a finished command may still be counted.
+// These numbers index buffers that are accessed a word at a time. Without a command in progress, codes_received may still be
+// the last command's.
 bool is_valid(const MdecState& s) {
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
            s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) && s.out_len <= MDEC_MAX_OUTPUT &&
            s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
 }
 
-// An eighth of what was uploaded. With larger factors the transform's sums could overflow.
+// The matrix holds an eighth of the values that the guest uploaded. With larger ones the transform's sums could overflow.
 bool is_valid(const MdecBlock& matrix) {
     return std::all_of(matrix.v, matrix.v + 64, [](i16 factor) { return factor >= -0x1000 && factor < 0x1000; });
 }

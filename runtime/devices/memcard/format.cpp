@@ -40,8 +40,8 @@ static i64 modification_time(const char* path) {
     return std::chrono::duration_cast<std::chrono::seconds>(since_1970).count();
 }
 
-// Some programs put a header before the card. Taken for the card, it would look unformatted, and the game would offer to
-// format it.
+// Some programs put a header before the card. If that were taken for the card, the card would look unformatted, and the game
+// would offer to format it.
 static bool begins_with_a_header(const std::vector<u8>& file) {
     const u8* card = file.data() + file.size() - CARD_BYTES;
     return card != file.data() && !memcmp(card, "MC", 2) && memcmp(file.data(), "MC", 2) != 0;

@@ -25,7 +25,7 @@ static const Card* s_awaited;
 const char* memcard_awaited_file() { return s_awaited && s_awaited->question.is_open() ? s_awaited->file.path.c_str() : ""; }
 
 bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work) {
-    if (card.question.is_open()) return false; // the wait was given up
+    if (card.question.is_open()) return false; // an earlier request was given up, and hasn't ended yet
     const auto file = std::make_shared<SharedFile>(std::move(card.file));
     card.file = {};
     card.file.path = file->path;
@@ -42,13 +42,13 @@ bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work) {
 
 // --- Drives that are away for a moment ---
 
-// A network share may drop out, or a drive be unplugged, in the middle of a save, so the guest waits for it as for a silent
-// drive. If the last write has failed already, this one fails at once.
+// Whether the guest waits for a drive that reports errors, as it does for one that doesn't answer: a network share may drop
+// out, or a drive be unplugged, in the middle of a save. If the last write has failed already, this one fails at once.
 static bool is_waited_for(const Card& card) {
     return g_memcard_wait_for_drive && card.present && card.last_flush == CARD_FLUSH_OK;
 }
 
-// In these two cases the drive isn't at fault.
+// In the two cases below, the drive isn't at fault, so waiting for it wouldn't help.
 static bool can_be_no_card(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > MAX_CARD_FILE_BYTES);
@@ -57,7 +57,8 @@ static bool is_forbidden(const std::string& path) {
     return access(path.c_str(), R_OK | W_OK) != 0 && (errno == EACCES || errno == EPERM || errno == EROFS);
 }
 
-// `since`: when this was first called, or 0. Some drives take long to report each error.
+// If the drive may still come back, sleeps for a moment and returns true, so that the caller tries again. `since` is 0 at
+// first, and then holds the time of the first call. The limit is a time, because some drives take long to report each error.
 static bool may_come_back(const SharedFile& file, u64* since) {
     constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
@@ -80,7 +81,7 @@ void card_take(Card& card, const u8 content[CARD_BYTES]) {
     const u8* const before = card.present && file.size() >= CARD_BYTES ? file.data() : card.image;
     for (u32 frame = 0, at = 0; frame < CARD_FRAMES; frame++, at += CARD_FRAME_BYTES) {
         if (!memcmp(before + at, content + at, CARD_FRAME_BYTES)) continue;
-        // The guest's own write: a drive may report an error, or be unplugged, after it has written.
+        // This is the guest's own write: a drive may store a frame, and still report an error or be unplugged afterwards.
         if (!memcmp(card.image + at, content + at, CARD_FRAME_BYTES)) continue;
         card.guest_knows.is_wrong |= card.guest_knows.frames[frame];
         memcpy(card.image + at, content + at, CARD_FRAME_BYTES);
@@ -126,7 +127,7 @@ std::string card_path(const std::string& folder, int slot) { return folder + "/c
 void card_make_folder(const std::filesystem::path& folder) {
     if (folder.empty()) return;
     run_on_drive(folder, [folder] {
-        std::error_code ignored; // the cards in it will say what is wrong
+        std::error_code ignored; // if this fails, the cards in the folder report the reason
         std::filesystem::create_directories(folder, ignored);
     });
 }
@@ -137,7 +138,7 @@ static bool make_card(int slot) {
         std::vector<u8> content(CARD_BYTES);
         memcard_format(content.data());
         std::string error;
-        create_file_atomic(file.path, content.data(), content.size(), &error); // or another program was faster
+        create_file_atomic(file.path, content.data(), content.size(), &error); // fails if another program was faster
         return error;
     };
     const std::string error = card_ask_drive(card, std::string(), make);
@@ -185,7 +186,7 @@ static void load_again(int slot) {
         log_warn("memory card %d was changed by another program: %s", slot + 1, card.file.path.c_str());
 }
 
-// Some games look at their cards in every frame, and a question to a drive takes a thread.
+// Limits how often a card's file is checked: some games access their cards in every frame, and each check needs a thread.
 static bool is_time_to_look(Card& card) {
     constexpr u64 STILL_TRUE_MS = 100;
     const u64 now = psx_host_mono_ms();
@@ -224,7 +225,7 @@ void memcard_snapshot_read(const u8* data, u32) {
     for (Card& card : g_cards) {
         card.guest_knows.is_wrong = false;
         card.guest_knows.is_wrong = load_le64(data) != known_card(card);
-        card.guest_knows.frames.set(); // the state doesn't say which
+        card.guest_knows.frames.set(); // the state doesn't say which frames the guest knows
         data += sizeof(u64);
     }
 }
@@ -301,7 +302,7 @@ void memcard_flush(int slot) {
     if (result == CARD_FLUSH_OK) {
         if (card.dirty) card_settle_soon(card.file.path);
         card.dirty = false;
-    } else if (result != card.last_flush) { // a game tries again and again
+    } else if (result != card.last_flush) { // logged once, because games try again and again
         log_warn("memory card %d can't be saved: %s", slot + 1, error.c_str());
     }
     card.last_flush = result;

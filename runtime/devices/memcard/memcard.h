@@ -29,7 +29,7 @@ i32 memcard_last_flush_result(int slot);
 
 // --- A card on a drive that doesn't answer ---
 // Called by any of these functions after a second without an answer: holds the guest until the drive answers or the player
-// gives up. In that case the card counts as removed, and the save has failed; if this is null, that happens at once.
+// gives up. If the player gives up, the card counts as removed, and the save has failed. If this is null, that happens at once.
 extern void (*g_memcard_wait_for_drive)();
 const char* memcard_awaited_file(); // during that wait; "" otherwise
 
@@ -48,11 +48,11 @@ void memcard_snapshot_read(const u8* data, u32 size);
 void memcard_snapshot_missing(); // for states without that section: their guest knows neither card
 
 // --- Other cards in the slots ---
-int memcard_rebind_dir(const char* folder);          // moves the cards there; -1 when one of the files exists already
+int memcard_rebind_dir(const char* folder); // moves the cards to the folder; -1 if one of the files exists there already
 int memcard_rebind_path(int slot, const char* path); // "": none
-void memcard_reload_bound();                         // after their paths or files changed
+void memcard_reload_bound();                         // reads the cards again, after their paths or files have changed
 int memcard_export_raw(int slot, u8 out[CARD_BYTES]);
-int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // written at once
+int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // replaces the card, and writes its file at once
 
 // --- Extra bytes after the card in its file, which a mod may keep there ---
 // Set both functions or neither. If decode returns a negative value, or encode more than CARD_BYTES, the card can still be
@@ -74,7 +74,7 @@ struct MemcardSummary {
     u8 block_used[15];
     i64 modified; // seconds since 1970
     i64 file_size;
-    const char* problem; // why nothing can be saved there; null: it can, even if the file has yet to be created
+    const char* problem; // why nothing can be saved there; null: saving works, even if the file has yet to be created
 };
 int memcard_summary_path(const char* path, MemcardSummary* out);
 

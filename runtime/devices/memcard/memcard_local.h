@@ -21,8 +21,8 @@ struct Card {
     bool extension_is_too_long, extension_refused; // either: the file is no longer written
 
     struct {
-        std::bitset<CARD_FRAMES> frames; // that it has read or written
-        bool is_wrong;                   // one of these has changed, and the guest hasn't been told
+        std::bitset<CARD_FRAMES> frames; // that the guest has read or written
+        bool is_wrong;                   // one of these frames has changed, and the guest hasn't been told
         u64 name;                        // identifies the whole content; 0: not computed yet
     } guest_knows;
 };

@@ -8,7 +8,7 @@ namespace fs = std::filesystem;
 
 static MemcardExtensionCodec s_codec;
 
-// Drops unsaved changes; the next content is compared with what the guest has now.
+// Forgets what the file contained, and drops unsaved changes. The next content is compared with the card as the guest has it.
 static void forget_file(Card& card) {
     card.file.content.clear();
     card.extension.clear();
@@ -24,7 +24,7 @@ int memcard_rebind_dir(const char* folder) {
     for (int slot = 0; slot < i32(CARD_SLOTS); slot++) {
         if (!g_cards[slot].present) continue;
         g_cards[slot].file.path = card_path(folder, slot);
-        g_cards[slot].file.size = -1; // nothing is there
+        g_cards[slot].file.size = -1; // there is no file yet
         g_cards[slot].dirty = true;
         memcard_flush(slot);
     }
@@ -66,7 +66,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
     card_take(card, in);
     card_read_extension(slot);
     const auto read = [](SharedFile& file) { return read_shared_file(file, MAX_CARD_FILE_BYTES); };
-    card_ask_drive(card, FileRead::failed, read); // whatever is there is replaced
+    card_ask_drive(card, FileRead::failed, read); // so that replacing the current file isn't taken for a conflict
     card.present = card.dirty = true;
     memcard_flush(slot);
     return card.last_flush;
@@ -76,7 +76,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]) {
 
 void memcard_set_extension_codec(MemcardExtensionCodec codec) {
     s_codec = codec.decode && codec.encode ? codec : MemcardExtensionCodec{};
-    // Cards that are already inserted were read without it.
+    // Cards that are already inserted were read without the codec, so their files are no longer written.
     for (Card& card : g_cards) card.extension_refused = s_codec.decode && card.present;
 }
 bool memcard_extension_codec_active() { return s_codec.decode; }

@@ -32,7 +32,8 @@ SioAnswer card_start(int slot) {
 
 // --- Another card ---
 
-// The directory is left out, because other games write to it, too, and so are blocks that the guest has freed in it.
+// Remembers the checksum of a frame that the guest has written. Frames of the directory are left out, because other games write
+// to it, too. If the guest marks a block as free there, the block's frames are forgotten.
 static void note_written(std::map<u32, u32>& written, u32 frame, const u8 data[CARD_FRAME_BYTES]) {
     constexpr u32 BLOCK = 64;
     constexpr u8 FREE = 0xA0;
@@ -50,9 +51,9 @@ static bool has_what_was_written(int slot) {
     });
 }
 
-// A flag tells the guest that this is another card, but it has decided what to send before it sees that. In the middle of a
-// save it may continue as if nothing had happened, and the new card would only get the rest. So the slot stays empty for a
-// while, as when a player swaps cards by hand, and the save fails.
+// Returns whether the card has been exchanged. A flag tells the guest, but the guest has already decided what to send when it
+// sees that flag. In the middle of a save it may continue as if nothing had happened, and the new card would only get the rest.
+// So the slot stays empty for a while, as when a player swaps cards by hand, and the save fails.
 static bool take_exchanged(SioCardExchange& card) {
     if (!memcard_take_exchanged(card.slot, card.command == WRITE)) return false;
     if (g_sio.card_writes.is_open() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;

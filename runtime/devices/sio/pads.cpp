@@ -60,7 +60,7 @@ static SioAnswer refuse(u8 answer = 0xFF) {
     return {answer, false};
 }
 
-// The first byte of a response answers the command; the others follow.
+// Prepares the response to a command and returns its first byte. The others follow with the guest's next bytes.
 static SioAnswer respond(u8 id, const u8* data, u8 data_length) {
     SioPadPacket& packet = g_sio.packet;
     packet.step = PACKET_ANSWERING;
@@ -104,7 +104,7 @@ static SioAnswer respond_with_state(SioPadPort& pad) {
 // What a pad says about itself. Bytes that depend on the pad or on the question's index are filled in later.
 struct ConfigAnswer {
     u8 command;
-    bool legacy; // answered without configuration mode too, by pads set to do so
+    bool legacy; // also answered after sio_set_legacy_cfg(true)
     u8 data[6], jogcon[6];
 };
 static const ConfigAnswer CONFIG_ANSWERS[] = {
@@ -164,7 +164,7 @@ static void set_mode(SioPadPort& pad, u8 index, u8 value) {
     }
 }
 
-// Some answers are about one motor or mode, by the index that the guest asks for.
+// Fills in answers about a single motor or mode, whose index the guest has sent.
 static void answer_about(const SioPadPort& pad, u8 command, u8 index) {
     static const u8 motors[2][4] = {{1, 2, 0, 0x0A}, {1, 1, 1, 0x14}};
     u8* response = g_sio.packet.response;

@@ -37,11 +37,11 @@ void sio_get_pad_sticks(int port, u8 out[4]);
 void sio_get_pad_negcon(int port, u8 out[3]); // I, II, L
 
 // --- What the game does with the motors ---
-u8 sio_get_pad_rumble(int port, u8* small, u8* large); // also returns the strength of the large one
+u8 sio_get_pad_rumble(int port, u8* small, u8* large); // also returns the large motor's strength
 u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength);
 
 // --- Odds and ends ---
-// Pads then answer configuration commands outside configuration mode, too.
+// If on, pads also answer configuration commands outside configuration mode.
 void sio_set_legacy_cfg(bool on);
 void sio_netplay_canonicalize_session_pads(); // two digital pads at rest, the same on every machine
 

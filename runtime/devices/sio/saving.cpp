@@ -16,6 +16,7 @@ bool sio_guest_is_saving() {
     constexpr u64 LONGEST_SAVE = 45 * SECOND; // a whole card, copied frame by frame, with 50 frames a second
     const CardSeries &reads = g_sio.card_reads, &writes = g_sio.card_writes, &at_once = g_sio.card_writes_at_once;
     if (!writes.is_open()) return reads.is_open() && reads.length() < LONGEST_LOOK;
-    // A game that writes for longer saves again and again. In that case, the end of a single save is enough, if there is one.
+    // A game that writes for longer than LONGEST_SAVE is saving again and again. Then the end of a single save is enough, if
+    // there is one.
     return writes.length() < LONGEST_SAVE || (at_once.is_open() && at_once.length() < LONGEST_SAVE);
 }

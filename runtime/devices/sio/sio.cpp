@@ -175,7 +175,7 @@ u32 sio_read(u32 address) {
     }
 }
 
-// Only for pads: the answer is available at once, and only its interrupt is delayed.
+// With PSX_SIO_PAD_SYNC_RX=1, a pad's answer is available at once, and only its interrupt is delayed.
 static bool answers_at_once(u8 byte) {
     static const bool enabled = env_is_1("PSX_SIO_PAD_SYNC_RX");
     return enabled && g_sio.device != DEVICE_CARD &&

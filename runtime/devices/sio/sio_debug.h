@@ -43,7 +43,7 @@ struct CardTransaction {
 
 // When the guest masks the port's interrupt, and what it sends to cards in between.
 enum CardHandoffKind : u8 {
-    CARD_HANDOFF_READ_DROPPED = 1, // after its first three bytes
+    CARD_HANDOFF_READ_DROPPED = 1, // a read command ended after its first three bytes
     CARD_HANDOFF_UNMASKED,
     CARD_HANDOFF_MASKED,
     CARD_HANDOFF_SENT,
@@ -70,7 +70,7 @@ const CardTransaction* sio_debug_open_transaction(); // null: none
 
 struct SioStats {
     u32 writes, writes_gated, writes_buffered,
-        writes_dropped; // gated: sending was off; dropped: both places taken
+        writes_dropped; // gated: sending was off; dropped: one byte was being sent, and another one waiting
     u32 exchanges, acknowledges, buffered_exchanges;
     u16 last_write_ctrl;
     u32 card_probes, card_answers, card_commands, card_reads, card_reads_done, card_writes;

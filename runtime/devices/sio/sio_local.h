@@ -9,7 +9,7 @@
 #include <map>
 
 enum SioStat : u16 {
-    STAT_READY = 1 << 0, // for a byte
+    STAT_READY = 1 << 0, // to take a byte
     STAT_RECEIVED = 1 << 1,
     STAT_IDLE = 1 << 2,
     STAT_ACKNOWLEDGE = 1 << 7,
@@ -38,7 +38,7 @@ struct SioTransfer {
     bool ack_pending, ack_irq;
     i32 ack_cycles;
 
-    bool busy() const { return shifting | ack_pending; } // a byte only waits behind another
+    bool busy() const { return shifting | ack_pending; } // `buffered` is only set while another byte is shifting
 };
 
 // The latest acknowledge, for the record of its interrupt.
@@ -109,7 +109,7 @@ struct SioCardExchange {
     u32 sector() const { return sector_high << 8 | sector_low; }
 };
 
-constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since it was put in
+constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since the card was inserted
 
 // Card reads or writes with pauses shorter than `longest_pause` between them. In guest cycles.
 struct CardSeries {
@@ -142,8 +142,8 @@ struct SioState { // the defaults are the state after power-on
     CardSeries card_reads = {CYCLES_PER_SECOND};
     CardSeries card_writes = {3 * CYCLES_PER_SECOND};          // some games load or pack for a while between two blocks
     CardSeries card_writes_at_once = {CYCLES_PER_SECOND / 40}; // slightly longer than a video frame
-    std::map<u32, u32> latest_save[2];                         // checksums of the frames written in the longer series
-    u64 card_exchanged_at[2] = {};                             // when a card without these frames replaced it; 0: never
+    std::map<u32, u32> latest_save[2];                         // checksums of the frames written in `card_writes`
+    u64 card_exchanged_at[2] = {}; // guest cycle at which a card without these frames replaced it; 0: never
 
     i32 byte_sequence = 0;
     SioAckNote ack_note = {};
@@ -161,7 +161,7 @@ SioAnswer pad_process_byte(u8 byte);
 void pad_commit_type(SioPadPort& pad, u8 type);
 
 // --- Memory cards (card.cpp) ---
-SioAnswer card_start(int slot); // the slot's first byte, 0x81
+SioAnswer card_start(int slot); // processes the byte that selects the card, 0x81
 SioAnswer mc_process_byte(u8 byte);
 void card_deselect();
 

@@ -11,7 +11,7 @@ namespace {
 // Three older layouts end sooner.
 enum : u32 { WITHOUT_MOTORS = 541, WITHOUT_JOGCON = 557, WITHOUT_LOCKS = 561, WHOLE = 565 };
 
-// Booleans take four bytes in places, type requests two.
+// Some booleans are stored in four bytes, and type requests in two.
 void word(ByteWriter& out, bool flag) { out.put_u32(flag); }
 void word(ByteReader& in, bool& flag) { flag = in.get_u32() != 0; }
 void request(ByteWriter& out, i8 type) { out.value(i16(type)); }
@@ -46,11 +46,12 @@ template <typename Io, typename State> void pad_fields(Io& io, State& s) {
 
 template <typename Io, typename Card> void card_fields(Io& io, Card& card) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
-    u16 sector = u16(card.sector()); // once more, in one piece
+    u16 sector = u16(card.sector()); // the format has this number twice: whole, and as two bytes
     each(card.command, sector, card.sector_high, card.sector_low, card.data, card.data_index, card.checksum, card.flag);
 }
 
-// Besides the exchange in progress there is one for each slot. Between exchanges a card remembers nothing but its flag.
+// The format has an exchange for each slot besides the one in progress. Between exchanges a card remembers nothing but its
+// flag.
 template <typename Io, typename State> void all_card_fields(Io& io, State& s) {
     io.value(s.card.step);
     io.value(s.card.slot);
@@ -169,7 +170,7 @@ bool sio_snapshot_validate(const u8* data, u32 size) {
 bool sio_snapshot_read(const u8* data, u32 size) {
     SioState loaded;
     if (!parse(data, size, loaded)) return false;
-    for (u32 port = 0; port < 2; port++) { // the player's side stays
+    for (u32 port = 0; port < 2; port++) { // buttons, sticks and the kind of pad stay as they are now
         SioPadPort& pad = loaded.pads[port];
         const SioPadPort& now = g_sio.pads[port];
         pad.buttons = now.buttons;
@@ -178,7 +179,7 @@ bool sio_snapshot_read(const u8* data, u32 size) {
         pad.connected = now.connected;
         pad.config_capable = now.config_capable;
         pad.jogcon_strength = now.jogcon_strength;
-        if (pad.type == pad.analog_type) pad.type = now.analog_type; // the game had its sticks switched on
+        if (pad.type == pad.analog_type) pad.type = now.analog_type; // the game had switched the pad to analog
         pad.analog_type = now.analog_type;
     }
     g_sio = loaded;

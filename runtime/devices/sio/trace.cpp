@@ -12,7 +12,7 @@ SioStats g_sio_stats;
 static SioDebugRings s_rings;
 static CardTransaction s_transaction;
 static bool s_transaction_open;
-static bool s_card_seen; // hand-offs are of interest from then on
+static bool s_card_seen; // hand-offs are only recorded once this is set
 
 SioDebugRings& sio_debug_rings() { return s_rings; }
 const CardTransaction* sio_debug_open_transaction() { return s_transaction_open ? &s_transaction : nullptr; }

@@ -38,7 +38,7 @@ static int ramp_advance(const Ramp& ramp, i32& level, u32& counter, int frames) 
         return frames;
     }
     const i32 next = std::clamp(level + step, 0, FULL_LEVEL);
-    if (next == level) { // arrived: only the counter goes on
+    if (next == level) { // the level has reached its limit: only the counter advances
         counter = static_cast<u32>(frames - due) << growth & (FULL - 1);
         return frames;
     }

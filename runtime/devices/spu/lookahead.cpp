@@ -28,7 +28,7 @@ public:
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
     }
-    // A sample without repeat has ended, and its voice reads nothing more.
+    // True once a sample without repeat has ended: the voice reads nothing after the latest block.
     bool last() const { return last_; }
 
 private:
@@ -63,7 +63,7 @@ int spu_frames_to_mixed_memory(int frames) {
         for (u32 fetch = 1; fetch <= fetches && !path.last(); ++fetch) {
             if (!spu_mix_writes(path.step())) continue;
             const u32 passed = frames_to_fetch(voice, pitch, fetch);
-            if (!passed) continue; // it reads first, and finds what was mixed before
+            if (!passed) continue; // the voice reads the block before the mix writes to it
             frames = static_cast<int>(passed);
             break;
         }
@@ -116,7 +116,8 @@ u64 spu_next_irq_cycle() {
 }
 
 // --- The next interrupt as an event ---
-// The chip mixes only when it is accessed, and a guest that waits for its interrupt doesn't access it.
+// The chip mixes only when it is accessed, and a guest that waits for its interrupt doesn't access it. So the interrupt is
+// scheduled as an event.
 
 static bool is_waited_for() {
     static const bool enabled = strcmp(env_text("PSX_SPU_SAMPLE_EVENTS"), "0") != 0;

@@ -48,7 +48,7 @@ static void step_noise(int frames) {
     const i32 period = 0x20000 >> (control >> 10 & 0xF);
     const i32 pace = (control >> 8 & 3) + 4;
     u32 level = g_spu.noise_level;
-    i32 timer = std::min(g_spu.noise_timer, period); // a faster clock doesn't wait for what the slower one has left
+    i32 timer = std::min(g_spu.noise_timer, period); // after a change to a faster clock, at most one of its periods is left
     for (int i = 0; i < frames; ++i) {
         s_noise[i] = static_cast<i16>(level);
         timer -= pace;

@@ -5,9 +5,9 @@
 
 namespace {
 
-// Places in the work area that each step touches, the left one and then the right one of each.
+// Places in the work area that each step accesses. Each name stands for two: left, then right.
 enum Place {
-    SAME = 0, // reflection to the same side: where it is written, the sample before, and where it comes from
+    SAME = 0, // reflection to the same side: its destination, the sample before that, and its source
     SAME_BEFORE = 2,
     SAME_SOURCE = 4,
     CROSS = 6, // reflection to the other side
@@ -47,7 +47,7 @@ enum : u32 {
 
 static i32 s_distance[PLACES]; // from the current address, within the work area
 
-// With the reverb off it only reads, and some places are only written.
+// Whether a step accesses this place. With the reverb off, nothing is written, and some places are never read.
 static bool is_touched(int place) {
     const int pair = place & ~1;
     const bool only_written = pair == SAME || pair == CROSS || pair == PASS_1 || pair == PASS_2;
@@ -104,7 +104,7 @@ u32 spu_reverb_frames_to_touch(u32 first) {
         const bool inside = distance <= 0 && distance > -8;
         nearest = std::min(nearest, inside ? 0 : distance < 0 ? distance + size : distance);
     }
-    return static_cast<u32>(nearest) + (g_spu.reverb_phase ^ 1); // two bytes in two frames
+    return static_cast<u32>(nearest) + (g_spu.reverb_phase ^ 1); // the current address moves by two bytes every two frames
 }
 
 void spu_reverb_step(i32 left, i32 right) {

@@ -19,7 +19,7 @@ void spu_rings_reset() {
 }
 
 void spu_cd_audio_reset() {
-    spu_catch_up(); // sound up to now has been heard
+    spu_catch_up(); // CD audio that is due by now is still mixed
     clear_cd_audio();
 }
 

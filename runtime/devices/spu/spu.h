@@ -54,8 +54,8 @@ bool spu_cd_snapshot_read(const u8* data, u32 size);
 void spu_cd_audio_push(const i16* frames, int count);
 void spu_cd_audio_reset();
 
-// Host hooks; null removes them. The overlay may change each mixed block. The gate is asked once per catch-up: while
-// it answers non-zero the sound is mixed but kept from the host.
+// Host hooks; null removes them. The overlay may change each mixed block. The gate is called once per catch-up: while it
+// returns nonzero, the sound is mixed, but not passed to the host.
 void spu_set_pcm_overlay(void (*overlay)(i16* frames, int count));
 void spu_set_output_gate(int (*gate)());
 

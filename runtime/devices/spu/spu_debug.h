@@ -60,5 +60,5 @@ struct SpuEvent {
 
 void spu_event_arm(bool on); // nothing is recorded before
 u64 spu_event_total();
-u32 spu_event_get(SpuEvent* out, u32 count); // the newest, oldest of them first
+u32 spu_event_get(SpuEvent* out, u32 count); // the newest `count` events, oldest first
 void spu_event_reset();

@@ -95,7 +95,7 @@ struct SpuState {
     i32 reverb_held[2];
     i32 reverb_out[2];
     u32 capture_position;
-    u8 private_in_use; // from the first private voice on
+    u8 private_in_use; // 1 once a private voice has been used
     u8 private_modes[SPU_PRIVATE_VOICES];
     u16 private_regs[SPU_PRIVATE_VOICES][8];
 };
@@ -119,7 +119,7 @@ inline i32 clamp16(i32 value) { return std::clamp(value, -0x8000, 0x7FFF); }
 
 // --- Voices (voice.cpp, envelope.cpp) ---
 
-void spu_voice_start(int voice, u32 bank); // from its registers
+void spu_voice_start(int voice, u32 bank); // key-on: starts the voice with the values in its registers
 void spu_voice_release(int voice);
 void spu_set_volume(SpuSweep& sweep, u16 value);
 
@@ -191,7 +191,7 @@ void spu_fifo_write(u16 value);
 
 constexpr u32 FRAME_BYTES = 2 * sizeof(i16);
 
-// Stereo frames, oldest first out. When it is full, the oldest make room for the new.
+// A queue of stereo frames. When it is full, new frames replace the oldest ones.
 template <u32 CAPACITY> struct FrameRing {
     i16 frames[CAPACITY * 2];
     u32 head; // the oldest frame

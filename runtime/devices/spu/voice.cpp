@@ -78,8 +78,8 @@ static const u8* fetch_block(const SpuVoice& voice) {
     return block ? block : SILENT_END;
 }
 
-// Memory that the mix writes holds no samples. It changes all the time, and following flags there would cost more than all
-// audible voices.
+// Returns the flags that a silent voice finds in a block: 0 in memory that the mix writes. That holds no samples and changes
+// all the time, and following its flags would cost more than all audible voices.
 u8 spu_silent_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[block + 1]; }
 
 // Advances to the next block.
@@ -96,7 +96,7 @@ u8 spu_silent_flags(u32 block) { return spu_mix_writes(block) ? 0 : g_spu_ram[bl
 static void next_block(int number, SpuVoice& voice) {
     if (voice.block_flags & BLOCK_END) {
         const bool repeats = voice.block_flags & BLOCK_REPEAT;
-        if (!repeats && !spu_plays_noise(number)) { // noise goes on without its sample
+        if (!repeats && !spu_plays_noise(number)) { // noise continues without its sample
             voice.phase = RELEASE;
             voice.level = 0;
             voice.envelope_counter = 0;

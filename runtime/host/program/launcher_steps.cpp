@@ -102,7 +102,7 @@ static void use_bios(const std::string& path, Start& start) {
     start.args.bios = path.empty() ? "bios/openbios.bin" : path;
 }
 
-// While the launcher's window is open.
+// Valid while the launcher's window is open.
 static struct {
     Start* start;
     TovelLauncherCSettings shown; // as passed to the launcher
@@ -334,7 +334,7 @@ static int run_launcher(Start& start) {
 
     keep_settings(edited);
     std::string& unsaved = s_launcher.unsaved;
-    if (result == LAUNCHER_PLAY && *chosen) { // the player has seen it, and may have chosen another than the command line's
+    if (result == LAUNCHER_PLAY && *chosen) { // this may not be the disc on the command line
         start.args.disc = normalize_disc_path_for_launch(chosen);
         if (start.args.disc != disc && unsaved.empty()) unsaved = keep_disc_choice(start, start.args.disc);
     }

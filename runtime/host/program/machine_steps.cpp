@@ -30,7 +30,7 @@
 #include <unistd.h>
 
 int register_bios_images(Start& start) {
-    psx_use_code_tables(start.code); // they bring the BIOS that they belong to
+    psx_use_code_tables(start.code); // the tables name the BIOS image that they were made for
     register_known_bios_images();
     return GO_ON;
 }

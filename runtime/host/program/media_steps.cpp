@@ -24,9 +24,9 @@ int choose_state_folder(Start& start) {
     if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     const bool is_asked_for = !start.args.memcard_dir.empty();
     if (is_asked_for) start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    std::error_code error; // unset while its drive doesn't answer
+    std::error_code error; // stays unset if the folder's drive doesn't answer
     ask_drive(start.state_folder, error, [folder = start.state_folder](std::error_code& found) {
-        fs::create_directories(folder, found); // the launcher tells which cards can't be made
+        fs::create_directories(folder, found); // if this fails, the launcher shows which cards can't be created
     });
     if (!is_asked_for) return GO_ON;
     if (error) {

@@ -92,7 +92,7 @@ int read_mods(Start& start) {
     return GO_ON;
 }
 
-// Selects the mods for the game on that disc, which may change in the launcher, and when the disc is chosen.
+// Selects the mods for the game on this disc. Called again whenever another disc may have been chosen.
 void use_mods_for(const Start& start, const fs::path& disc) {
     std::string error;
     if (start.has_mods && !PSXTovelV4::mod_runtime_set_game(start.title, disc, &error)) launcher_warning("Mods", error);

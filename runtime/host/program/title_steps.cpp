@@ -41,7 +41,7 @@ using PSXTovelV4::GameConfig;
 using PSXTovelV4::RuntimeConfig;
 using PSXTovelV4::UserSettings;
 
-// --- Finding it ---
+// --- Finding the title's description ---
 
 // True also if its drive doesn't answer: reading the file then reports that.
 static bool may_be_there(const fs::path& file) { return !file.empty() && (!drive_answers(file) || file_exists(file)); }
@@ -73,7 +73,6 @@ static void apply_title_pads(const RuntimeConfig& r, UserSettings& settings) {
     if (r.has_deadzone) settings.deadzone[0].value = settings.deadzone[1].value = int(r.deadzone);
 }
 
-// One shortcut on a button of its own.
 int direct_shortcut_of(const RuntimeConfig& r) {
     constexpr const char* NAMES[SHORTCUTS] = {"rewind", "save_state_menu", "fast_forward", "fast_forward_toggle"};
     for (int i = 0; i < SHORTCUTS; i++)

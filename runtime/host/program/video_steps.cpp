@@ -208,7 +208,7 @@ static void apply_effects(const GpuEffects& effects, const RuntimeConfig& r, int
     effects.set_post_aa(post_aa);
 }
 
-// The title's look, with the changes that mods request. Called again when these change while the game runs.
+// Applies the title's look, with the changes that mods request. Called again when these change while the game runs.
 static const RuntimeConfig* s_title;
 static int s_screen_kind;
 static void apply_host_look() {

@@ -16,7 +16,7 @@ using Words = std::vector<u32>;
 
 static int count(const auto& list) { return int(list.size()); }
 
-// game.toml has a row for each site; faces and cones take an array for each column.
+// Returns one value of every site. game.toml has a row for each site, but faces and cones take an array for each column.
 template <typename Site, typename Value> static Words column(const std::vector<Site>& sites, Value Site::*member) {
     Words words;
     for (const Site& site : sites) words.push_back(u32(site.*member));

@@ -113,11 +113,11 @@ inline int psx_lobby_mod_xfer_failed(char* why, size_t size) {
     netplay_answer(why, size, "");
     return 0;
 }
-inline int psx_lobby_json_str(const char*, const char*, char* value, size_t size) { // of a record's key
+inline int psx_lobby_json_str(const char*, const char*, char* value, size_t size) { // the text of a key in a record
     netplay_answer(value, size, "");
     return 0;
 }
-inline int psx_lobby_replay_room(const char*, char* error, size_t size) { // of a record
+inline int psx_lobby_replay_room(const char*, char* error, size_t size) { // the first argument is a record
     netplay_answer(error, size, "this build has no lobby client");
     return -1;
 }

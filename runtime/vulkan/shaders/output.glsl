@@ -1,4 +1,4 @@
-// What pixels output. This way all blending modes except subtraction can share a draw.
+// What pixels output: a color, and a factor for the background, so that all blending modes except subtraction can share a draw.
 #include "../../render/colors.glsl"
 layout(location = 0, index = 0) out vec4 result;
 layout(location = 0, index = 1) out vec4 beneath; // alpha: how much of the background stays

@@ -4,7 +4,7 @@ layout(push_constant) uniform Push {
     vec4 part;  // of the picture: left, top, right, bottom
     float gain; // to full brightness
 } push;
-layout(constant_id = 0) const bool OVERLAY = true; // it has transparency of its own
+layout(constant_id = 0) const bool OVERLAY = true; // uses the picture's alpha
 layout(location = 0) in vec2 uv;
 layout(location = 0) out vec4 result;
 void main() {

@@ -28,7 +28,7 @@ ivec2 in_page(ivec2 t) {
 
 uint texel_at(ivec2 t) {
     t = in_page(kept(t));
-    int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits; // of a word, which holds most + 1 texels
+    int bits = 2 - int(kind.x), most = (1 << bits) - 1, size = 16 >> bits; // size: bits per texel; a word holds most + 1 texels
     uint word = word_at(source.x + (t.x >> bits), source.y + t.y);
     if (bits == 0) return word;
     uint index = word >> ((t.x & most) * size) & ((1u << size) - 1u);
