@@ -13,14 +13,14 @@ namespace {
 // hangs at some that follow a mistake.
 class Preparation {
 public:
-    Preparation(const std::string& text, const std::string& name) : m_text(text), m_name(name) {}
+    Preparation(const std::string& text, const std::string& name) : text_(text), name_(name) {}
 
     std::string prepared() {
-        if (!is_utf8(m_text)) refuse("not UTF-8 text");
-        for (; m_at < m_text.size(); m_at++) take(m_text[m_at]);
-        return m_prepared + m_text.substr(m_taken);
+        if (!is_utf8(text_)) refuse("not UTF-8 text");
+        for (; at_ < text_.size(); at_++) take(text_[at_]);
+        return prepared_ + text_.substr(taken_);
     }
-    bool added_breaks() const { return m_added_breaks; }
+    bool added_breaks() const { return added_breaks_; }
 
 private:
     enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
@@ -29,96 +29,96 @@ private:
         int levels; // outside of the bracket
     };
 
-    const std::string &m_text, &m_name;
-    std::string m_prepared;      // the text so far
-    size_t m_taken = 0;          // how much of m_text has been copied to m_prepared
-    size_t m_at = 0, m_line = 0; // the current position, and the start of its line
-    int m_commas = 0;            // in the current line, between keys
-    std::vector<Bracket> m_open;
-    bool m_added_breaks = false;
-    bool m_in_key = true; // or in the name of a table
-    int m_levels = 0, m_dots = 0;
+    const std::string &text_, &name_;
+    std::string prepared_;     // the text so far
+    size_t taken_ = 0;         // how much of text_ has been copied to prepared_
+    size_t at_ = 0, line_ = 0; // the current position, and the start of its line
+    int commas_ = 0;           // in the current line, between keys
+    std::vector<Bracket> open_;
+    bool added_breaks_ = false;
+    bool in_key_ = true; // or in the name of a table
+    int levels_ = 0, dots_ = 0;
 
-    [[noreturn]] void refuse(const std::string& why) const { throw std::runtime_error(why + "\n --> " + m_name); }
+    [[noreturn]] void refuse(const std::string& why) const { throw std::runtime_error(why + "\n --> " + name_); }
 
     void go_deeper() {
-        if (++m_levels > MOST_LEVELS) refuse("too many levels");
+        if (++levels_ > MOST_LEVELS) refuse("too many levels");
     }
     void begin_line() {
-        m_line = m_at + 1;
-        m_commas = 0;
+        line_ = at_ + 1;
+        commas_ = 0;
     }
     void begin_key() {
-        m_in_key = true;
-        m_levels = m_open.empty() ? 0 : m_open.back().levels + 1;
+        in_key_ = true;
+        levels_ = open_.empty() ? 0 : open_.back().levels + 1;
     }
 
     void take(char c) {
         switch (c) {
         case '"':
         case '\'': skip_string(c); break;
-        case '#': leave_comment_out(); break;
+        case '#': skip_comment(); break;
         case '\n':
             begin_line();
-            if (m_open.empty()) begin_key();
+            if (open_.empty()) begin_key();
             break;
-        case '=': m_in_key = false; break;
+        case '=': in_key_ = false; break;
         case '.':
-            if (!m_in_key) break;
+            if (!in_key_) break;
             go_deeper();
-            if (++m_dots > MOST_DOTS) refuse("too many dots in keys");
+            if (++dots_ > MOST_DOTS) refuse("too many dots in keys");
             break;
         case '[':
         case '{':
-            m_open.push_back({c, m_levels});
+            open_.push_back({c, levels_});
             go_deeper();
-            m_in_key |= c == '{';
+            in_key_ |= c == '{';
             break;
         case ']':
         case '}':
-            if (m_open.empty()) break;
-            m_levels = m_open.back().levels;
-            m_open.pop_back();
-            m_in_key = false;
+            if (open_.empty()) break;
+            levels_ = open_.back().levels;
+            open_.pop_back();
+            in_key_ = false;
             break;
         case ',':
-            if (m_open.empty()) break;
-            if (m_open.back().kind == '[') {
-                if (m_at - m_line > LONG_LINE) break_line();
+            if (open_.empty()) break;
+            if (open_.back().kind == '[') {
+                if (at_ - line_ > LONG_LINE) break_line();
                 break;
             }
             begin_key();
-            if (++m_commas > MOST_IN_LINE) refuse("too many keys in one line");
+            if (++commas_ > MOST_IN_LINE) refuse("too many keys in one line");
             break;
         }
     }
 
-    void leave_comment_out() {
-        m_prepared.append(m_text, m_taken, m_at - m_taken);
-        m_taken = std::min(m_text.find('\n', m_at), m_text.size());
-        m_at = m_taken - 1;
+    void skip_comment() {
+        prepared_.append(text_, taken_, at_ - taken_);
+        taken_ = std::min(text_.find('\n', at_), text_.size());
+        at_ = taken_ - 1;
     }
 
     void break_line() {
-        m_added_breaks = true;
-        m_prepared.append(m_text, m_taken, m_at + 1 - m_taken) += '\n';
-        m_taken = m_at + 1;
+        added_breaks_ = true;
+        prepared_.append(text_, taken_, at_ + 1 - taken_) += '\n';
+        taken_ = at_ + 1;
         begin_line();
     }
 
     // Moves to the closing quote. A long string may itself end with up to two quotes.
     void skip_string(char quote) {
         const std::string three(3, quote);
-        const bool is_long = !m_text.compare(m_at, 3, three);
-        for (m_at += is_long ? 3 : 1; m_at < m_text.size(); m_at++) {
-            const bool is_escaped = m_text[m_at] == '\\' && quote == '"';
-            const char c = m_text[m_at += is_escaped]; // 0 after the last
+        const bool is_long = !text_.compare(at_, 3, three);
+        for (at_ += is_long ? 3 : 1; at_ < text_.size(); at_++) {
+            const bool is_escaped = text_[at_] == '\\' && quote == '"';
+            const char c = text_[at_ += is_escaped]; // 0 after the last
             if (c == '\n') begin_line();
-            if (!is_escaped && (is_long ? !m_text.compare(m_at, 3, three) : c == quote || c == '\n')) break;
+            if (!is_escaped && (is_long ? !text_.compare(at_, 3, three) : c == quote || c == '\n')) break;
         }
         if (!is_long) return;
-        m_at += 2;
-        for (int more = 0; more < 2 && m_at + 1 < m_text.size() && m_text[m_at + 1] == quote; more++) m_at++;
+        at_ += 2;
+        for (int more = 0; more < 2 && at_ + 1 < text_.size() && text_[at_ + 1] == quote; more++) at_++;
     }
 };
 
@@ -131,10 +131,10 @@ toml::value parse_toml(const std::string& text, const std::string& name) {
 }
 
 void TomlRemarks::report_invalid(const std::string& key, const std::string& should_be) {
-    m_invalid.insert(key + " should be " + should_be);
+    invalid_.insert(key + " should be " + should_be);
 }
 
-void TomlRemarks::idle(const std::string& key) { m_invalid.insert(key + " has no effect in this program"); }
+void TomlRemarks::idle(const std::string& key) { invalid_.insert(key + " has no effect in this program"); }
 
 static void add_unknown(const toml::value& value, const std::string& name, const std::unordered_set<const toml::value*>& known,
                         std::set<std::string>& remarks) {
@@ -151,7 +151,7 @@ static void add_unknown(const toml::value& value, const std::string& name, const
 }
 
 std::vector<std::string> TomlRemarks::of(const toml::value& document) const {
-    std::set<std::string> remarks = m_invalid;
-    add_unknown(document, "", m_known, remarks);
+    std::set<std::string> remarks = invalid_;
+    add_unknown(document, "", known_, remarks);
     return {remarks.begin(), remarks.end()};
 }

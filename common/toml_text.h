@@ -24,13 +24,13 @@ inline size_t line_of(const toml::value& value) {
 // Collects the parts of a document that aren't understood. Its reader ignores them, and its author gets a warning.
 class TomlRemarks {
 public:
-    void mark_known(const toml::value& value) { m_known.insert(&value); } // a reader has asked for this value
+    void mark_known(const toml::value& value) { known_.insert(&value); } // a reader has asked for this value
     void report_invalid(const std::string& key, const std::string& should_be);
     void idle(const std::string& key); // understood, but without effect
     // One sentence for each. Includes keys that no reader has asked for: most of them are misspelled.
     std::vector<std::string> of(const toml::value& document) const;
 
 private:
-    std::unordered_set<const toml::value*> m_known;
-    std::set<std::string> m_invalid;
+    std::unordered_set<const toml::value*> known_;
+    std::set<std::string> invalid_;
 };

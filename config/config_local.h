@@ -33,9 +33,9 @@ toml::value read_config_file(const std::filesystem::path& file, const char* miss
 // Detects duplicate addresses, even if they are written in different segments.
 class UsedAddresses {
 public:
-    bool add(u32 address) { return m_physical.insert(physical_address(address)).second; } // false: duplicate
+    bool add(u32 address) { return physical_.insert(physical_address(address)).second; } // false: duplicate
 private:
-    std::set<u32> m_physical;
+    std::set<u32> physical_;
 };
 
 // A table, with its name for messages. get() requires the key; read() sets `out` only if the key exists. Both throw if the
@@ -43,10 +43,10 @@ private:
 class Table {
 public:
     Table(const toml::value& value, std::string name, TomlRemarks* remarks = nullptr);
-    const std::string& name() const { return m_name; }
-    Table inner(const toml::value& value, std::string name) const { return {value, std::move(name), m_remarks}; }
-    Table renamed(const char* name) const { return inner(*m_value, name); }
-    std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
+    const std::string& name() const { return name_; }
+    Table inner(const toml::value& value, std::string name) const { return {value, std::move(name), remarks_}; }
+    Table renamed(const char* name) const { return inner(*value_, name); }
+    std::string label(const char* key) const { return name_.empty() ? key : name_ + '.' + key; }
 
     bool has(const char* key) const;
     const toml::value& value(const char* key) const;
@@ -71,7 +71,7 @@ public:
     template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (value < low || value > high) refuse(key, "[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
+        if (value < low || value > high) refuse(key, "[{}] {} out of range ({}..{}): {}", name_, key, low, high, value);
         out = T(value);
         return true;
     }
@@ -79,7 +79,7 @@ public:
     template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (!good(value)) refuse(key, "[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
+        if (!good(value)) refuse(key, "[{}] {} must be {}", name_, key, fmt::format(fmt::runtime(must_be), value));
         out = T(value);
         return true;
     }
@@ -95,26 +95,26 @@ public:
         if (!read(key, text)) return false;
         for (const Word& word : words)
             if (text == word.text) return out = T(word.number), true;
-        refuse(key, "[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
+        refuse(key, "[{}] {} must be {}", name_, key, fmt::format(fmt::runtime(must_be), text));
     }
 
     // Throws, because the key's value can't be used.
     template <typename... Values>
     [[noreturn]] void refuse(const char* key, fmt::format_string<Values...> text, const Values&... values) const {
-        throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), m_value->at(key));
+        throw ConfigFault(fmt::vformat(text, fmt::make_format_args(values...)), value_->at(key));
     }
     // Only warns the file's author. Reading continues.
     void report_invalid(const char* key, const char* should_be) const {
-        if (m_remarks) m_remarks->report_invalid(label(key), should_be);
+        if (remarks_) remarks_->report_invalid(label(key), should_be);
     }
     void idle(const char* key) const {
-        if (has(key) && m_remarks) m_remarks->idle(label(key));
+        if (has(key) && remarks_) remarks_->idle(label(key));
     }
 
 private:
-    const toml::value* m_value;
-    std::string m_name;
-    TomlRemarks* m_remarks; // null: no warnings wanted
+    const toml::value* value_;
+    std::string name_;
+    TomlRemarks* remarks_; // null: no warnings wanted
 };
 
 } // namespace PSXTovelV4

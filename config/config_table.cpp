@@ -59,19 +59,19 @@ template <typename T> static T convert(const toml::value& value, const std::stri
 template <typename T> T Table::get(const char* key) const { return convert<T>(value(key), label(key)); }
 
 Table::Table(const toml::value& value, std::string name, TomlRemarks* remarks)
-    : m_value(&value), m_name(std::move(name)), m_remarks(remarks) {
-    if (!value.is_table()) wrong_type(value, m_name, "a table");
+    : value_(&value), name_(std::move(name)), remarks_(remarks) {
+    if (!value.is_table()) wrong_type(value, name_, "a table");
 }
 
 bool Table::has(const char* key) const {
-    const bool is_there = m_value->contains(key);
-    if (is_there && m_remarks) m_remarks->mark_known(m_value->at(key));
+    const bool is_there = value_->contains(key);
+    if (is_there && remarks_) remarks_->mark_known(value_->at(key));
     return is_there;
 }
 
 const toml::value& Table::value(const char* key) const {
-    if (!has(key)) throw ConfigFault(fmt::format("config field '{}' is missing", label(key)), *m_value);
-    return m_value->at(key);
+    if (!has(key)) throw ConfigFault(fmt::format("config field '{}' is missing", label(key)), *value_);
+    return value_->at(key);
 }
 
 std::vector<Table> Table::rows(const char* key) const {

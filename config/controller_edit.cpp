@@ -49,9 +49,9 @@ std::string edited(const std::string& text, const std::string& key, const std::s
     if (old != end) {
         *old = new_line;
     } else {
-        auto behind = end; // after the table's last line that isn't blank
-        while (trimmed(behind[-1]).empty()) --behind;
-        lines.insert(behind, new_line);
+        auto insert_at = end; // after the table's last line that isn't blank
+        while (trimmed(insert_at[-1]).empty()) --insert_at;
+        lines.insert(insert_at, new_line);
     }
     std::string out;
     for (const std::string& line : lines) out += line + '\n';

@@ -11,7 +11,7 @@ using Words = std::vector<u32>;
 
 class ConfigHash {
 public:
-    u32 value() const { return m_hash; }
+    u32 value() const { return hash_; }
     void text(const char* bytes) {
         while (*bytes) byte(u8(*bytes++));
     }
@@ -54,8 +54,8 @@ public:
     }
 
 private:
-    void byte(u8 value) { m_hash = (m_hash ^ value) * 16777619; }
-    u32 m_hash = 0x811C9DC5;
+    void byte(u8 value) { hash_ = (hash_ ^ value) * 16777619; }
+    u32 hash_ = 0x811C9DC5;
 };
 
 const auto address_and_word = [](const auto& site) { return Words{site.address, site.expected}; };

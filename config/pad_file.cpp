@@ -29,7 +29,7 @@ static PadProfile* find_or_add(PadFile& file, const std::string& guid) {
     if (guid.empty()) return nullptr;
     if (const PadProfile* known = file.find(guid)) return const_cast<PadProfile*>(known);
     if (file.profiles.size() >= MOST) return nullptr;
-    return &file.profiles.emplace_back(PadProfile{guid, "", false, file.pad_deadzone, file.sources});
+    return &file.profiles.emplace_back(PadProfile{guid, "", false, file.default_deadzone_percent, file.sources});
 }
 
 static bool read_switch(const std::string& text, bool old) {
@@ -58,10 +58,10 @@ static void read_profile_line(PadFile& file, PadProfile& profile, const std::str
         read_row(file, profile.sources, key, value);
 }
 
-PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_deadzone) {
+PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int default_deadzone_percent) {
     PadFile file;
     file.rows = rows;
-    file.pad_deadzone = pad_deadzone;
+    file.default_deadzone_percent = default_deadzone_percent;
     file.text = std::move(text);
     for (const PadRow& row : rows) file.sources.push_back(row.source);
 
@@ -104,14 +104,14 @@ static void set_own_line(PadFile& file, const std::string& guid, const std::stri
     if (!has_ini_section(file.text, section)) {
         const PadProfile* profile = file.find(guid);
         const PadSources& sources = profile ? profile->sources : file.sources;
-        set_line(file, section, "deadzone", std::to_string(file.pad_deadzone));
+        set_line(file, section, "deadzone", std::to_string(file.default_deadzone_percent));
         set_line(file, section, "name_custom", "0");
         for (size_t row = 0; row < file.rows.size(); row++) set_line(file, section, file.rows[row].name, written(sources[row]));
     }
     set_line(file, section, key, value);
 }
 
-static void read_again(PadFile& file) { file = read_pad_file(file.rows, std::move(file.text), file.pad_deadzone); }
+static void read_again(PadFile& file) { file = read_pad_file(file.rows, std::move(file.text), file.default_deadzone_percent); }
 
 void set_pad_sources(PadFile& file, const std::string& guid, u32 row, const std::string& sources) {
     if (guid.empty())

@@ -18,7 +18,7 @@ struct PadProfile { // of one gamepad
 struct PadFile {
     std::span<const PadRow> rows;
     std::string text;
-    int pad_deadzone = 0; // percent, for gamepads without a dead zone in the text
+    int default_deadzone_percent = 0; // percent, for gamepads without a dead zone in the text
 
     // Parsed from `text`. Anything that isn't understood is ignored.
     bool enabled = true;
@@ -29,7 +29,7 @@ struct PadFile {
 
     const PadProfile* find(const std::string& guid) const; // null: this gamepad has neither a layout nor a name of its own
 };
-PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_deadzone = 10);
+PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int default_deadzone_percent = 10);
 
 // Splits "A, rightshoulder" into names in lower case. Empty: nothing presses the row.
 std::vector<std::string> pad_source_names(const std::string& sources);

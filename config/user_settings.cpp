@@ -20,28 +20,28 @@ namespace {
 
 class Reader {
 public:
-    explicit Reader(const toml::value& root) : m_root(root) {}
+    explicit Reader(const toml::value& root) : root_(root) {}
     TomlRemarks remarks;
 
     void table(const char* name) {
-        m_name = name;
-        m_table = m_root.contains(name) ? &m_root.at(name) : nullptr;
-        if (!m_table) return;
-        remarks.mark_known(*m_table);
-        if (m_table->is_table()) return;
+        name_ = name;
+        table_ = root_.contains(name) ? &root_.at(name) : nullptr;
+        if (!table_) return;
+        remarks.mark_known(*table_);
+        if (table_->is_table()) return;
         remarks.report_invalid(name, "a table");
-        m_table = nullptr;
+        table_ = nullptr;
     }
     template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
         const std::string key = text.substr(0, text.find(' '));
-        if (!m_table || !m_table->contains(key)) return;
-        const toml::value& written = m_table->at(key);
+        if (!table_ || !table_->contains(key)) return;
+        const toml::value& written = table_->at(key);
         remarks.mark_known(written);
         if (written.is_string() && toml::get<std::string>(written).empty()) return; // counts as missing
         T read = setting;
         const bool is_usable = form.read(written, read);
         if (!is_usable || (form.is_meant && !form.is_meant(written)))
-            remarks.report_invalid(m_name + '.' + key, form.should_be());
+            remarks.report_invalid(name_ + '.' + key, form.should_be());
         if (is_usable) setting.choose(read);
     }
     template <typename T> void old_row(const std::string& key, Setting<T>& setting, const Form<T>& form) {
@@ -49,38 +49,38 @@ public:
     }
 
 private:
-    const toml::value& m_root;
-    const toml::value* m_table = nullptr;
-    std::string m_name; // the table's
+    const toml::value& root_;
+    const toml::value* table_ = nullptr;
+    std::string name_; // the table's
 };
 
 class Writer {
 public:
     // `first_table` is written even if it is empty.
-    Writer(fs::path folder, const std::string& first_table) : m_folder(std::move(folder)), m_written_table(first_table) {
+    Writer(fs::path folder, const std::string& first_table) : folder_(std::move(folder)), written_table_(first_table) {
         if (!first_table.empty()) text += "\n[" + first_table + "]\n";
     }
     std::string text = "# psxtovel user settings - written by the launcher. Safe to hand-edit.\n"
                        "# Overrides the bundled game.toml; the command line overrides this file.\n";
 
-    void table(const char* name) { m_table = name; }
+    void table(const char* name) { table_ = name; }
     template <typename T> void row(const std::string& begin, const Setting<T>& setting, const Form<T>& form) {
         if (!setting.is_chosen) return;
         std::string written;
         if constexpr (std::is_same_v<T, fs::path>)
-            written = form.write(relative_to_folder(setting, m_folder));
+            written = form.write(relative_to_folder(setting, folder_));
         else
             written = form.write(setting);
         if (!is_utf8(written)) return; // it would make the whole file invalid
-        if (m_table != m_written_table) text += fmt::format("\n[{}]\n", m_table);
-        m_written_table = m_table;
+        if (table_ != written_table_) text += fmt::format("\n[{}]\n", table_);
+        written_table_ = table_;
         text += begin + written + '\n';
     }
     template <typename T> void old_row(const std::string&, const Setting<T>&, const Form<T>&) {}
 
 private:
-    fs::path m_folder;
-    std::string m_table, m_written_table;
+    fs::path folder_;
+    std::string table_, written_table_;
 };
 
 } // namespace

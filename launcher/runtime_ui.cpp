@@ -122,13 +122,13 @@ bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name) {
 
 // --- Moving ---
 
-static bool can_stand_on(const TovelRuntimeUi& ui, const UiPageRow& row) {
+static bool can_select(const TovelRuntimeUi& ui, const UiPageRow& row) {
     return !(ui.desc.nav_flags & UI_NAV_SKIP_DISABLED) || !row.item || tovel_runtime_ui_item_enabled(&ui, row.item);
 }
 
 static void select_first_row(TovelRuntimeUi& ui) {
     const std::vector<UiPageRow> rows = ui_page_rows(ui);
-    const auto first = std::find_if(rows.begin(), rows.end(), [&](const UiPageRow& row) { return can_stand_on(ui, row); });
+    const auto first = std::find_if(rows.begin(), rows.end(), [&](const UiPageRow& row) { return can_select(ui, row); });
     ui.row = first == rows.end() ? 0 : u64(first - rows.begin());
 }
 
@@ -180,7 +180,7 @@ static void move(TovelRuntimeUi& ui, int direction) {
     u64 row = ui.row;
     for (size_t step = 0; step < rows.size(); step++) {
         row = next(row, rows.size());
-        if (!can_stand_on(ui, rows[row])) continue;
+        if (!can_select(ui, rows[row])) continue;
         ui.row = row;
         return;
     }

@@ -168,7 +168,7 @@ std::string_view footer_text(const TovelRuntimeUi& ui) {
 }
 
 // Splits a text into its first line and the rest.
-std::pair<std::string_view, std::string_view> broken(std::string_view text, size_t room) {
+std::pair<std::string_view, std::string_view> split_line(std::string_view text, size_t room) {
     const size_t space = text.size() > room ? text.rfind(' ', room) : text.npos;
     if (space == text.npos) return {text, {}};
     return {text.substr(0, space), text.substr(space + 1)};
@@ -182,7 +182,7 @@ void draw_footer(TovelRuntimeUi& ui, const Panel& panel, int bottom) {
     const bool has_message = ui.status_frames > 0;
     if (has_message) ui.status_frames--;
     const bool fits = has_message && ui.status.size() <= room;
-    const auto [first, second] = broken(has_message && !fits ? ui.status : footer_text(ui), room);
+    const auto [first, second] = split_line(has_message && !fits ? ui.status : footer_text(ui), room);
     const u32 color = has_message && !fits ? panel.colors.accent : panel.colors.faint;
     panel.text(panel.left, bottom + 3 * e, color, first, panel.right);
     if (fits)

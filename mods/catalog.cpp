@@ -18,7 +18,7 @@ void ModPackageManager::set_root(fs::path new_root) {
 }
 
 void ModPackageManager::set_game(const std::string& name) {
-    m_selection_file = name.empty() ? root / "state.toml" : root / "games" / (name + ".toml");
+    selection_file_ = name.empty() ? root / "state.toml" : root / "games" / (name + ".toml");
 }
 
 fs::path ModPackageManager::installed_root() const { return root / "installed"; }

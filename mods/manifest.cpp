@@ -32,27 +32,27 @@ void ManifestReader::each(const char* key, size_t most, const std::function<void
 }
 
 bool Entry::has(const char* key) const {
-    const bool is_there = m_table.contains(key);
-    if (is_there) m_remarks.mark_known(m_table.at(key));
+    const bool is_there = table_.contains(key);
+    if (is_there) remarks_.mark_known(table_.at(key));
     return is_there;
 }
 
 void Entry::mark_table_known(const char* key) const {
-    if (!has(key) || !m_table.at(key).is_table()) return;
-    for (const auto& [name, value] : m_table.at(key).as_table()) m_remarks.mark_known(value);
+    if (!has(key) || !table_.at(key).is_table()) return;
+    for (const auto& [name, value] : table_.at(key).as_table()) remarks_.mark_known(value);
 }
 
 std::vector<Entry> Entry::rows(const char* key, size_t most) const {
     std::vector<Entry> rows;
     if (!has(key)) return rows;
-    const toml::array& found = m_table.at(key).as_array();
+    const toml::array& found = table_.at(key).as_array();
     require(found.size() <= most, std::string("too many [[") + key + "]] entries");
     for (const toml::value& row : found) rows.push_back(inner(row, key));
     return rows;
 }
 
 void Entry::require_known_keys(std::initializer_list<const char*> known, const char* message) const {
-    for (const auto& [key, value] : m_table.as_table()) require(std::ranges::count(known, key), message + key);
+    for (const auto& [key, value] : table_.as_table()) require(std::ranges::count(known, key), message + key);
 }
 
 static bool is_web_address(const std::string& url) { return url.starts_with("https://") || url.starts_with("http://"); }

@@ -11,19 +11,19 @@ namespace PSXTovelV4 {
 class Entry {
 public:
     Entry(const toml::value& table, std::string name, TomlRemarks& remarks)
-        : m_table(table), m_name(std::move(name)), m_remarks(remarks) {
-        m_table.as_table(); // throws if it isn't a table
+        : table_(table), name_(std::move(name)), remarks_(remarks) {
+        table_.as_table(); // throws if it isn't a table
     }
 
-    size_t line() const { return line_of(m_table); }
+    size_t line() const { return line_of(table_); }
     bool has(const char* key) const;
-    Entry table(const char* key) const { return has(key), inner(m_table.at(key), key); }
+    Entry table(const char* key) const { return has(key), inner(table_.at(key), key); }
     // Returns the tables of an array; none if the key is missing. Throws if there are more than `most`.
     std::vector<Entry> rows(const char* key, size_t most) const;
     void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
 
     // Throws if the key is missing or has another type.
-    template <typename T> T get(const char* key) const { return mark_table_known(key), toml::find<T>(m_table, key); }
+    template <typename T> T get(const char* key) const { return mark_table_known(key), toml::find<T>(table_, key); }
     template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
     // These treat a value of another type as missing.
@@ -38,19 +38,19 @@ public:
     }
 
 private:
-    std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
-    Entry inner(const toml::value& table, const char* key) const { return {table, label(key), m_remarks}; }
+    std::string label(const char* key) const { return name_.empty() ? key : name_ + '.' + key; }
+    Entry inner(const toml::value& table, const char* key) const { return {table, label(key), remarks_}; }
     void mark_table_known(const char* key) const;
     bool is(const char* key, bool (toml::value::*right_type)() const noexcept, const char* should_be) const {
         if (!has(key)) return false;
-        const bool is_right = (m_table.at(key).*right_type)();
-        if (!is_right) m_remarks.report_invalid(label(key), should_be);
+        const bool is_right = (table_.at(key).*right_type)();
+        if (!is_right) remarks_.report_invalid(label(key), should_be);
         return is_right;
     }
 
-    const toml::value& m_table;
-    std::string m_name; // for messages
-    TomlRemarks& m_remarks;
+    const toml::value& table_;
+    std::string name_; // for messages
+    TomlRemarks& remarks_;
 };
 
 struct ManifestReader {

@@ -112,8 +112,8 @@ private:
     bool remove_damaged(const std::filesystem::path& folder, std::string* error);
     bool may_leave_out(const ModPackage& package, const std::string& game_id) const;
 
-    std::filesystem::path m_selection_file;
-    mutable ModSelections m_read; // as last read from the file or written to it
+    std::filesystem::path selection_file_;
+    mutable ModSelections read_; // as last read from the file or written to it
 };
 
 } // namespace PSXTovelV4

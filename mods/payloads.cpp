@@ -10,13 +10,13 @@ ModPayloads::Bytes ModPayloads::get(const fs::path& file, u64 offset, const std:
     const u64 size = fs::file_size(file, unsized);
     const fs::file_time_type changed = fs::last_write_time(file, undated);
     if (unsized || undated) return load(); // reports the error
-    Entry& entry = m_entries[{file, offset, sha256}];
+    Entry& entry = entries_[{file, offset, sha256}];
     if (!entry.bytes || entry.file_size != size || entry.changed != changed) entry = {size, changed, load()};
     return entry.bytes;
 }
 
 void ModPayloads::drop_unused() {
-    std::erase_if(m_entries, [](const auto& entry) { return entry.second.bytes.use_count() <= 1; });
+    std::erase_if(entries_, [](const auto& entry) { return entry.second.bytes.use_count() <= 1; });
 }
 
 } // namespace PSXTovelV4

@@ -27,7 +27,7 @@ private:
         std::filesystem::file_time_type changed = {};
         Bytes bytes = nullptr;
     };
-    std::map<std::tuple<std::filesystem::path, u64, std::string>, Entry> m_entries;
+    std::map<std::tuple<std::filesystem::path, u64, std::string>, Entry> entries_;
 };
 
 } // namespace PSXTovelV4

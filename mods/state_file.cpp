@@ -78,26 +78,26 @@ template <typename Choices> static void take_changes(const Choices& before, cons
 // Adds this manager's changes to what the file contains now, because another launcher may have saved choices in the meantime.
 bool ModPackageManager::save_state(std::string* error) const {
     ModPackageManager stored;
-    stored.m_selection_file = m_selection_file;
+    stored.selection_file_ = selection_file_;
     const bool is_broken = !stored.load_state(nullptr);
     const std::string before = state_text(stored, *this);
     if (is_broken) {
         set_state_aside();
         stored.chosen = chosen;
     } else {
-        take_changes(m_read.packages, chosen.packages, stored.chosen.packages);
-        take_changes(m_read.quick_mods, chosen.quick_mods, stored.chosen.quick_mods);
-        take_changes(m_read.sources, chosen.sources, stored.chosen.sources);
+        take_changes(read_.packages, chosen.packages, stored.chosen.packages);
+        take_changes(read_.quick_mods, chosen.quick_mods, stored.chosen.quick_mods);
+        take_changes(read_.sources, chosen.sources, stored.chosen.sources);
     }
-    const std::string path = m_selection_file, text = state_text(stored, *this);
+    const std::string path = selection_file_, text = state_text(stored, *this);
     if (text != before || is_broken) {
         std::error_code problem;
-        std::filesystem::create_directories(m_selection_file.parent_path(), problem);
+        std::filesystem::create_directories(selection_file_.parent_path(), problem);
         if (problem) return fail(error, "cannot create mods directory: " + problem.message());
         std::string why;
         if (!write_file_atomic(path, text.data(), text.size(), &why)) return fail(error, "cannot publish state: " + why);
     }
-    m_read = chosen;
+    read_ = chosen;
     return true;
 }
 
@@ -156,14 +156,14 @@ static void read_feature_state(const toml::value& entry, std::map<std::string, M
 }
 
 bool ModPackageManager::load_state(std::string* error) {
-    chosen = m_read = {};
-    const std::string path = m_selection_file;
+    chosen = read_ = {};
+    const std::string path = selection_file_;
     try {
         std::string text, problem;
         const FileRead read = read_text_file(path, text, LARGEST_STATE, &problem);
         if (read == FileRead::missing) return true;
         require(read == FileRead::ok, problem);
-        const toml::value state = parse_toml(text, m_selection_file.filename());
+        const toml::value state = parse_toml(text, selection_file_.filename());
         const i64 format_version = toml::find<i64>(state, "format_version");
         require(format_version == 1 || format_version == 2, "unsupported state format_version");
         for (const auto& [key, value] : table_of(state, "quick_mods"))
@@ -175,7 +175,7 @@ bool ModPackageManager::load_state(std::string* error) {
         for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, chosen.packages);
         if (format_version == 2)
             for (const toml::value& entry : tables_of(state, "feature")) read_feature_state(entry, chosen.packages);
-        m_read = chosen;
+        read_ = chosen;
         return true;
     } catch (const std::exception& problem) {
         chosen = {};
@@ -183,6 +183,6 @@ bool ModPackageManager::load_state(std::string* error) {
     }
 }
 
-std::string ModPackageManager::set_state_aside() const { return set_file_aside(m_selection_file); }
+std::string ModPackageManager::set_state_aside() const { return set_file_aside(selection_file_); }
 
 } // namespace PSXTovelV4

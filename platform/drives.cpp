@@ -22,7 +22,7 @@ void drives_must_answer() {
 bool drives_are_waited_for() { return !s_must_answer; }
 
 static std::atomic<int> s_tenths_to_wake_up; // of a second
-void drives_may_sleep(bool they_may) { s_tenths_to_wake_up = they_may ? 150 : 0; }
+void drives_may_sleep(bool allowed) { s_tenths_to_wake_up = allowed ? 150 : 0; }
 static bool has_time(int tenths) { return (s_tenths_to_wake_up -= tenths) >= 0; }
 
 // --- Files that lead to another drive, like a cue sheet to its tracks, count as gone until that drive answers ---

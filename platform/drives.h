@@ -15,7 +15,7 @@
 void drives_must_answer();
 bool drives_are_waited_for();
 // While there is no window, sleeping disks get time to wake up: 15 seconds in total after each call.
-void drives_may_sleep(bool they_may);
+void drives_may_sleep(bool allowed);
 
 // Whether the drive that holds `path` answers. An answer stays valid for a second; while one is outstanding, further calls
 // return false at once.

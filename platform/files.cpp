@@ -53,10 +53,10 @@ bool is_file_or_drive(const std::string& path) {
 i64 file_size_on_drive(const std::string& path) {
     const int file = is_file_or_drive(path) ? open(path.c_str(), O_RDONLY | O_CLOEXEC) : -1;
     if (file < 0) return -1;
-    constexpr off_t FORGOTTEN = 1 << 20; // bytes to drop from the cache, which only drops whole pages
+    constexpr off_t DROPPED_BYTES = 1 << 20; // bytes to drop from the cache, which only drops whole pages
     const i64 size = lseek(file, 0, SEEK_END);
     char first;
-    posix_fadvise(file, 0, FORGOTTEN, POSIX_FADV_DONTNEED);
+    posix_fadvise(file, 0, DROPPED_BYTES, POSIX_FADV_DONTNEED);
     const bool is_there = pread(file, &first, 1, 0) == 1;
     close(file);
     return is_there ? size : -1;

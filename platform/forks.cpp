@@ -9,14 +9,14 @@ static thread_local bool t_tied;
 
 // Runs in the forked process. Restores the signals' default, because our handlers would only set a flag, and has the kernel end
 // the process when its parent ends.
-static void tie() {
+static void end_with_parent() {
     if (!t_tied) return;
     for (int number : {SIGINT, SIGTERM, SIGHUP}) signal(number, SIG_DFL);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
 }
 
 TiedForks::TiedForks() {
-    [[maybe_unused]] static const int s_registered = pthread_atfork(nullptr, nullptr, tie);
+    [[maybe_unused]] static const int s_registered = pthread_atfork(nullptr, nullptr, end_with_parent);
     t_tied = true;
 }
 TiedForks::~TiedForks() { t_tied = false; }

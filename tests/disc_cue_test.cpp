@@ -71,7 +71,7 @@ TEST(CueSheet, FindsFilesNamedOnAnotherComputer) {
 
 TEST(CueSheet, FindsRenamedFiles) {
     const struct {
-        const char *sheet, *files, *there; // the sheet, the files that it names, and the existing ones; separated by /
+        const char *sheet, *files, *existing; // the sheet, the files that it names, and the existing ones; separated by /
         bool usable;
     } cases[] = {{"New.cue", "Old.bin", "new.BIN", true},
                  {"New.cue", "Old (Track 1).bin/Old (Track 2).bin", "New (Track 1).bin/New (Track 2).bin", true},
@@ -83,9 +83,9 @@ TEST(CueSheet, FindsRenamedFiles) {
     for (const auto& c : cases) {
         const TempFolder folder;
         std::string name, text;
-        for (std::istringstream names(c.there); std::getline(names, name, '/');) folder.write(name, "x");
+        for (std::istringstream names(c.existing); std::getline(names, name, '/');) folder.write(name, "x");
         for (std::istringstream names(c.files); std::getline(names, name, '/');) text += "FILE \"" + name + "\" BINARY\r\n";
-        EXPECT_EQ(PSXTovelV4::parse_cue_sheet(folder.write(c.sheet, text)).usable(), c.usable) << c.there;
+        EXPECT_EQ(PSXTovelV4::parse_cue_sheet(folder.write(c.sheet, text)).usable(), c.usable) << c.existing;
     }
 }
 

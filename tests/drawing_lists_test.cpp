@@ -78,12 +78,12 @@ struct Contents {
 class ListMaker {
 public:
     ListMaker(int seed, const Contents& contents, Wideness wideness)
-        : m_random(u32(seed)), m_contents(contents), m_wideness(wideness) {}
+        : random_(u32(seed)), contents_(contents), wideness_(wideness) {}
 
     List make() {
         List list = {upload_step(0, 0, VRAM_W, VRAM_H), {"keep state", [] { g_state.keep(); }}};
-        if (m_contents.only_seen) list.push_back(area({0, 0, VRAM_W - 1, VRAM_H / 2 - 1}));
-        for (int i = 0; i < 60; i++) list.push_back(m_contents.only_seen ? drawing() : step());
+        if (contents_.only_seen) list.push_back(area({0, 0, VRAM_W - 1, VRAM_H / 2 - 1}));
+        for (int i = 0; i < 60; i++) list.push_back(contents_.only_seen ? drawing() : step());
         list.push_back({"white wherever the upper half has no mask bit", [] {
                             draw_area(0, 0, VRAM_W - 1, VRAM_H - 1);
                             draw_offset(0, 0);
@@ -94,14 +94,14 @@ public:
     }
 
 private:
-    std::mt19937 m_random;
-    Contents m_contents;
-    Wideness m_wideness;
+    std::mt19937 random_;
+    Contents contents_;
+    Wideness wideness_;
     struct Area {
         int x0 = 0, y0 = 0, x1 = VRAM_W - 1, y1 = VRAM_H - 1, offset_x = 0, offset_y = 0;
-    } m_area;
+    } area_;
 
-    int below(int n) { return int(m_random() % u32(n)); }
+    int below(int n) { return int(random_() % u32(n)); }
     bool chance(int percent) { return below(100) < percent; }
     int one_of(std::initializer_list<int> list) { return list.begin()[below(int(list.size()))]; }
     int size(int most) { return 1 + below(std::min(most, 4 << below(9))); }
@@ -116,7 +116,7 @@ private:
         x += below(w);
         return xy(x, y + below(h));
     }
-    u32 color() { return u32(m_random()) & 0xFFFFFF; }
+    u32 color() { return u32(random_()) & 0xFFFFFF; }
     u32 textured(u32 opcode) { return chance(50) ? command(opcode | TEXTURED | RAW, 0) : command(opcode | TEXTURED, color()); }
 
     static Step words(const char* name, const std::vector<u32>& words) {
@@ -128,7 +128,7 @@ private:
     Step drawing() {
         const u32 semi = chance(30) ? u32(SEMI) : 0;
         if (chance(20)) return setting();
-        if (!m_contents.slants || chance(50)) return quad(semi);
+        if (!contents_.slants || chance(50)) return quad(semi);
         const int x = at_x();
         return slanting(semi, x, at_y(), size(400) + 1, size(300) + 1);
     }
@@ -136,7 +136,7 @@ private:
     Step step() {
         const u32 semi = chance(30) ? u32(SEMI) : 0;
         const int w = size(1023), h = size(511), x = at_x(), y = at_y();
-        switch (below(m_contents.slants ? 21 : 18)) {
+        switch (below(contents_.slants ? 21 : 18)) {
         case 0: return upload_step(x, y, w, h);
         case 1: return chance(50) ? upload_step(x, y, 16, 1) : upload_step(x, y, 256, 1); // palettes
         case 2: return words("fill", {command(0x02, color()), xy(x, y), xy(w, h)});
@@ -178,7 +178,7 @@ private:
     Step upload_step(int x, int y, int w, int h) {
         Pixels pixels(size_t(w) * size_t(h));
         for (u16& pixel : pixels) {
-            const u32 random = u32(m_random()); // some are see-through, and fewer than half have the mask bit
+            const u32 random = u32(random_()); // some are see-through, and fewer than half have the mask bit
             pixel = random >> 29 ? u16(random & (random >> 28 & 1 ? 0xFFFF : 0x7FFF)) : 0;
         }
         return {fmt::format("upload {}x{} to {},{}", w, h, x, y), [=] { upload(x, y, w, h, pixels); }};
@@ -205,9 +205,9 @@ private:
     // Picks a texture that the primitive doesn't draw over: renderers differ in how much of it is drawn when it samples itself.
     Texture texture(int x, int y, int w, int h) {
         constexpr int PAGE[] = {64, 128, 256}, CLUT[] = {16, 256, 0};
-        if (m_contents.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // avoids the whole drawing area
-        const int x0 = std::max(x + m_area.offset_x, m_area.x0), x1 = std::min(x + m_area.offset_x + w, m_area.x1);
-        const int y0 = std::max(y + m_area.offset_y, m_area.y0), y1 = std::min(y + m_area.offset_y + h, m_area.y1);
+        if (contents_.only_seen) x = y = 0, w = VRAM_W, h = VRAM_H; // avoids the whole drawing area
+        const int x0 = std::max(x + area_.offset_x, area_.x0), x1 = std::min(x + area_.offset_x + w, area_.x1);
+        const int y0 = std::max(y + area_.offset_y, area_.y0), y1 = std::min(y + area_.offset_y + h, area_.y1);
         const auto meets = [&](int left, int top, int columns, int rows) {
             const bool aside = left > x1 || left + columns <= x0, round_edge = left + columns - VRAM_W > x0;
             return columns && (!aside || round_edge) && top <= y1 && top + rows > y0;
@@ -224,7 +224,7 @@ private:
         const int x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
         const int u = below(chance(70) ? 257 - w : 256), v = below(chance(70) ? 257 - h : 256);
         const Texture t = texture(x, y, w, h);
-        const u32 flips = chance(40) ? u32(below(4)) << 12 : 0, dithering = u32(m_contents.dithers && chance(50)) << 9;
+        const u32 flips = chance(40) ? u32(below(4)) << 12 : 0, dithering = u32(contents_.dithers && chance(50)) << 9;
         return words("sprite", {0xE1000000 | flips | dithering | t.page(), textured(RECTANGLE | semi), xy(x, y),
                                 uv(u, v, t.clut()), xy(w, h)});
     }
@@ -237,10 +237,10 @@ private:
 
     // Upright, but perhaps stretched, mirrored or turned. Shaded ones reach the renderers as triangles.
     Step quad(u32 semi) {
-        const int most = m_contents.stretches ? 256 : 255; // there are no 256 texels between two corners
+        const int most = contents_.stretches ? 256 : 255; // there are no 256 texels between two corners
         const int w = size(most), h = size(most), x = below(VRAM_W + w) - w, y = below(VRAM_H + h) - h;
-        const bool stretched = chance(60) && m_contents.stretches, turned = chance(25), shaded = chance(50),
-                   back_u = chance(50), back_v = chance(50);
+        const bool stretched = chance(60) && contents_.stretches, turned = chance(25), shaded = chance(50), back_u = chance(50),
+                   back_v = chance(50);
         const int columns = stretched ? size(255) : std::min(turned ? h : w, 255);
         const int rows = stretched ? size(255) : std::min(turned ? w : h, 255);
         const int u = below(256 - columns), v = below(256 - rows);
@@ -273,7 +273,7 @@ private:
     }
 
     Step setting() {
-        if (m_wideness == MIDDLE_DRAWN_ANEW && chance(5)) {
+        if (wideness_ == MIDDLE_DRAWN_ANEW && chance(5)) {
             return {"middle from VRAM, and drawn anew after a fill", [] {
                         gr_wide_disable_target(); // flushes what is pending, with the old rules
                         g_wide_rules.shows_vram = true;
@@ -283,7 +283,7 @@ private:
                         gr_wide_set_target(0);
                     }};
         }
-        if (m_wideness == MIDDLE_DRAWN_ANEW && chance(40)) {
+        if (wideness_ == MIDDLE_DRAWN_ANEW && chance(40)) {
             const int shift = one_of({-MARGIN, 0, MARGIN}); // how far widescreen moves a game's display aside
             return {fmt::format("shift {}", shift), [shift] { g_wide_rules.shift = i16(shift); }};
         }
@@ -300,10 +300,10 @@ private:
     }
 
     Step area(const Area& area) {
-        m_area = area;
+        area_ = area;
         return words("area",
-                     {0xE3000000u | u32(m_area.y0) << 10 | u32(m_area.x0), 0xE4000000u | u32(m_area.y1) << 10 | u32(m_area.x1),
-                      0xE5000000 | (u32(m_area.offset_y) & 0x7FF) << 11 | (u32(m_area.offset_x) & 0x7FF)});
+                     {0xE3000000u | u32(area_.y0) << 10 | u32(area_.x0), 0xE4000000u | u32(area_.y1) << 10 | u32(area_.x1),
+                      0xE5000000 | (u32(area_.offset_y) & 0x7FF) << 11 | (u32(area_.offset_x) & 0x7FF)});
     }
 
     Step moment() {
@@ -323,7 +323,7 @@ private:
         }
         case 2: return {fmt::format("show {}", top), show_buffer};
         default:
-            const bool wide = m_wideness != NARROW;
+            const bool wide = wideness_ != NARROW;
             return {fmt::format("movie at {}", top), [=, frame = upload_step(0, top, 480, HEIGHT)] {
                         display(top, true);
                         frame.take();

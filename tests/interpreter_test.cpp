@@ -326,42 +326,42 @@ TEST(Instructions, TouchTheirRegisters) {
 // own code. Some have a handler that steps over faults.
 class RandomProgram {
 public:
-    explicit RandomProgram(u32 seed) : m_random(seed) {
+    explicit RandomProgram(u32 seed) : random_(seed) {
         u32 bases[] = {CODE, CODE & 0x1FFFFFFF, KERNEL_CODE};
-        m_start = bases[below(3)] + 4 * below(64);
-        m_handles_faults = below(2);
-        m_length = 20 + below(300);
-        for (u32 n = 0; n < m_length; n++) m_words.push_back(next_instruction(n));
-        i32 turn = -(i32)m_words.size() - 3;
-        for (u32 word : {NOP, addiu(S7, S7, -1), bne(S7, ZERO, turn + 1), arithmetic(), jr(ZERO), NOP}) m_words.push_back(word);
-        for (u32& reg : m_registers) reg = below(4) ? m_random() : below(8);
-        u32 end = m_start + 4 * (u32)m_words.size();
-        m_registers[ZERO] = 0;
-        m_registers[S0] = DATA;
-        m_registers[S1] = end;
-        m_registers[S2] = 0x1F800000;
-        m_registers[S3] = m_start;
-        m_registers[S4] = arithmetic();
-        m_registers[S7] = 1 + below(20);
-        m_registers[T8] = m_start + 4 * m_length;
-        m_data.resize(1024);
-        for (u32& word : m_data) word = m_random();
+        start_ = bases[below(3)] + 4 * below(64);
+        handles_faults_ = below(2);
+        length_ = 20 + below(300);
+        for (u32 n = 0; n < length_; n++) words_.push_back(next_instruction(n));
+        i32 turn = -(i32)words_.size() - 3;
+        for (u32 word : {NOP, addiu(S7, S7, -1), bne(S7, ZERO, turn + 1), arithmetic(), jr(ZERO), NOP}) words_.push_back(word);
+        for (u32& reg : registers_) reg = below(4) ? random_() : below(8);
+        u32 end = start_ + 4 * (u32)words_.size();
+        registers_[ZERO] = 0;
+        registers_[S0] = DATA;
+        registers_[S1] = end;
+        registers_[S2] = 0x1F800000;
+        registers_[S3] = start_;
+        registers_[S4] = arithmetic();
+        registers_[S7] = 1 + below(20);
+        registers_[T8] = start_ + 4 * length_;
+        data_.resize(1024);
+        for (u32& word : data_) word = random_();
     }
 
     // Resets all that the program can see, runs it, and returns the resulting state.
     std::vector<u32> run(CPUState* cpu, Way way) {
-        psx_host_write_block(m_start, m_words.data(), 4 * (u32)m_words.size());
-        place(VECTOR, {m_handles_faults ? mfc0(K0, EPC) : 0, NOP, addiu(K0, K0, 4), jr(K0), RFE});
-        psx_host_write_block(DATA, m_data.data(), 1024);
-        psx_host_write_block(m_registers[S1], m_data.data() + 256, 1024);
-        memcpy(memory_get_scratchpad_ptr(), m_data.data() + 512, 1024);
-        memcpy(cpu->gpr, m_registers, sizeof m_registers);
+        psx_host_write_block(start_, words_.data(), 4 * (u32)words_.size());
+        place(VECTOR, {handles_faults_ ? mfc0(K0, EPC) : 0, NOP, addiu(K0, K0, 4), jr(K0), RFE});
+        psx_host_write_block(DATA, data_.data(), 1024);
+        psx_host_write_block(registers_[S1], data_.data() + 256, 1024);
+        memcpy(memory_get_scratchpad_ptr(), data_.data() + 512, 1024);
+        memcpy(cpu->gpr, registers_, sizeof registers_);
         memset(cpu->gte_data, 0, sizeof cpu->gte_data);
         cpu->hi = cpu->lo = cpu->cop0[SR] = 0;
         psx_icache_reset();
         psx_cycles_resync_after_restore(cpu, false);
         u64 start = psx_cycle_count;
-        ::run(cpu, way, m_start);
+        ::run(cpu, way, start_);
         std::vector<u32> result(cpu->gpr, cpu->gpr + 32);
         result.insert(result.end(), {cpu->hi, cpu->lo, (u32)(psx_cycle_count - start)});
         const u32* ram = (const u32*)memory_get_ram_ptr();
@@ -371,12 +371,12 @@ public:
 
 private:
     enum : u32 { S3 = 19, S4, S7 = 23, T8 = 24, T9, S1 = 17, S2 };
-    std::mt19937 m_random;
-    u32 m_start, m_length, m_registers[32];
-    bool m_handles_faults;
-    std::vector<u32> m_words, m_data;
+    std::mt19937 random_;
+    u32 start_, length_, registers_[32];
+    bool handles_faults_;
+    std::vector<u32> words_, data_;
 
-    u32 below(u32 n) { return (u32)(m_random() % n); }
+    u32 below(u32 n) { return (u32)(random_() % n); }
     u32 reg() { return V0 + below(12); }
     template <typename T, size_t N> T one_of(const T (&list)[N]) { return list[below(N)]; }
 
@@ -392,26 +392,26 @@ private:
         u32 opcode = one_of(opcodes), width = opcode & 3, offset = below(200);
         if (width == 1) offset &= ~1u;
         if (width == 3) offset &= ~3u;
-        if (m_handles_faults && below(16) == 0) offset |= 1;
+        if (handles_faults_ && below(16) == 0) offset |= 1;
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
     // Writes into the program itself, but not into the next few instructions: it isn't defined when those would see the change.
-    u32 code_change(u32 n) { return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP; }
+    u32 code_change(u32 n) { return n + 9 < length_ ? sw(S4, (i32)(4 * (n + 9 + below(length_ - n - 9))), S3) : NOP; }
     u32 branch(u32 n) {
-        i32 ahead = 1 + (i32)below(std::min(m_length - n - 1, 40u));
+        i32 ahead = 1 + (i32)below(std::min(length_ - n - 1, 40u));
         switch (below(7)) {
         case 0: return beq(reg(), reg(), ahead);
         case 1: return bne(reg(), reg(), ahead);
         case 2: return imm_op(6 + below(2), reg(), 0, ahead);
         case 3: return imm_op(1, reg(), below(2) | below(2) << 4, ahead);
-        case 4: return (2 + below(2)) << 26 | (((m_start >> 2) + n + 1 + (u32)ahead) & 0x3FFFFFF);
+        case 4: return (2 + below(2)) << 26 | (((start_ >> 2) + n + 1 + (u32)ahead) & 0x3FFFFFF);
         case 5: return jr(T8);
         }
         return jalr(T9, T8);
     }
     u32 next_instruction(u32 n) {
-        bool in_slot = n && is_control_transfer({m_words[n - 1]});
-        if (!in_slot && n + 2 < m_length && below(7) == 0) return branch(n);
+        bool in_slot = n && is_control_transfer({words_[n - 1]});
+        if (!in_slot && n + 2 < length_ && below(7) == 0) return branch(n);
         if (below(100) == 0) return code_change(n);
         if (below(20) == 0) return mfc0(reg(), SR);
         if (below(20) == 0) return 0x48000000 | below(2) << 23 | reg() << 16 | below(32) << 11; // MFC2, MTC2

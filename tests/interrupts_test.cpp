@@ -73,14 +73,14 @@ TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
 }
 
 TEST_F(Interrupts, EventsShowWhatDelaysAnInterrupt) {
-    enum : u32 { ONLY_SOFTWARES = 0x301 }; // status register: interrupts on, hardware line disabled
+    enum : u32 { ONLY_SOFTWARE_INTERRUPTS = 0x301 }; // status register: interrupts on, hardware line disabled
     const u32 acknowledge = sw(ZERO, 0x1070, K0);
     const struct {
         u32 status;
         std::vector<u32> handler;
         PsxIrqGate gate;
     } cases[] = {{0, {}, GATE_DISABLED},
-                 {ONLY_SOFTWARES, {}, GATE_MASKED},
+                 {ONLY_SOFTWARE_INTERRUPTS, {}, GATE_MASKED},
                  {ALLOW, {acknowledge, addiu(K1, ZERO, 2000), bne(K1, ZERO, -1), addiu(K1, K1, -1)}, GATE_IN_HANDLER},
                  {ALLOW, {}, GATE_COOLDOWN}};
     event_ring_arm();

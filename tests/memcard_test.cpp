@@ -229,18 +229,18 @@ TEST_F(CardFiles, KeepChangesByOtherPrograms) {
         u8 frame[CARD_FRAME_BYTES];
         memcard_read_sector(0, KNOWN, frame);
         EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
-        EXPECT_FALSE(memcard_take_exchanged(0));
+        EXPECT_FALSE(memcard_check_exchanged(0));
 
         change(file, UNKNOWN, in_place); // doesn't matter to a guest that never saw that frame
         EXPECT_EQ(save(OWN, 2), CARD_FLUSH_OK);
-        EXPECT_FALSE(memcard_take_exchanged(0));
+        EXPECT_FALSE(memcard_check_exchanged(0));
         EXPECT_EQ(content()[UNKNOWN * 128], 0x77);
         EXPECT_EQ(content()[OWN * 128], 2);
 
         change(file, KNOWN, in_place);
         EXPECT_EQ(save(OWN, 3), CARD_FLUSH_EXCHANGED);
         EXPECT_EQ(content()[OWN * 128], 2);
-        EXPECT_TRUE(memcard_take_exchanged(0));
+        EXPECT_TRUE(memcard_check_exchanged(0));
         memcard_read_sector(0, KNOWN, frame);
         EXPECT_EQ(frame[0], 0x77);
         EXPECT_EQ(save(OWN, 3), CARD_FLUSH_OK);
@@ -259,7 +259,7 @@ TEST_F(CardFiles, KeepTheCardAfterAWriteThatOnlySeemedToFail) {
     put(written);
     memcard_flush(0);
     EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
-    EXPECT_FALSE(memcard_take_exchanged(0));
+    EXPECT_FALSE(memcard_check_exchanged(0));
 }
 
 TEST_F(CardFiles, KeepChangesByOtherProgramsIfOpeningFails) {
@@ -303,7 +303,7 @@ TEST_F(CardFiles, MayBeInBothSlots) {
     u8 frame[CARD_FRAME_BYTES];
     memcard_read_sector(1, 100, frame);
     EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
-    EXPECT_TRUE(memcard_take_exchanged(1));
+    EXPECT_TRUE(memcard_check_exchanged(1));
     memcard_read_sector(1, 100, frame);
     EXPECT_EQ(frame[0], 1);
 }
@@ -315,7 +315,7 @@ TEST_F(CardFiles, AreComparedWithLoadedStates) {
     memcard_snapshot_write(state.data());
     const auto is_exchanged = [&] {
         memcard_snapshot_read(state.data(), u32(state.size()));
-        return memcard_take_exchanged(0);
+        return memcard_check_exchanged(0);
     };
     EXPECT_FALSE(is_exchanged());
     save(100, 2);

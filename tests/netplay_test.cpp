@@ -116,13 +116,13 @@ TEST(NetplaySession, ReturnsToTheLauncherIfItCantStart) {
 
 TEST(NetplaySession, ShowsFramesOnlyOnce) {
     static u32 s_tick;
-    static int s_behind;
+    static int s_outdated;
     g_netplay_active = 1;
     g_netplay_layer.sim_tick = [] { return s_tick; };
-    g_netplay_layer.is_resimulating = [] { return s_behind; };
+    g_netplay_layer.is_resimulating = [] { return s_outdated; };
     const auto shown = [](u32 from, u32 to, bool behind) {
         std::string ticks;
-        s_behind = behind;
+        s_outdated = behind;
         for (s_tick = from; s_tick <= to; s_tick++) ticks += netplay_shows_frame() ? char('0' + s_tick) : '-';
         return ticks;
     };

@@ -33,17 +33,17 @@ namespace {
 class Row {
 public:
     std::string name, value; // no name: there is no setting with this number
-    Row(size_t number, UserSettings& settings, bool changes) : m_left(number), m_changes(changes) {
+    Row(size_t number, UserSettings& settings, bool changes) : left_(number), changes_(changes) {
         PSXTovelV4::settings_file::every_setting(*this, settings);
     }
 
     template <typename T> using Form = PSXTovelV4::settings_file::Form<T>;
-    void table(const char* table) { m_table = table; }
+    void table(const char* table) { table_ = table; }
     template <typename T> void old_row(const std::string&, const Setting<T>&, const Form<T>&) {}
     template <typename T> void row(const std::string& text, Setting<T>& setting, const Form<T>& form) {
-        if (m_left-- != 0) return;
-        name = m_table + "." + text.substr(0, text.find(' '));
-        if (m_changes) setting.is_chosen = change(setting.value, form);
+        if (left_-- != 0) return;
+        name = table_ + "." + text.substr(0, text.find(' '));
+        if (changes_) setting.is_chosen = change(setting.value, form);
         value = setting.is_chosen ? form.write(setting) : "";
     }
 
@@ -65,9 +65,9 @@ private:
     static std::vector<AspectRatio> others_than(AspectRatio) { return {{16, 9}}; }
     static std::vector<std::filesystem::path> others_than(const std::filesystem::path&) { return {"/mine"}; }
 
-    size_t m_left;
-    bool m_changes;
-    std::string m_table;
+    size_t left_;
+    bool changes_;
+    std::string table_;
 };
 
 // Changes each setting alone, and checks that the change comes through, or doesn't for those in `lost`.

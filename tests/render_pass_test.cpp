@@ -108,12 +108,12 @@ TEST(PassAccesses, ReachOnlyTheDrawingHardware) {
     const struct {
         u32 address, value, size;
         int result;
-    } cases[] = {{0x1F801810, 0, 4, STORE_IS_DONE},     {0x1F801810, 0, 2, DROP_GPU},
-                 {0x1F801814, 0x01000000, 4, DROP_GPU}, {0x1F801814, 0x10000007, 4, STORE_IS_DONE},
-                 {0x1F8010A8, 0, 4, STORE_IS_DONE},     {0x1F8010B8, 0, 4, DROP_DMA},
-                 {0x1F8010F4, 0, 4, STORE_IS_DONE},     {0x1F801104, 0, 2, DROP_TIMERS},
+    } cases[] = {{0x1F801810, 0, 4, STORE_IS_ALLOWED},  {0x1F801810, 0, 2, DROP_GPU},
+                 {0x1F801814, 0x01000000, 4, DROP_GPU}, {0x1F801814, 0x10000007, 4, STORE_IS_ALLOWED},
+                 {0x1F8010A8, 0, 4, STORE_IS_ALLOWED},  {0x1F8010B8, 0, 4, DROP_DMA},
+                 {0x1F8010F4, 0, 4, STORE_IS_ALLOWED},  {0x1F801104, 0, 2, DROP_TIMERS},
                  {0x1F801800, 0, 1, DROP_CDROM},        {0x1F801804, 0, 1, DROP_OTHER},
-                 {0x1F801D80, 0, 2, DROP_SPU},          {0x1F801070, 0, 4, STORE_IS_DONE}};
+                 {0x1F801D80, 0, 2, DROP_SPU},          {0x1F801070, 0, 4, STORE_IS_ALLOWED}};
     for (auto& c : cases) EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
 }
 
@@ -459,7 +459,7 @@ TEST_F(Passes, CanReplaceThePictureInSessions) {
     const RenderPassCallback own_view = [](CPUState* c, void*, u32) {
         return i32(psx_mod_local_view_scope() && draw(c, nullptr, 0));
     };
-    EXPECT_EQ(psx_mod_render_local_view_status(), PASS_OTHER_TIME);
+    EXPECT_EQ(psx_mod_render_local_view_status(), PASS_WRONG_MODE);
     g_netplay_active = 1;
     gl_renderer_set_cpu_auth_dual(1);
     fill(0, 0, WIDTH, HEIGHT, 0x20);

@@ -38,7 +38,7 @@ public:
         return *this;
     }
     Screen& was_there() { // the latest piece was in the previous picture, too
-        m_items.back().was_kept = true;
+        items_.back().was_kept = true;
         return *this;
     }
     // Centered on `middle`, with a letter every six columns.
@@ -49,9 +49,9 @@ public:
     }
     void expect_places() {
         const WidescreenUiScreen screen = {.width = 320, .height = 240, .front = LETTERS};
-        const WidescreenUiGuess guess = ws_ui_guess(m_items.data(), u32(m_items.size()), screen);
-        for (u32 i = 0; i < m_items.size(); i++) {
-            const WidescreenUiItem& item = m_items[i];
+        const WidescreenUiGuess guess = ws_ui_guess(items_.data(), u32(items_.size()), screen);
+        for (u32 i = 0; i < items_.size(); i++) {
+            const WidescreenUiItem& item = items_[i];
             const i32 side = i < guess.count ? item.side : i < guess.count + guess.painted ? STRETCHED : STAYS;
             EXPECT_EQ(side, i32(item.packet.key)) << item.x << ", " << item.y;
         }
@@ -66,10 +66,10 @@ private:
         item.is_large = item.is_strip || (width > 160 && height > 60);
         item.group_key = u32(y / 24) + 1;
         item.packet.key = u32(side);
-        m_items.push_back(item);
-        return m_items.back();
+        items_.push_back(item);
+        return items_.back();
     }
-    std::vector<WidescreenUiItem> m_items;
+    std::vector<WidescreenUiItem> items_;
 };
 
 TEST(Hud, TablesStayWhole) {

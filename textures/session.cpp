@@ -24,14 +24,16 @@ template <typename... Args> static void call_renderer(void (*GpuTextures::*what)
 
 // --- Dumps ---
 
-static std::atomic<bool> s_tells_dump_failure; // whether the player still has to be told
-bool gpu_hd_textures_take_dump_failure() { return s_tells_dump_failure && s_tells_dump_failure.exchange(false); }
+static std::atomic<bool> s_has_unreported_dump_failure; // whether the player still has to be told
+bool gpu_hd_textures_take_dump_failure() {
+    return s_has_unreported_dump_failure && s_has_unreported_dump_failure.exchange(false);
+}
 
 void textures_check_dumps(GpuHdTextureSession& s) {
     const std::string error = s.duck_pack->take_dump_error();
     if (error.empty()) return;
     s.dump_error = error;
-    s_tells_dump_failure = true;
+    s_has_unreported_dump_failure = true;
     log_plain_error("psxtovel: texture pack: dumping stopped: %s", error.c_str());
 }
 

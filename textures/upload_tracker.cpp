@@ -2,14 +2,14 @@
 
 namespace {
 constexpr size_t SOURCES_MAX = 8192, PIECES_MAX = 8192, RECORDS_MAX = 8192;
-constexpr u8 LOOKS = 2;
+constexpr u8 CALLS_TO_WAIT = 2;
 } // namespace
 
 // --- Sources ---
 
 void UploadTracker::finish_records(Source& source) {
     for (const PaletteRecord& record : source.records)
-        if (record.looks) write_(source, record);
+        if (record.calls_left) write_(source, record);
     held_.records -= source.records.size();
     source.records.clear();
 }
@@ -166,7 +166,7 @@ bool UploadTracker::record(Source& source, const VramRect& area, const HdTexture
     record.clut_x = q.clut_x;
     record.clut_y = q.clut_y;
     record.semi = semi;
-    record.looks = LOOKS;
+    record.calls_left = CALLS_TO_WAIT;
     if (q.mode < 2) {
         record.palette_count = u16(palette.width());
         std::copy_n(q.vram + palette.y0 * VRAM_W + palette.x0, palette.width(), record.palette.begin());
@@ -181,8 +181,8 @@ bool UploadTracker::record(Source& source, const VramRect& area, const HdTexture
         known.region = grown;
         known.semi |= semi;
         if (!changed) return false;
-        known.outgrown |= !known.looks;
-        known.looks = LOOKS;
+        known.outgrown |= !known.calls_left;
+        known.calls_left = CALLS_TO_WAIT;
         return true;
     }
     for (auto oldest = held_.sources.begin(); held_.records >= RECORDS_MAX; ++oldest) finish_records(oldest->second);
@@ -194,7 +194,7 @@ bool UploadTracker::record(Source& source, const VramRect& area, const HdTexture
 void UploadTracker::write_due() {
     for (auto& [number, source] : held_.sources)
         for (PaletteRecord& record : source.records)
-            if (record.looks && --record.looks == 0) write_(source, record);
+            if (record.calls_left && --record.calls_left == 0) write_(source, record);
 }
 
 void UploadTracker::write_all() {
@@ -208,6 +208,6 @@ void UploadTracker::forget_records() {
 
 u64 UploadTracker::due() const {
     return u64(std::ranges::count_if(held_.sources, [](const auto& entry) {
-        return std::ranges::any_of(entry.second.records, [](const PaletteRecord& record) { return record.looks; });
+        return std::ranges::any_of(entry.second.records, [](const PaletteRecord& record) { return record.calls_left; });
     }));
 }

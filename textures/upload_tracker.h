@@ -17,7 +17,7 @@ public:
         u16 palette_count, clut_x, clut_y;
         u8 mode;
         bool semi;
-        u8 looks;      // calls of write_due() until it is written; starts over if draws show more of it; 0: written
+        u8 calls_left; // calls of write_due() until it is written; starts over if draws show more of it; 0: written
         bool outgrown; // draws have shown more of it since it was written
     };
     struct Piece {

@@ -11,29 +11,29 @@ namespace {
 // Reads JSON from front to back. Each function returns false if the text isn't what it expects.
 class Json {
 public:
-    explicit Json(std::string_view text) : m_rest(text) {}
+    explicit Json(std::string_view text) : rest_(text) {}
 
     bool take(char c) {
         skip_blanks();
-        if (m_rest.empty() || m_rest.front() != c) return false;
-        m_rest.remove_prefix(1);
+        if (rest_.empty() || rest_.front() != c) return false;
+        rest_.remove_prefix(1);
         return true;
     }
     // Reads a string without escapes, because capture files have none.
     bool string(std::string_view& out) {
         if (!take('"')) return false;
-        const size_t end = m_rest.find_first_of("\"\\");
-        if (end == m_rest.npos || m_rest[end] != '"') return false;
-        out = m_rest.substr(0, end);
-        m_rest.remove_prefix(end + 1);
+        const size_t end = rest_.find_first_of("\"\\");
+        if (end == rest_.npos || rest_[end] != '"') return false;
+        out = rest_.substr(0, end);
+        rest_.remove_prefix(end + 1);
         return true;
     }
     bool number(u64& out) {
         skip_blanks();
         size_t digits = 0;
-        for (out = 0; digits < m_rest.size() && isdigit((u8)m_rest[digits]); digits++)
-            out = out * 10 + (u64)(m_rest[digits] - '0');
-        m_rest.remove_prefix(digits);
+        for (out = 0; digits < rest_.size() && isdigit((u8)rest_[digits]); digits++)
+            out = out * 10 + (u64)(rest_[digits] - '0');
+        rest_.remove_prefix(digits);
         return digits > 0 && digits < 19;
     }
     // Calls read() for each element between two brackets.
@@ -55,20 +55,20 @@ public:
         std::string_view text;
         u64 value;
         skip_blanks();
-        if (m_rest.empty() || m_depth == 8) return false;
-        m_depth++;
-        bool is_right = m_rest.front() == '"'   ? string(text)
-                        : m_rest.front() == '[' ? list('[', ']', [&] { return skip(); })
-                        : m_rest.front() == '{' ? object([&](std::string_view) { return skip(); })
-                                                : number(value);
-        m_depth--;
+        if (rest_.empty() || depth_ == 8) return false;
+        depth_++;
+        bool is_right = rest_.front() == '"'   ? string(text)
+                        : rest_.front() == '[' ? list('[', ']', [&] { return skip(); })
+                        : rest_.front() == '{' ? object([&](std::string_view) { return skip(); })
+                                               : number(value);
+        depth_--;
         return is_right;
     }
 
 private:
-    void skip_blanks() { m_rest.remove_prefix(std::min(m_rest.find_first_not_of(" \t\r\n"), m_rest.size())); }
-    std::string_view m_rest;
-    int m_depth = 0;
+    void skip_blanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n"), rest_.size())); }
+    std::string_view rest_;
+    int depth_ = 0;
 };
 
 bool read_base64(std::string_view text, std::vector<u8>& out) {

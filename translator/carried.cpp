@@ -40,7 +40,7 @@ private:
     // Forward: finds the registers that may hold a word from elsewhere, and the stores that may store one.
     bool follow(const Block& block) {
         u32 words = ways_[block.start].words;
-        for (u32 pc = block.start; pc < block.behind(); pc += 4) {
+        for (u32 pc = block.start; pc < block.end_address(); pc += 4) {
             const Instruction i = {image_.word(pc)};
             const u32 written = 1u << written_register(i) & ~1u;
             if (i.opcode() == OP_SW && (words >> i.rt() & 1)) carrying_.insert(pc);
@@ -64,7 +64,7 @@ private:
             const u32 there = ways_[next].wanted;
             wanted |= called ? (there & ~RESULT) | ARGUMENTS : there;
         });
-        for (u32 pc = block.behind(); pc > block.start;) {
+        for (u32 pc = block.end_address(); pc > block.start;) {
             pc -= 4;
             const Instruction i = {image_.word(pc)};
             const u32 written = 1u << written_register(i) & ~1u, moved = moved_register(i);

@@ -330,11 +330,11 @@ private:
         switch (block.end) {
         case End::FALLS:
         case End::CALL:
-        case End::CALL_REG: return {block.behind()};
-        case End::BRANCH: return {block.target, block.behind()};
+        case End::CALL_REG: return {block.end_address()};
+        case End::BRANCH: return {block.target, block.end_address()};
         case End::JUMP: return {block.target};
         case End::JUMP_REG: return block.table;
-        case End::ODD: return {block.behind() + 4 * (1 + is_control_transfer(at(block.behind())))};
+        case End::ODD: return {block.end_address() + 4 * (1 + is_control_transfer(at(block.end_address())))};
         }
         return {};
     }

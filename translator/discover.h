@@ -26,16 +26,16 @@ struct Block {
     std::vector<u32> table;
     bool is_entry = false; // the dispatcher may enter here
 
-    u32 behind() const { return start + 4 * count; }
+    u32 end_address() const { return start + 4 * count; }
     bool has_slot() const { return end != End::FALLS && end != End::ODD; }
 
     // Calls visit(address, after_call) for each successor of the block.
     template <typename F> void for_each_successor(F visit) const {
         switch (end) {
         case End::CALL:
-        case End::CALL_REG: visit(behind(), true); break;
+        case End::CALL_REG: visit(end_address(), true); break;
         case End::BRANCH: visit(target, false); [[fallthrough]];
-        case End::FALLS: visit(behind(), false); break;
+        case End::FALLS: visit(end_address(), false); break;
         case End::JUMP: visit(target, false); break;
         case End::JUMP_REG:
             for (u32 address : table) visit(address, false);

@@ -37,7 +37,7 @@ public:
         // A part to which an earlier load's shadow matters may pass it on to others. All parts are written again until no more
         // such parts are found.
         for (;;) {
-            const size_t known = feeling_.size();
+            const size_t known = shadow_matters_to_.size();
             Text start, entries;
             go_to_part(start, *all_.find(entry_), {false, {}}, false);
             write_entries(entries);
@@ -46,7 +46,7 @@ public:
                 wanted_.erase(wanted_.begin());
                 if (!texts_.count(version)) write_part(version);
             }
-            if (feeling_.size() == known) return assemble(name, start, entries);
+            if (shadow_matters_to_.size() == known) return assemble(name, start, entries);
             locals_ = {};
             part_ = nullptr;
             texts_.clear();
@@ -102,7 +102,7 @@ private:
     // Whether the part being written has itself fetched the line up to this address.
     bool has_just_fetched(u32 address) const {
         u32 from = std::max(part_->start, address & ~15u);
-        return from < part_->behind() && from <= address && (from | 15) >= address;
+        return from < part_->end_address() && from <= address && (from | 15) >= address;
     }
     // Returns a C condition for code that isn't in the cache. That is rare only in loops: elsewhere it happens as often as not,
     // and mustn't take the slow path.
@@ -188,12 +188,12 @@ private:
         jump(c, part, needs_fetch ? FETCH : BEGIN);
     }
     void jump_in_shadow(Text& c, const Part& part, Label kind = BEGIN) {
-        if (feels_shadow(part)) feeling_.insert(next_version(part));
+        if (shadow_matters(part)) shadow_matters_to_.insert(next_version(part));
         jump(c, part, kind);
     }
 
     // Whether entering the part in a load's shadow matters beyond the cycles that this saves.
-    bool feels_shadow(const Part& part) const {
+    bool shadow_matters(const Part& part) const {
         if (part.is_thin || part.ends_waiting) return true;
         for (u32 n = 0; n < part.count && part.moments[n].is_early(); n++) {
             Instruction i = all_.at(part.start + 4 * n);
@@ -271,15 +271,15 @@ private:
     }
 
     void call(Text& c, const std::string& target, Leaving leaving) {
-        const Part* behind = all_.find(part_->behind());
-        if (!behind) return leave(c, target, leaving, false);
+        const Part* following = all_.find(part_->end_address());
+        if (!following) return leave(c, target, leaving, false);
         locals_.write_back(c, locals_.changed);
         c.line("flow = psx_call(ctx, left, " + flow_to(target, leaving) + ");");
-        c.line("if (RARELY((u32)flow.next != 0x%08Xu)) return flow;", part_->behind());
+        c.line("if (RARELY((u32)flow.next != 0x%08Xu)) return flow;", part_->end_address());
         c.line("left = flow.left;");
         c.line("shadow = (u32)(flow.next >> 32);");
         Locals::read_all(c, all_.used);
-        go_to_part(c, *behind, {false, {}}, false);
+        go_to_part(c, *following, {false, {}}, false);
     }
 
     void jump_to_target(Text& c, Leaving leaving) {
@@ -294,7 +294,7 @@ private:
             }
             c.line("}");
         }
-        leave(c, "target", leaving, all_.at(part_->behind() - 8).rs() == RA);
+        leave(c, "target", leaving, all_.at(part_->end_address() - 8).rs() == RA);
     }
 
     // --- A part ---
@@ -312,7 +312,7 @@ private:
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
-        bool is_known = !feeling_.count(version_) || !part_->is_thin;
+        bool is_known = !shadow_matters_to_.count(version_) || !part_->is_thin;
         if (is_known && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
         if (is_known) {
             c.line("shadow = 0x%Xu;", pack(end.shadow));
@@ -328,7 +328,7 @@ private:
         c.open("wait");
         if (leaving.is_known) c.line("shadow = 0x%Xu;", pack(leaving.shadow));
         c.line("shadow |= wait < %u ? wait : %u;", RAM_LATENCY, RAM_LATENCY); // longer ones save no more
-        jump_in_shadow(c, *all_.find(part_->behind()), ARRIVE);
+        jump_in_shadow(c, *all_.find(part_->end_address()), ARRIVE);
         c.close();
     }
 
@@ -342,7 +342,7 @@ private:
             go_to(c, part_->target, leaving);
             c.close();
             [[fallthrough]];
-        case End::FALLS: return go_to(c, part_->behind(), leaving);
+        case End::FALLS: return go_to(c, part_->end_address(), leaving);
         case End::JUMP: return go_to(c, part_->target, leaving);
         case End::CALL: return call(c, format("0x%08Xu", part_->target), leaving);
         case End::CALL_REG: return call(c, "target", leaving);
@@ -357,10 +357,10 @@ private:
         version_ = version;
         locals_.changed = part.changed;
         locals_.held = part.held;
-        InstructionWriter instructions(all_, part, feeling_.count(version) != 0, locals_);
+        InstructionWriter instructions(all_, part, shadow_matters_to_.count(version) != 0, locals_);
         Text& c = texts_[version];
         std::string condition;
-        if (part.looks_at_time) c.line("if (RARELY(left < %u)) %s", part.longest, instructions.stop(0).c_str());
+        if (part.checks_time) c.line("if (RARELY(left < %u)) %s", part.longest, instructions.stop(0).c_str());
         for (u32 n = 0; n < part.count; n++) {
             u32 address = part.start + 4 * n;
             if (n && is_cached(address) && address % 16 == 0) fetch_line(c, instructions, part.moments[n]);
@@ -391,7 +391,7 @@ private:
     }
 
     // Whether the function is a single part that doesn't lead back to itself. It is then only entered at its beginning.
-    bool is_left_for_good() const {
+    bool is_single_pass() const {
         bool leads_in = false;
         const Part& first = all_.parts.begin()->second;
         first.for_each_successor([&](u32 next, bool) { leads_in |= all_.find(next) != nullptr; });
@@ -401,7 +401,7 @@ private:
     std::string assemble(const std::string& name, const Text& start, const Text& entries) {
         Text c;
         c.text = "PsxFlow " + name + "(CPUState* ctx, i32 left, u64 next) {\n";
-        if (!is_left_for_good()) {
+        if (!is_single_pass()) {
             c.line("static const PsxEntry entries[] = {");
             for (const std::string& entry : entries_) c.line("    " + entry + ",");
             c.line("};");
@@ -421,7 +421,7 @@ private:
             c.text += text.text;
         }
         locals_.write_stops(c);
-        if (is_left_for_good()) {
+        if (is_single_pass()) {
             if (locals_.can_stop()) c.line("return psx_step_aside(ctx, left, shadow, places, at);");
             c.label("enter");
             c.line("return (PsxFlow){left, next};");
@@ -455,7 +455,7 @@ private:
 
     std::map<Version, Text> texts_;
     std::set<Version> wanted_, fetches_, arrivals_; // parts yet to be written, and those that need the label FETCH or ARRIVE
-    std::set<Version> feeling_;                     // parts to which an earlier load's shadow matters
+    std::set<Version> shadow_matters_to_;           // parts to which an earlier load's shadow matters
     std::vector<std::string> entries_;
 };
 

@@ -44,7 +44,7 @@ void InstructionWriter::compute_address(Text& c, Instruction i) {
 }
 
 // Before the first access of a group, checks that all of them are to RAM.
-void InstructionWriter::look_at_reach(Text& c, u32 n, const Reach& reach) {
+void InstructionWriter::check_reach(Text& c, u32 n, const Reach& reach) {
     locals_.use_base(reach.base);
     if (reach.first != n) return;
     std::string base = read(reach.base);
@@ -62,7 +62,7 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
     const Reach* reach = reaches_.of(n);
     bool is_to_scratchpad = all_.is_to_scratchpad(address(n));
     if (reach) {
-        look_at_reach(c, n, *reach);
+        check_reach(c, n, *reach);
     } else {
         compute_address(c, i);
         const char* condition = is_to_scratchpad ? "!IS_SCRATCHPAD(a, %u)" : "a & (OUTSIDE_RAM_BITS | %u)";
@@ -89,7 +89,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     const Reach* reach = reaches_.of(n);
     std::string to = "a", is_odd = format("RARELY(a & (OUTSIDE_RAM_BITS | %u)) || RARELY(IS_WATCHED(a))", size - 1);
     if (reach) {
-        look_at_reach(c, n, *reach);
+        check_reach(c, n, *reach);
         to = read(i.rs()) + format(" + 0x%Xu", i.signed_immediate());
         is_odd = format("RARELY(w%u)", reach->base);
     } else {
@@ -127,7 +127,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 // --- Multiplier and divider ---
 
 // Returns, in C, what `left` is after the instruction's own cycle, when the multiplier and the geometry engine see it.
-std::string InstructionWriter::time_behind(u32 n) const {
+std::string InstructionWriter::time_after(u32 n) const {
     u32 cycles = at(n + 1).cycles;
     bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
     bool is_early_still = is_early(at(n)) && n + 1 < part_.count;
@@ -138,13 +138,13 @@ std::string InstructionWriter::time_behind(u32 n) const {
 }
 
 void InstructionWriter::start_calculation(Text& c, u32 n, const std::string& latency) {
-    locals_.write(c, READY, time_behind(n) + " - (i32)" + latency);
+    locals_.write(c, READY, time_after(n) + " - (i32)" + latency);
     is_result_there_ = false;
 }
 
 void InstructionWriter::wait_for_result(Text& c, u32 n) {
     if (!is_result_there_) {
-        c.line("wait = psx_result_wait(%s - %s);", time_behind(n).c_str(), read(READY).c_str());
+        c.line("wait = psx_result_wait(%s - %s);", time_after(n).c_str(), read(READY).c_str());
         c.line("left -= wait;");
     } else if (part_.ends_waiting) {
         c.line("wait = 0;");
@@ -164,14 +164,14 @@ void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
 
 // --- Geometry engine ---
 
-void InstructionWriter::look_for_engine(Text& c, u32 n) {
+void InstructionWriter::check_engine(Text& c, u32 n) {
     if (!has_engine_) c.line("if (RARELY(!psx_has_gte(ctx))) " + stop(n));
     has_engine_ = true;
 }
 
 void InstructionWriter::wait_for_engine(Text& c, u32 n) {
-    look_for_engine(c, n);
-    if (!is_engine_done_) c.line("left -= psx_gte_busy(ctx, " + time_behind(n) + ");");
+    check_engine(c, n);
+    if (!is_engine_done_) c.line("left -= psx_gte_busy(ctx, " + time_after(n) + ");");
     is_engine_done_ = true;
 }
 
@@ -190,8 +190,8 @@ void InstructionWriter::set_engine(Text& c, u32 reg, const std::string& value) {
 void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
     bool is_control = i.rs() & 2;
     if (is_gte_command(i)) {
-        look_for_engine(c, n);
-        c.line("left -= psx_gte_command(ctx, %s, 0x%Xu);", time_behind(n).c_str(), i.word & 0x1FFFFFF);
+        check_engine(c, n);
+        c.line("left -= psx_gte_command(ctx, %s, 0x%Xu);", time_after(n).c_str(), i.word & 0x1FFFFFF);
         is_engine_done_ = false;
     } else if (i.rs() & 4) {
         wait_for_engine(c, n);
@@ -200,12 +200,12 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
     } else {
         // After a wait for a result, instructions run free for as long as the wait took. If the next part can't account for
         // that, the interpreter takes over.
-        look_for_engine(c, n);
+        check_engine(c, n);
         if (part_.ends_reading_engine && n + 1 == part_.count) {
-            c.line("wait = psx_gte_busy(ctx, " + time_behind(n) + ");");
+            c.line("wait = psx_gte_busy(ctx, " + time_after(n) + ");");
             c.line("left -= wait;");
         } else if (!is_engine_done_) {
-            c.line("if (psx_gte_busy(ctx, " + time_behind(n) + ")) " + stop(n));
+            c.line("if (psx_gte_busy(ctx, " + time_after(n) + ")) " + stop(n));
         }
         is_engine_done_ = true;
         locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
@@ -302,7 +302,7 @@ std::string InstructionWriter::decide(Text& c, u32 n) {
     if (part_.end == End::JUMP) return "";
     Instruction i = all_.at(address(n));
     std::string a = operand(i, i.rs()), b = operand(i, i.rt());
-    auto link = [&](u32 reg) { locals_.write(c, reg, format("0x%08Xu", part_.behind())); };
+    auto link = [&](u32 reg) { locals_.write(c, reg, format("0x%08Xu", part_.end_address())); };
     std::string condition;
     switch (i.opcode()) {
     case OP_SPECIAL:

@@ -33,14 +33,14 @@ private:
     std::string operand(Instruction i, u32 reg);
 
     void compute_address(Text& c, Instruction i);
-    void look_at_reach(Text& c, u32 n, const Reach& reach);
+    void check_reach(Text& c, u32 n, const Reach& reach);
     void load(Text& c, u32 n, Instruction i);
     void store(Text& c, u32 n, Instruction i);
-    std::string time_behind(u32 n) const;
+    std::string time_after(u32 n) const;
     void start_calculation(Text& c, u32 n, const std::string& latency);
     void wait_for_result(Text& c, u32 n);
     void multiply(Text& c, u32 n, Instruction i);
-    void look_for_engine(Text& c, u32 n);
+    void check_engine(Text& c, u32 n);
     void wait_for_engine(Text& c, u32 n);
     void set_engine(Text& c, u32 reg, const std::string& value);
     void coprocessor2(Text& c, u32 n, Instruction i);

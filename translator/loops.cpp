@@ -43,7 +43,8 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
 // Whether a jump back makes a loop, and the loop fits in the cache. Compilers also move unlikely code behind the rest, from
 // where it jumps back.
 bool is_loop(const Parts& all, const Loop& loop) {
-    return is_cached(loop.head) && all.find(loop.last)->behind() - loop.head <= CACHE - LINE && can_pass_without(all, loop, 0);
+    return is_cached(loop.head) && all.find(loop.last)->end_address() - loop.head <= CACHE - LINE &&
+           can_pass_without(all, loop, 0);
 }
 
 // Whether other code may run during a pass, and replace lines in the cache.
@@ -63,7 +64,7 @@ std::map<u32, u32> find_lines(const Parts& all, const Loop& loop) {
         if (++count > MOST_PARTS) return {};
         const Part& part = at->second;
         if (can_pass_without(all, loop, part.start)) continue;
-        for (u32 address = part.start; address < part.behind(); address += 4) {
+        for (u32 address = part.start; address < part.end_address(); address += 4) {
             auto [line, is_new] = lines.insert({address / LINE, address});
             if (!is_new) line->second = std::min(line->second, address);
         }

@@ -32,7 +32,7 @@ Parts::Parts(const Image& from, const Routine& routine)
     : image(from), scratchpad_accesses_(routine.scratchpad_accesses), carried_words_(find_carried_words(from, routine)) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
-    find_looks_at_time(routine.entry);
+    find_time_checks(routine.entry);
 }
 
 const Part* Parts::find(u32 address) const {
@@ -201,14 +201,14 @@ static u32 longest_time(const Parts& all, const Part& part) {
 
 // Decides which parts check the time. Every path that comes back to a part, or enters from outside, has to pass a check. All
 // other paths only go forward, so the longest one can be summed up from the end.
-void Parts::find_looks_at_time(u32 entry) {
+void Parts::find_time_checks(u32 entry) {
     enum : u32 { LONGEST_WAY = SHORTEST_STRETCH };
-    parts.at(entry).looks_at_time = true;
+    parts.at(entry).checks_time = true;
     for (auto& [address, part] : parts) {
-        part.looks_at_time |= part.is_entry;
+        part.checks_time |= part.is_entry;
         part.for_each_successor([&, from = address](u32 next, bool called) {
             auto found = parts.find(next);
-            if (found != parts.end()) found->second.looks_at_time |= called || next <= from;
+            if (found != parts.end()) found->second.checks_time |= called || next <= from;
         });
     }
     for (auto at = parts.rbegin(); at != parts.rend(); ++at) {
@@ -216,9 +216,9 @@ void Parts::find_looks_at_time(u32 entry) {
         u32 own = longest_time(*this, part), more = 0;
         auto add = [&](u32 next) {
             auto found = parts.find(next);
-            if (found == parts.end() || found->second.looks_at_time) return;
-            found->second.looks_at_time = own + found->second.longest > LONGEST_WAY;
-            if (!found->second.looks_at_time) more = std::max(more, found->second.longest);
+            if (found == parts.end() || found->second.checks_time) return;
+            found->second.checks_time = own + found->second.longest > LONGEST_WAY;
+            if (!found->second.checks_time) more = std::max(more, found->second.longest);
         };
         part.for_each_successor([&](u32 next, bool) { add(next); });
         for (u32 n : part.refetches) add(part.start + 4 * n);

@@ -43,7 +43,7 @@ struct Part : Block {
     std::vector<u32> refetches;  // instructions at which a separate part takes over if they have to be fetched
 
     // Whether the part starts with a check that no event is due before the next part that checks again.
-    bool looks_at_time = false;
+    bool checks_time = false;
     u32 longest = 0; // cycles until then, at most
 
     // On entry: registers that may differ from the context's, and registers that local variables hold on every path here.
@@ -78,7 +78,7 @@ private:
     void add(Block block, bool is_engine_done = false);
     bool absorbs_wait(const Part& part, u32 reg) const;
     void follow_registers(u32 entry);
-    void find_looks_at_time(u32 entry);
+    void find_time_checks(u32 entry);
     const std::set<u32>& scratchpad_accesses_;
     std::set<u32> carried_words_;
 };

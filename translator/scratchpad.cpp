@@ -20,11 +20,11 @@ struct Pointers {
     u32 negated = 0;
 
     // 1 if the register points into the scratchpad, -1 if it holds the negative of such a pointer, else 0.
-    i32 times(u32 reg) const { return (i32)(registers >> reg & 1) - (i32)(negated >> reg & 1); }
-    void set_times(u32 reg, i32 times) {
+    i32 factor(u32 reg) const { return (i32)(registers >> reg & 1) - (i32)(negated >> reg & 1); }
+    void set_factor(u32 reg, i32 factor) {
         const u32 bit = 1u << reg & ~1u;
-        registers = times == 1 ? registers | bit : registers & ~bit;
-        negated = times == -1 ? negated | bit : negated & ~bit;
+        registers = factor == 1 ? registers | bit : registers & ~bit;
+        negated = factor == -1 ? negated | bit : negated & ~bit;
     }
     void keep(u32 kept) { registers &= kept, negated &= kept; }
     Pointers operator&(Pointers other) const {
@@ -35,17 +35,17 @@ struct Pointers {
 
 void pass(Pointers& pointers, Instruction i) {
     enum : u32 { SP = 29, FRAME = 64 };
-    const i32 a = pointers.times(i.rs()), b = pointers.times(i.rt()), offset = (i32)i.signed_immediate();
+    const i32 a = pointers.factor(i.rs()), b = pointers.factor(i.rt()), offset = (i32)i.signed_immediate();
     const bool is_in_frame = i.rs() == SP && (u32)offset < 4 * FRAME;
     const u64 word = 1ull << ((u32)offset / 4 % FRAME);
     const u32 upper = i.immediate() << 16;
-    i32 times = 0;
+    i32 factor = 0;
     switch (i.opcode()) {
-    case OP_LW: times = is_in_frame && (pointers.frame & word); break;
+    case OP_LW: factor = is_in_frame && (pointers.frame & word); break;
     case OP_SW:
         if (is_in_frame) pointers.frame = b == 1 ? pointers.frame | word : pointers.frame & ~word;
         return;
-    case OP_LUI: times = upper == SCRATCHPAD ? 1 : 0 - upper - SCRATCHPAD <= 0x10000 ? -1 : 0; break;
+    case OP_LUI: factor = upper == SCRATCHPAD ? 1 : 0 - upper - SCRATCHPAD <= 0x10000 ? -1 : 0; break;
     case OP_ADDI:
     case OP_ADDIU:
         if (i.rs() == SP && i.rt() == SP) { // a new frame: the caller's words are now further up
@@ -53,16 +53,16 @@ void pass(Pointers& pointers, Instruction i) {
             pointers.frame = words >= FRAME ? 0 : offset < 0 ? pointers.frame << words : pointers.frame >> words;
             return;
         }
-        times = a < 0 || is_near((u32)offset) ? a : 0;
+        factor = a < 0 || is_near((u32)offset) ? a : 0;
         break;
-    case OP_ORI: times = a < 0 || i.immediate() < SCRATCHPAD_BYTES ? a : 0; break;
+    case OP_ORI: factor = a < 0 || i.immediate() < SCRATCHPAD_BYTES ? a : 0; break;
     case OP_SPECIAL:
-        if (i.function() == FN_ADD || i.function() == FN_ADDU || i.function() == FN_OR) times = a + b;
-        if (i.function() == FN_SUB || i.function() == FN_SUBU) times = a - b;
+        if (i.function() == FN_ADD || i.function() == FN_ADDU || i.function() == FN_OR) factor = a + b;
+        if (i.function() == FN_SUB || i.function() == FN_SUBU) factor = a - b;
         break;
     }
     const u32 written = written_register(i);
-    pointers.set_times(written, times);
+    pointers.set_factor(written, factor);
     if (written == SP) pointers.frame = 0;
 }
 
@@ -85,7 +85,7 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
         const Block& block = *blocks[open.back()];
         open.pop_back();
         Pointers now = pointers[block.start];
-        for (u32 pc = block.start; pc < block.behind(); pc += 4) pass(now, {image.word(pc)});
+        for (u32 pc = block.start; pc < block.end_address(); pc += 4) pass(now, {image.word(pc)});
         block.for_each_successor([&](u32 next, bool called) {
             // After a call, only the result registers lose their pointers: if code goes on using another register, the callee
             // preserves it.
@@ -101,10 +101,10 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
     std::set<u32> accesses;
     for (auto [start, now] : pointers) {
         const Block& block = *blocks[start];
-        for (u32 pc = start; pc < block.behind(); pc += 4) {
+        for (u32 pc = start; pc < block.end_address(); pc += 4) {
             const Instruction i = {image.word(pc)};
             const bool is_access = is_load(i) || is_store(i) || i.opcode() == OP_LWC2;
-            if (is_access && now.times(i.rs()) == 1 && is_near(i.signed_immediate())) accesses.insert(pc);
+            if (is_access && now.factor(i.rs()) == 1 && is_near(i.signed_immediate())) accesses.insert(pc);
             pass(now, i);
         }
         block.for_each_successor([&, left = now](u32 next, bool called) {

@@ -35,8 +35,8 @@ std::string write_stub(const Parts& all, u32 entry, const std::string& name) {
     u32 target = part.target;
     if (part.end == End::JUMP_REG) {
         // The jump reads its register before the delay slot runs.
-        const u32 reg = all.at(part.behind() - 8).rs();
-        if (!values.count(reg) || (registers_written(all.at(part.behind() - 4)) & bit(reg))) return "";
+        const u32 reg = all.at(part.end_address() - 8).rs();
+        if (!values.count(reg) || (registers_written(all.at(part.end_address() - 4)) & bit(reg))) return "";
         target = values[reg];
     }
     if ((target & 3) || all.find(target)) return "";

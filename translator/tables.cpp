@@ -29,7 +29,7 @@ std::vector<PsxCodeRange> ranges_of(const Routine& routine) {
         if (!block.count) continue;
         if (!ranges.empty() && block.start <= ranges.back().start + ranges.back().length) {
             PsxCodeRange& last = ranges.back();
-            last.length = std::max(last.length, block.behind() - last.start);
+            last.length = std::max(last.length, block.end_address() - last.start);
         } else {
             ranges.push_back({block.start, 4 * block.count});
         }

@@ -30,7 +30,7 @@ static volatile int s_step_count; /* 0: the drive is idle as far as the kernel k
 static volatile int s_step;
 static volatile int s_data_here; /* the caller's data is complete; at most the head is still coming to rest */
 static volatile int s_failed;
-static int s_tells_events; /* the current command comes from a call that doesn't wait */
+static int s_delivers_events; /* the current command comes from a call that doesn't wait */
 static int s_handlers_installed;
 static int s_unmasked; /* the interrupt was off before, and has to be turned off again */
 
@@ -58,12 +58,12 @@ static void end(int failed) {
     s_step_count = 0;
     if (s_unmasked) I_MASK &= ~IRQ_DISC;
     s_unmasked = 0;
-    if (!s_tells_events) return;
+    if (!s_delivers_events) return;
     deliver_event(CLASS_DISC, failed ? (u32)SPEC_ERROR : (u32)COMMAND_DONE);
     if (!failed && s_to) deliver_event(CLASS_DISC, READ_DONE);
 }
 
-static void step_over(void) {
+static void run_next_step(void) {
     if (++s_step < s_step_count)
         send(&s_steps[s_step]);
     else
@@ -109,14 +109,14 @@ static void serve(void) {
         if (s_status_to) *s_status_to = s_status;
         if (is_read(command)) return;
         if (!answers_twice(command))
-            step_over();
+            run_next_step();
         else if (s_step + 1 == s_step_count && command == PAUSE)
             s_data_here = 1;
     } else if (kind == COMPLETE) {
-        if (answers_twice(command)) step_over();
+        if (answers_twice(command)) run_next_step();
     } else if (wanted && --s_sectors_left == 0) {
-        if (s_tells_events) deliver_event(CLASS_DISC, LAST_SECTOR);
-        step_over();
+        if (s_delivers_events) deliver_event(CLASS_DISC, LAST_SECTOR);
+        run_next_step();
     }
 }
 
@@ -129,14 +129,14 @@ static void forget_what_waits(void) {
     interrupt_acknowledge(IRQ_DISC);
 }
 
-static void begin(const Step* steps, int count, int tells_events) {
+static void begin(const Step* steps, int count, int delivers_events) {
     u32 sr = interrupts_off();
     forget_what_waits();
     copy_bytes(s_steps, steps, count * sizeof *steps);
     s_step = 0;
     s_failed = 0;
     s_data_here = 0;
-    s_tells_events = tells_events;
+    s_delivers_events = delivers_events;
     s_step_count = count;
     if (s_handlers_installed && !(I_MASK & IRQ_DISC)) {
         I_MASK |= IRQ_DISC;
@@ -158,7 +158,7 @@ static int wait_for(volatile int* flag, int value, int ticks) {
         serve();
         interrupts_restore(sr);
     }
-    s_tells_events = 0;
+    s_delivers_events = 0;
     end(1);
     return 0;
 }

@@ -57,24 +57,24 @@ typedef struct Spark {
 
 enum { SPARKS = 64, GRAVITY = 2, LIFE = 48 };
 static Spark s_sparks[SPARKS];
-static u32 s_next, s_luck;
+static u32 s_next, s_seed;
 
 void sparks_clear(void) {
     for (int i = 0; i < SPARKS; i++) s_sparks[i].life = 0;
     s_next = 0;
-    s_luck = 1;
+    s_seed = 1;
 }
 
 void sparks_throw(int count, i32 x, i32 y, i32 z, i32 speed, u32 color) {
     while (count--) {
-        i32 angle = random_number(&s_luck, TURN), force = speed / 2 + random_number(&s_luck, speed);
+        i32 angle = random_number(&s_seed, TURN), force = speed / 2 + random_number(&s_seed, speed);
         s_sparks[s_next++ % SPARKS] = (Spark){.x = x,
                                               .y = y,
                                               .z = z,
                                               .vx = (i16)(cosine(angle) * force >> 13),
-                                              .vy = (i16)(-force - random_number(&s_luck, speed)),
+                                              .vy = (i16)(-force - random_number(&s_seed, speed)),
                                               .vz = (i16)(sine(angle) * force >> 13),
-                                              .life = (i16)(LIFE / 2 + random_number(&s_luck, LIFE / 2)),
+                                              .life = (i16)(LIFE / 2 + random_number(&s_seed, LIFE / 2)),
                                               .color = color};
     }
 }

@@ -81,7 +81,7 @@ bool read_number(const Row& row, const std::string& value, i32& out) {
     return true;
 }
 
-std::string written(const Row& row, const Settings* settings) {
+std::string setting_text(const Row& row, const Settings* settings) {
     if (row.text_size) return member<const char>(settings, row);
     const i32 value = *member<const i32>(settings, row);
     for (const Word* word = row.words; word && word->text; word++)
@@ -114,8 +114,8 @@ void launcher_settings_save(const Settings* now, const Settings* before, const I
     if (!launcher_settings_supported(info)) return;
     const char* file = file_of(info);
     for (const Row& row : ROWS) {
-        const std::string value = written(row, now);
-        if (is_offered(row, info) && value != written(row, before))
+        const std::string value = setting_text(row, now);
+        if (is_offered(row, info) && value != setting_text(row, before))
             launcher_ini_kv_write(file, row.section, row.key, value.c_str());
     }
     for (const int player : {0, 1})

@@ -49,7 +49,7 @@ void launcher_model_cancel_hk_capture(LauncherModel* model);
 
 // A gamepad input as one number: 0 none; 1 to 99 button + 1; 100 to 999 (axis + 50) * 2, plus 1 for the positive direction;
 // from 1000 on a mask of buttons that are held together.
-int launcher_model_assist_pad_button_capture_binding(const LauncherModel* model, int player, u32 button);
+int launcher_model_assist_pad_button_capture_binding(const LauncherModel* model, int shortcut, u32 button);
 void launcher_model_reset_assist_bindings(LauncherModel* model);
 
 // --- Memory cards: slots 0 and 1 ---

@@ -14,8 +14,8 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-static bool s_is_saved;     // whether the last "Save Profile" succeeded
-static double s_told_until; // when its message disappears
+static bool s_is_saved;       // whether the last "Save Profile" succeeded
+static double s_notice_until; // when its message disappears
 
 static const char* button_name(const LauncherModel* model, u32 row) {
     return row < model->profile->button_count ? model->profile->buttons[row] : "?";
@@ -286,12 +286,12 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
         align_right(save_width);
         if (ImGui::Button(tr("Save Profile"), {save_width, 0})) {
             s_is_saved = (gamepads ? gamepads->save : launcher_binds_save_psx_keyboard)(model, number);
-            s_told_until = ImGui::GetTime() + NOTICE_SECONDS;
+            s_notice_until = ImGui::GetTime() + NOTICE_SECONDS;
         }
     }
     draw_capture_hint(model, theme, pad);
     if (!model->capture.any()) draw_clearing_hint();
-    if (ImGui::GetTime() < s_told_until)
+    if (ImGui::GetTime() < s_notice_until)
         ImGui::TextColored(color(s_is_saved ? theme.accent : theme.warning), "%s",
                            tr(s_is_saved ? "Input Profile Saved!" : "Input Profile Not Saved!"));
     end_panel();

@@ -31,9 +31,9 @@ bool focus_is_in_popup() {
     return window && (window->Flags & ImGuiWindowFlags_Popup) && !(window->Flags & ImGuiWindowFlags_Modal);
 }
 
-void begin_out_of_reach(bool is_so) {
+void begin_out_of_reach(bool unreachable) {
     const bool already = context().CurrentItemFlags & ImGuiItemFlags_NoNav;
-    ImGui::PushItemFlag(ImGuiItemFlags_NoNav, is_so || already);
+    ImGui::PushItemFlag(ImGuiItemFlags_NoNav, unreachable || already);
 }
 void end_out_of_reach() { ImGui::PopItemFlag(); }
 

@@ -12,8 +12,8 @@ bool focus_found_below(); // Down has found an item among those drawn so far
 bool focus_goes_up();
 bool focus_is_in_popup(); // in an open combo or menu: Escape closes that first
 
-// If `is_so`, keys and gamepads can't reach the items between these two calls.
-void begin_out_of_reach(bool is_so);
+// If `unreachable`, keys and gamepads can't reach the items between these two calls.
+void begin_out_of_reach(bool unreachable);
 void end_out_of_reach();
 
 // Call before drawing the page: pressing Down above it then moves to its leftmost item.

@@ -38,8 +38,8 @@ struct FrontEnd {
     int still_frames = 0; // since something last happened
     SDL_Event next = {};  // held back for the next frame; type 0: none
     bool presented = false;
-    bool writes = false; // the player is editing a text field
-    std::string title;   // the window's title, as the current disc sets it
+    bool is_typing = false; // the player is editing a text field
+    std::string title;      // the window's title, as the current disc sets it
 };
 
 // --- Events ---
@@ -209,9 +209,9 @@ void show(FrontEnd& f) {
 
 // Text input is only on while a field is edited: it may open an on-screen keyboard.
 void follow_text_field(FrontEnd& f) {
-    if (f.writes == ImGui::GetIO().WantTextInput) return;
-    f.writes = !f.writes;
-    (f.writes ? SDL_StartTextInput : SDL_StopTextInput)(f.shell->window);
+    if (f.is_typing == ImGui::GetIO().WantTextInput) return;
+    f.is_typing = !f.is_typing;
+    (f.is_typing ? SDL_StartTextInput : SDL_StopTextInput)(f.shell->window);
 }
 
 void follow_files(FrontEnd& f) {

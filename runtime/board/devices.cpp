@@ -30,13 +30,13 @@ u32 shift_of(u32 address) { return 8 * (address & 3); }
 
 // Narrow accesses to a device with 32-bit registers. A write passes the value and a mask of the bits that it replaces.
 template <auto READ, auto WRITE, u32 WIDTH>
-constexpr RegisterAccess PART = {
+constexpr RegisterAccess NARROW = {
     [](u32 address) { return READ(address & ~3u) >> shift_of(address); },
     [](u32 address, u32 value) { WRITE(address & ~3u, value << shift_of(address), WIDTH << shift_of(address)); }};
 
 template <auto READ, auto WRITE>
 constexpr Widths IN_WORDS = {
-    PART<READ, WRITE, BYTE>, PART<READ, WRITE, HALF>, {READ, [](u32 address, u32 value) { WRITE(address, value, WORD); }}};
+    NARROW<READ, WRITE, BYTE>, NARROW<READ, WRITE, HALF>, {READ, [](u32 address, u32 value) { WRITE(address, value, WORD); }}};
 
 void merge(u32& reg, u32 value, u32 bits) { reg = (reg & ~bits) | (value & bits); }
 
@@ -168,7 +168,7 @@ constexpr Device DEVICES[] = {
         .advance = timers_advance,
         .cycles_to_event = timers_cycles_to_event,
         .cycles_to_irq = timers_cycles_to_irq,
-        .widths = {{nullptr, PART<timers_read, write_timers, BYTE>.write}, TIMER, TIMER},
+        .widths = {{nullptr, NARROW<timers_read, write_timers, BYTE>.write}, TIMER, TIMER},
         .registers = {{0x100, 4, 3, BY_ACCESS}, // a count is computed up to now on each read
                       {0x104, 4, 3, EVERY_CYCLE},
                       {0x108, 8, 3, BY_ACCESS}},

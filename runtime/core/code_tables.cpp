@@ -158,10 +158,10 @@ Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
 
 // Runs nothing. Allowed in place of code that can't run now, so that the address is only looked up again after something has
 // changed.
-PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
+PsxFlow run_nothing(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 FoundCode found_before(u32 pc) {
-    if (const PsxCode code = psx_code_at(pc)) return {code == refuse ? FoundCode::NOT_NOW : FoundCode::CAN_RUN, code};
+    if (const PsxCode code = psx_code_at(pc)) return {code == run_nothing ? FoundCode::NOT_NOW : FoundCode::CAN_RUN, code};
     const Found& found = found_at(pc);
     if (found.pc != pc || found.epoch != translated_code_epoch()) return {};
     return {FoundCode::CAN_RUN, found.code};
@@ -169,7 +169,7 @@ FoundCode found_before(u32 pc) {
 
 void keep_found(u32 pc, FoundCode found) {
     if (found.kind == FoundCode::NONE) return;
-    if (found.kind == FoundCode::NOT_NOW) return translated_code_allow(pc, refuse);
+    if (found.kind == FoundCode::NOT_NOW) return translated_code_allow(pc, run_nothing);
     if (lockstep_needs_every_entry(pc)) return; // the lockstep checker has to see the guest arrive there
     if (g_dispatch_sees_calls)
         found_at(pc) = {pc, translated_code_epoch(), found.function};

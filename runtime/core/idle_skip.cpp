@@ -13,16 +13,16 @@ enum : u32 {
     NEARBY = 256,           // bytes; a guest that has moved less than this since the last event may be waiting
     MOST_BLOCKS = 64,       // blocks to watch until the guest has made two passes of the loop
     LONGEST_PERIOD = 32768, // cycles of a pass
-    MOST_PATIENCE = 63,     // events to skip before looking again at a place that turned out busy
+    LONGEST_BACKOFF = 63,   // events to skip before looking again at a place that turned out busy
     MOST_SITES = 16
 };
 
 int g_idle_skip_enabled;
-static bool s_skips_countdowns, s_leaves_one_out;
+static bool s_skips_countdowns, s_skips_next_look;
 static u32 s_witnesses;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
-static u32 s_place;            // where the guest was at the last look
-static u32 s_patience, s_wait; // looks to skip at that place after the last failure, and how many are left
+static u32 s_place;                    // where the guest was at the last look
+static u32 s_backoff, s_looks_to_skip; // looks to skip at that place after the last failure, and how many are left
 static u32 s_blocks_left;
 static IdleSkipStats s_stats;
 static u32 s_sites[MOST_SITES], s_site_count;
@@ -66,7 +66,7 @@ void psx_idle_skip_init() {
     g_idle_skip_enabled = env_on("PSX_IDLE_SKIP", true);
     s_skips_countdowns = env_is_1("PSX_IDLE_SKIP");
     s_stats = {};
-    s_place = s_patience = s_wait = 0;
+    s_place = s_backoff = s_looks_to_skip = 0;
     psx_idle_forget();
 }
 
@@ -84,22 +84,22 @@ static void enter(decltype(s_stage) stage) {
 // What the guest is waiting for may just have happened, so watching a loop starts over.
 void psx_idle_look() {
     s_loop.head = 0;
-    if (s_leaves_one_out) {
-        s_leaves_one_out = false;
+    if (s_skips_next_look) {
+        s_skips_next_look = false;
         return;
     }
     if (g_idle_skip_enabled && s_stage == BUSY) s_stage = LOOKING;
 }
-void psx_idle_skip_next_look() { s_leaves_one_out = true; }
+void psx_idle_skip_next_look() { s_skips_next_look = true; }
 int psx_idle_is_looking() { return s_stage != BUSY; }
 void psx_idle_forget() { enter(BUSY); }
 
 static void look(u32 pc) {
     bool has_moved = pc - s_place + NEARBY >= 2 * NEARBY;
     s_place = pc;
-    if (has_moved) s_patience = s_wait = 0;
-    if (has_moved || s_wait) {
-        s_wait -= s_wait != 0;
+    if (has_moved) s_backoff = s_looks_to_skip = 0;
+    if (has_moved || s_looks_to_skip) {
+        s_looks_to_skip -= s_looks_to_skip != 0;
         return enter(BUSY);
     }
     s_blocks_left = MOST_BLOCKS;
@@ -107,7 +107,7 @@ static void look(u32 pc) {
 }
 
 static void give_up() {
-    s_wait = s_patience = std::min<u32>(2 * s_patience + 1, MOST_PATIENCE);
+    s_looks_to_skip = s_backoff = std::min<u32>(2 * s_backoff + 1, LONGEST_BACKOFF);
     enter(BUSY);
 }
 
@@ -206,7 +206,7 @@ static void end_pass(CPUState* ctx, u32 pc) {
     s_loop.countdown = countdown;
     if (is_waiting && ++s_loop.passes == 2) {
         skip(ctx, period);
-        s_patience = 0;
+        s_backoff = 0;
         return enter(BUSY);
     }
     note_head(ctx, pc);

@@ -59,7 +59,7 @@ u32 address_to_resume(CPUState* ctx) {
 }
 
 // Runs the guest until an escape, or until the current thread's dispatch ends. Returns false if the run is over.
-bool turn(CPUState* ctx) {
+bool run_until_escape(CPUState* ctx) {
     Escape why = s_escape;
     s_escape = RESUME_THREAD;
     s_stopped = why == END;
@@ -88,7 +88,7 @@ bool psx_scheduler_run(CPUState* ctx) {
     s_fiber = psx_fiber_convert_thread();
     s_running = true;
     if (jump_set(s_target)) drop_host_frames();
-    while (turn(s_ctx)) {
+    while (run_until_escape(s_ctx)) {
     }
     s_running = false;
     return s_stopped;

@@ -88,7 +88,7 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
 
 // Whether the address is in a program's memory. The kernel has the ROM and the first 64 KiB, except for some room that it
 // leaves to programs that hook into it.
-static bool is_programs(u32 address) {
+static bool is_program_memory(u32 address) {
     enum : u32 { HOOKS = 0xDF80, HOOKS_END = 0xE000, USER_RAM = 0x10000 };
     u32 p = physical_address(address);
     return (p >= HOOKS && p < HOOKS_END) || (p >= USER_RAM && p < BIOS_ROM);
@@ -97,14 +97,14 @@ static bool is_programs(u32 address) {
 static bool vector_is_replaced() {
     enum : u32 { VECTOR = 0x80000080, LUI_K0 = 0x3C1A };
     u32 high = psx_guest_read_word(VECTOR), low = psx_guest_read_word(VECTOR + 4);
-    return high && (high >> 16 != LUI_K0 || is_programs((high << 16) + (u32)(i32)(i16)low));
+    return high && (high >> 16 != LUI_K0 || is_program_memory((high << 16) + (u32)(i32)(i16)low));
 }
 
 static bool chain_has_programs_handler() {
     enum : u32 { CHAINS = 0x80000100, CHECK = 8, LONGEST = 16 };
     u32 element = psx_guest_read_word(psx_guest_read_word(CHAINS));
     for (u32 i = 0; element && i < LONGEST; i++, element = psx_guest_read_word(element))
-        if (is_programs(psx_guest_read_word(element + CHECK))) return true;
+        if (is_program_memory(psx_guest_read_word(element + CHECK))) return true;
     return false;
 }
 
@@ -121,8 +121,8 @@ static bool has_exception_event() {
 
 bool psx_program_handles_faults() {
     enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 40 of table A: the kernel's last resort
-    return vector_is_replaced() || is_programs(psx_guest_read_word(UNRESOLVED_EXCEPTION)) || chain_has_programs_handler() ||
-           has_exception_event();
+    return vector_is_replaced() || is_program_memory(psx_guest_read_word(UNRESOLVED_EXCEPTION)) ||
+           chain_has_programs_handler() || has_exception_event();
 }
 
 // --- SYSCALL and BREAK ---

@@ -115,7 +115,7 @@ static void look_at_stuck_guest() {
 }
 
 // The guest can't continue, but can still be inspected.
-static void stay_for_questions(const char* reason) {
+static void serve_after_halt(const char* reason) {
     if (!s_server || !s_cpu) return;
     log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
                     reason, s_port);
@@ -170,7 +170,7 @@ bool debug_server_init(int port) {
         return false;
     }
     s_port = port;
-    g_psx_post_mortem = stay_for_questions;
+    g_psx_post_mortem = serve_after_halt;
     record_devices(true);
     fntrace_arm_from_env("PSX_FNTRACE_ARM");
     read_initial_pause();

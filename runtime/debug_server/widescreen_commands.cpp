@@ -96,7 +96,7 @@ static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) 
 }
 
 // Stretches only one kind of primitive, to see which ones these are.
-static void stretch_some(const DebugRequest& request, DebugReply& reply) {
+static void stretch_one_kind(const DebugRequest& request, DebugReply& reply) {
     BackdropGate& gate = g_ws_gate;
     if (const int mode = request.number("mode", -1); mode >= 0) {
         gate.mode = mode;
@@ -222,7 +222,7 @@ static const DebugCommand s_commands[] = {
     {"ws_hud_mode", switch_tagged_rects},
     {"ws_backdrop_stretch", stretch_backdrops},
     {"ws_backdrop_margin", set_backdrop_margin},
-    {"ws_dbg_stretch", stretch_some},
+    {"ws_dbg_stretch", stretch_one_kind},
     {"ws_dome", expand_dome},
     {"ws_dome_probe", probe_dome},
     {"ws_far_threshold", set_far_threshold},

@@ -110,10 +110,10 @@ int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length) { return 
 
 int iso_read_raw_sector(IsoHandle disc, int lba, void* buffer, int length) { return read(disc, lba, true, buffer, length); }
 
-static u32 mods_audio_tracks() { return g_iso_content ? g_iso_content->audio_track_count() : 0; }
+static u32 mods_track_count() { return g_iso_content ? g_iso_content->track_count() : 0; }
 
 int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length) {
-    if (!mods_audio_tracks()) return iso_read_raw_sector(disc, lba, buffer, length);
+    if (!mods_track_count()) return iso_read_raw_sector(disc, lba, buffer, length);
     if (!disc || !buffer || length < int(RAW_SECTOR_SIZE)) return 0;
     u8* sector = static_cast<u8*>(buffer);
     u32 image_lba;
@@ -144,19 +144,19 @@ u32 iso_track_pregap_lba(IsoHandle disc, int track) {
 int iso_track_is_audio(IsoHandle disc, int track) { return disc && disc->image->TrackIsAudio(track); }
 
 u32 iso_cdda_sector_count(IsoHandle disc) {
-    return mods_audio_tracks() ? g_iso_content->audio_track_start(0) : iso_sector_count(disc);
+    return mods_track_count() ? g_iso_content->audio_track_start(0) : iso_sector_count(disc);
 }
 int iso_cdda_track_count(IsoHandle disc) {
-    const u32 tracks = mods_audio_tracks();
+    const u32 tracks = mods_track_count();
     return tracks ? int(tracks) : iso_track_count(disc);
 }
 u32 iso_cdda_track_start_lba(IsoHandle disc, int track) {
-    return mods_audio_tracks() ? g_iso_content->audio_track_start(track) : iso_track_start_lba(disc, track);
+    return mods_track_count() ? g_iso_content->audio_track_start(track) : iso_track_start_lba(disc, track);
 }
 u32 iso_cdda_track_pregap_lba(IsoHandle disc, int track) {
-    return mods_audio_tracks() ? g_iso_content->audio_track_start(track) : iso_track_pregap_lba(disc, track);
+    return mods_track_count() ? g_iso_content->audio_track_start(track) : iso_track_pregap_lba(disc, track);
 }
 int iso_cdda_track_is_audio(IsoHandle disc, int track) {
-    const u32 tracks = mods_audio_tracks();
+    const u32 tracks = mods_track_count();
     return tracks ? track >= 2 && track <= int(tracks) : iso_track_is_audio(disc, track);
 }

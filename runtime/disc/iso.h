@@ -48,7 +48,7 @@ struct IsoContent {
     bool (*read_extent)(u32 lba, bool raw, u8* sector);
     u32 (*extent_start)(); // 0: there is none; else it is a track of its own
     u32 (*sector_count)(u32 image_sectors);
-    u32 (*audio_track_count)();          // 0: the image's own tracks
+    u32 (*track_count)();                // 0: the image's own tracks
     u32 (*audio_track_start)(int track); // track 0: the end of the last one
     IsoAudio (*read_audio)(u32 lba, u8* sector, u32* image_lba);
 };

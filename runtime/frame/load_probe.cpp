@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr int FRAMES = 300, EVERY_FRAME = 32, THEN_EVERY = 15;
+constexpr int FRAMES = 300, FIRST_FRAMES = 32, LATER_INTERVAL = 15;
 
 // Counters that only grow; the log shows their increase in the last frame.
 struct Counters {
@@ -163,7 +163,7 @@ void post_load_probe_on_vblank(bool hurried, bool reached) {
     }
     if (!stalled && s_probe.stalled_frames)
         end_stall();
-    else if (stalled || s_probe.frame <= EVERY_FRAME || s_probe.frame % THEN_EVERY == 0 || !s_probe.left)
+    else if (stalled || s_probe.frame <= FIRST_FRAMES || s_probe.frame % LATER_INTERVAL == 0 || !s_probe.left)
         print_line(hurried, reached, now, shown);
     s_probe.last = now;
     if (!s_probe.left) end_probe();

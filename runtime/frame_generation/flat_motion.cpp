@@ -128,7 +128,7 @@ static std::vector<Row> find_rows(const FgPrimList& list, const FgPrimList& othe
     return rows;
 }
 
-static bool took_a_place(const FgPrim& prim, const FgPrimList& other, size_t around) {
+static bool is_where_another_was(const FgPrim& prim, const FgPrimList& other, size_t around) {
     constexpr size_t AROUND = 8;
     for (size_t i = std::max(around, AROUND) - AROUND; i < std::min(around + AROUND, other.size()); i++)
         if (std::equal(prim.x, prim.x + 3, other[i].x) && std::equal(prim.y, prim.y + 3, other[i].y)) return true;
@@ -182,7 +182,7 @@ static std::vector<const FgPrim*> match_flat(const FgPrimList& list, const FgPri
     std::vector<const FgPrim*> matches(list.size());
     for (const auto& [cost, pair] : best) {
         if (!pair || pair->way == 0 || takers[pair->other].pair != pair) continue;
-        if (rows[pair->row].is_text() || !took_a_place(list[pair->own], other, pair->other))
+        if (rows[pair->row].is_text() || !is_where_another_was(list[pair->own], other, pair->other))
             matches[pair->own] = &other[pair->other];
     }
     join_halves(list, other, matches);

@@ -235,24 +235,24 @@ namespace {
 class Replay {
 public:
     Replay(const FgPair& frames, float t, float (*gaps)[4])
-        : m_list(frames.placed), m_x(m_list.prims.size() * 3), m_y(m_list.prims.size() * 3) {
+        : list_(frames.placed), x_(list_.prims.size() * 3), y_(list_.prims.size() * 3) {
         constexpr float SAME_THING = 24; // pixels that a text or a needle may move
-        fg_cam_place(m_list.prims, &frames.fit, frames.places, t, m_x.data(), m_y.data(), gaps);
-        fg_hud_lerp(m_list.prims, frames.reference.prims, 1 - t, m_x.data(), m_y.data(), SAME_THING);
-        g_recorded_rules = m_list.rules;
+        fg_cam_place(list_.prims, &frames.fit, frames.places, t, x_.data(), y_.data(), gaps);
+        fg_hud_lerp(list_.prims, frames.reference.prims, 1 - t, x_.data(), y_.data(), SAME_THING);
+        g_recorded_rules = list_.rules;
     }
 
-    const void* payload(const FgList::Command& command) const { return m_list.bytes.data() + command.at; }
+    const void* payload(const FgList::Command& command) const { return list_.bytes.data() + command.at; }
 
     void draw_triangle(const FgList::Command& command) const {
         const size_t corner = size_t(command.prim) * 3;
-        const FgPrim& prim = m_list.prims[size_t(command.prim)];
-        if (std::equal(prim.x, prim.x + 3, &m_x[corner]) && std::equal(prim.y, prim.y + 3, &m_y[corner]))
+        const FgPrim& prim = list_.prims[size_t(command.prim)];
+        if (std::equal(prim.x, prim.x + 3, &x_[corner]) && std::equal(prim.y, prim.y + 3, &y_[corner]))
             return gl_replay(command.op, payload(command));
         float x[3], y[3];
         for (size_t i = 0; i < 3; i++) {
-            x[i] = m_x[corner + i] + float(m_list.display.x0);
-            y[i] = m_y[corner + i] + float(m_list.display.y0);
+            x[i] = x_[corner + i] + float(list_.display.x0);
+            y[i] = y_[corner + i] + float(list_.display.y0);
         }
         gl_replay_moved(command.op, payload(command), x, y);
     }
@@ -261,7 +261,7 @@ public:
     void set(const FgList::Command& command, bool clears) const {
         const bool clear = command.op == RTH_WIDE_CLEAR || command.op == RTH_WIDE_CLEAR_MARGINS;
         if (command.op != RTH_WIDE_TARGET && !clear) return gl_replay(command.op, payload(command));
-        const bool own = m_list.wide && gl_recorded_base(command.op, payload(command)) == m_list.display.x0;
+        const bool own = list_.wide && gl_recorded_base(command.op, payload(command)) == list_.display.x0;
         if (own && (clears || !clear))
             gl_replay(command.op, payload(command));
         else if (!clear)
@@ -269,8 +269,8 @@ public:
     }
 
 private:
-    const FgList& m_list;
-    std::vector<float> m_x, m_y;
+    const FgList& list_;
+    std::vector<float> x_, y_;
 };
 
 } // namespace

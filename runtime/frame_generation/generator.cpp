@@ -35,7 +35,7 @@ struct Pending { // pictures between two frames
     std::vector<u8> present; // the guest's request to show the newer one
 };
 
-struct Flips { // the guest's changes from one picture to the next
+struct Flip { // the guest's changes from one picture to the next
     bool any;
     int x, y;
     int vblanks; // since the last change
@@ -47,7 +47,7 @@ struct Flips { // the guest's changes from one picture to the next
 
 static Pending s_pending;
 static FgTimetable s_times;
-static Flips s_flips;
+static Flip s_flip;
 static GlTarget s_held; // the guest's picture, drawn and not shown yet
 static bool s_is_held;
 static GlTarget s_middle, s_whole; // copies from VRAM and its wide picture, where the guest soon draws again
@@ -323,7 +323,7 @@ static void look_for_trouble(u64 now, bool stale) {
     }
     const u64 waited = rt_backpressure_ns(), before = std::exchange(s_waited_before, waited);
     if (waited > before) { // a new render thread counts from 0
-        const bool counts = recently && seconds(waited - before) > MOST_WAITING * s_flips.length / g_fg_settings.guest_hz;
+        const bool counts = recently && seconds(waited - before) > MOST_WAITING * s_flip.length / g_fg_settings.guest_hz;
         (counts ? g_fg_report.trips_backed_up : g_fg_report.ignored_backpressure)++;
         if (counts) trip("queue backed up", seconds(now));
     }
@@ -352,7 +352,7 @@ static const char* unfit(const FgList* older, const FgList* newer) {
 static int plan(double now, double period, bool stale) {
     const double refresh = g_fg_settings.refresh_hz;
     g_fg_report.slots = fg_slots(period, refresh);
-    const double real = g_fg_report.real_s = s_flips.length * g_frame_cost_averages.cpu_s + s_swap_s;
+    const double real = g_fg_report.real_s = s_flip.length * g_frame_cost_averages.cpu_s + s_swap_s;
     const double budget = SHARE * period - real - s_swap_s;
     collect_costs(budget);
     if (g_fg_settings.forced) return std::max(g_fg_report.slots, 2) - 1;
@@ -436,20 +436,20 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     const u64 start = rt_now_ns();
     const double now = seconds(start);
     measure_swaps();
-    if (std::exchange(s_flips.broken, false)) {
+    if (std::exchange(s_flip.broken, false)) {
         fg_history_break(true);
-        s_flips.any = false;
+        s_flip.any = false;
     }
     fg_note_display(vram_rect(request.x, request.y, request.w, request.h));
-    s_flips.vblanks++;
-    if (s_flips.any && s_flips.x == request.x && s_flips.y == request.y) {
+    s_flip.vblanks++;
+    if (s_flip.any && s_flip.x == request.x && s_flip.y == request.y) {
         g_fg_report.dups++;
         return s_times.n > 0; // true: its picture is pending already
     }
     finish_forced();
     end_pending();
     g_present_kind.flip = ++g_fg_report.flips;
-    s_flips = {true, request.x, request.y, 0, s_flips.any ? std::min(s_flips.vblanks, 4) : 1, false};
+    s_flip = {true, request.x, request.y, 0, s_flip.any ? std::min(s_flip.vblanks, 4) : 1, false};
 
     FgHistory& h = g_fg_history;
     if (h.capturing.valid() && h.capturing.x0 == request.x && h.capturing.y0 == request.y) {
@@ -461,7 +461,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
 
     look_for_trouble(start, stale);
 
-    const double period = s_flips.length / g_fg_settings.guest_hz;
+    const double period = s_flip.length / g_fg_settings.guest_hz;
     const char* reason = shown ? unfit(h.older, h.newer) : "newer list is another buffer";
     const int n = reason || g_gl.hiw ? 0 : plan(now, period, stale);
     g_fg_report.last_n = 0;
@@ -499,7 +499,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
 
 static void release() {
     end_pending();
-    s_flips.broken = true;
+    s_flip.broken = true;
 }
 
 static void boundary() {
@@ -520,7 +520,7 @@ void fg_start() {
     fg_cost_init(&s_cost, 2, 16);
     s_cost.clamp_spikes = reproject;
     fg_ceiling_init(&s_ceiling, 15, 2);
-    s_flips = {};
+    s_flip = {};
     fg_history_break(false);
 }
 
@@ -538,4 +538,4 @@ void fg_end() {
     rp_free();
 }
 
-FgPacing fg_pacing() { return {s_breaker, s_cost, s_ceiling, s_last_cost, s_swap_s, s_flips.length}; }
+FgPacing fg_pacing() { return {s_breaker, s_cost, s_ceiling, s_last_cost, s_swap_s, s_flip.length}; }

@@ -148,24 +148,24 @@ public:
                 if (corner.state != FG_OBJECT) continue;
                 const int own = thing_of(corner.name);
                 first = first < 0 || stands ? own : join(first, own);
-                m_things[size_t(first)].moved = std::max(m_things[size_t(first)].moved, corner.moved);
-                m_things[size_t(first)].hanging += stands;
+                things_[size_t(first)].moved = std::max(things_[size_t(first)].moved, corner.moved);
+                things_[size_t(first)].hanging += stands;
             }
             if (first < 0 || stands) continue;
-            m_things[size_t(first)].seen.add(prims[i]);
-            m_things[size_t(first)].free++;
+            things_[size_t(first)].seen.add(prims[i]);
+            things_[size_t(first)].free++;
         }
-        for (Thing& thing : m_things) thing.whole = root(thing.whole);
-        m_most = frames.fit.largest_view() / 3;
+        for (Thing& thing : things_) thing.whole = root(thing.whole);
+        most_ = frames.fit.largest_view() / 3;
         find_overlying_parts(prims, corners);
     }
     bool moves(const Corner& corner) const {
         constexpr float HARDLY = 2; // pixels from frame to frame
-        const Thing& thing = m_things[size_t(m_things[size_t(m_corners.at(corner.name))].whole)];
-        return thing.moved > HARDLY && thing.seen.area() <= m_most && thing.hanging <= thing.free;
+        const Thing& thing = things_[size_t(things_[size_t(corners_.at(corner.name))].whole)];
+        return thing.moved > HARDLY && thing.seen.area() <= most_ && thing.hanging <= thing.free;
     }
     bool carry(const Corner corners[3]) const {
-        return std::all_of(corners, corners + 3, [&](const Corner& corner) { return m_carried.contains(corner.name); });
+        return std::all_of(corners, corners + 3, [&](const Corner& corner) { return carried_.contains(corner.name); });
     }
 
 private:
@@ -206,32 +206,32 @@ private:
         for (size_t i = 0; i < prims.size(); i++) {
             const FgPrim& prim = prims[i];
             const Corner* const all = &corners[3 * i];
-            const auto own = std::find_if(all, all + 3, [&](const Corner& corner) { return m_corners.contains(corner.name); });
+            const auto own = std::find_if(all, all + 3, [&](const Corner& corner) { return corners_.contains(corner.name); });
             if (own != all + 3 && !stands_partly(prim, all) && moves(*own)) {
-                moving[m_things[size_t(m_corners.at(own->name))].whole].add(prim);
+                moving[things_[size_t(corners_.at(own->name))].whole].add(prim);
                 continue;
             }
             Box box;
             box.add(prim);
             const auto holds_it = [&](const auto& thing) { return thing.second.holds(box); };
             if (!prim.is_flat() && std::any_of(moving.begin(), moving.end(), holds_it))
-                for (size_t c = 0; c < 3; c++) m_carried.insert(all[c].name);
+                for (size_t c = 0; c < 3; c++) carried_.insert(all[c].name);
         }
     }
 
     int thing_of(u64 corner) {
-        const auto [at, is_new] = m_corners.try_emplace(corner, int(m_things.size()));
-        if (is_new) m_things.push_back({at->second});
+        const auto [at, is_new] = corners_.try_emplace(corner, int(things_.size()));
+        if (is_new) things_.push_back({at->second});
         return root(at->second);
     }
     int root(int i) {
-        const auto whole = [&](int of) -> int& { return m_things[size_t(of)].whole; };
+        const auto whole = [&](int of) -> int& { return things_[size_t(of)].whole; };
         while (whole(i) != i) i = whole(i) = whole(whole(i));
         return i;
     }
     int join(int a, int b) {
         if (a == b) return a;
-        Thing &to = m_things[size_t(a)], &from = m_things[size_t(b)];
+        Thing &to = things_[size_t(a)], &from = things_[size_t(b)];
         from.whole = a;
         to.moved = std::max(to.moved, from.moved);
         to.seen.add(from.seen);
@@ -239,10 +239,10 @@ private:
         return a;
     }
 
-    std::unordered_map<u64, int> m_corners; // by their names
-    std::vector<Thing> m_things;
-    std::unordered_set<u64> m_carried;
-    float m_most;
+    std::unordered_map<u64, int> corners_; // by their names
+    std::vector<Thing> things_;
+    std::unordered_set<u64> carried_;
+    float most_;
 };
 
 static Classified classify_solid(const FgCamFit& fit, const FgList& list, const FgPrim& prim, const Corner corners[3],
@@ -294,13 +294,13 @@ public:
                 const auto turned = [&](int row) { return fg_vec(&m[place.view][3 * row]).dot(at) + v[place.view][row]; };
                 at = {turned(0), turned(1), turned(2)};
             }
-            m_corners.insert({prim.id[i % 3], {at, corners[i]}});
+            corners_.insert({prim.id[i % 3], {at, corners[i]}});
         }
     }
     Corner nearest(u32 id, const float seen[3]) const {
         Corner nearest = {FG_CAMERA, 0, 0};
         double least = INFINITY;
-        const auto [first, last] = m_corners.equal_range(id);
+        const auto [first, last] = corners_.equal_range(id);
         for (auto at = first; at != last; ++at) {
             const double distance = (at->second.first - fg_vec(seen)).square();
             if (distance < least) least = distance, nearest = at->second.second;
@@ -309,7 +309,7 @@ public:
     }
 
 private:
-    std::unordered_multimap<u32, std::pair<FgVec, Corner>> m_corners;
+    std::unordered_multimap<u32, std::pair<FgVec, Corner>> corners_;
 };
 
 static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles, const Things& things,

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-constexpr double ALL_BUT_THERE = 0.985; // of a period: refreshes and frames never coincide exactly
+constexpr double ALMOST_A_PERIOD = 0.985; // of a period: refreshes and frames never coincide exactly
 
 int fg_slots(double period, double rate) {
     constexpr int MOST = 64;
     if (period <= 0 || rate <= 0) return 0;
     int slots = 1;
-    while (slots < MOST && slots / (period * rate) < ALL_BUT_THERE) slots++;
+    while (slots < MOST && slots / (period * rate) < ALMOST_A_PERIOD) slots++;
     return slots;
 }
 
@@ -28,7 +28,7 @@ u64 fg_next_due(u64 due, u64 now, u64 step) {
 double fg_clock_phase(u64 elapsed, u64 step, u64 period) {
     if (period == 0) return 0;
     const double phase = double(elapsed + step) / double(period);
-    return phase < ALL_BUT_THERE ? phase : 0;
+    return phase < ALMOST_A_PERIOD ? phase : 0;
 }
 
 void FgTimetable::begin(u64 now, double period_s, double rate, int pictures) {

@@ -127,7 +127,7 @@ static void set_vertical_range(u32 y1, u32 y2) {
         if (g.d24_present_hold == 0)
             g.d24_present_hold = 3;
         else if (g.d24_present_hold < 0)
-            g.d24_present_hold = D24_CHANGED_LATELY;
+            g.d24_present_hold = D24_CHANGED_RECENTLY;
     }
     g.v_display_y1 = y1;
     g.v_display_y2 = y2;

@@ -7,7 +7,7 @@
 #include "runtime/render/shape.h"
 
 constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
-constexpr i32 D24_CHANGED_LATELY = -10;
+constexpr i32 D24_CHANGED_RECENTLY = -10;
 
 // What the next word on the drawing port is.
 enum Gp0State : u32 { GP0_COMMAND, GP0_PARAMETER, GP0_UPLOAD, GP0_FLAT_POLYLINE, GP0_SHADED_POLYLINE };

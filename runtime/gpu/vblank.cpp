@@ -27,7 +27,7 @@ void gpu_vblank_tick() {
     if (g.d24_present_hold < 0)
         g.d24_present_hold++;
     else if (g.d24_present_hold > 0 && --g.d24_present_hold == 0)
-        g.d24_present_hold = D24_CHANGED_LATELY;
+        g.d24_present_hold = D24_CHANGED_RECENTLY;
     g.gpustat_poll_count = g.frame_pixels = 0;
     if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
     g.draw_offsets = {};

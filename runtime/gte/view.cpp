@@ -212,8 +212,8 @@ GteSums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_ma
 // What holds for all vertices of a command.
 struct Command {
     const GteRenderPose& pose;
-    bool projective; // drawn for a mod in its own projection
-    bool whole;      // `shift` is 12, and IR1..IR3 may be negative, as usual
+    bool projective;   // drawn for a mod in its own projection
+    bool is_unclamped; // `shift` is 12, and IR1..IR3 may be negative, as usual
     u32 plane;
     i32 ofx, ofy;
     double scale; // the projection distance, as a multiple of the pose's h_reference
@@ -229,7 +229,7 @@ struct ScreenPlace {
 ScreenPlace place(const Command& c, const GteSums& s, const GteSeen& seen, Ratio ratio) {
     const GteRenderPose& pose = c.pose;
     const bool posed = pose.projective && seen.depth;
-    if (c.projective && c.whole && s.row[2] > 4095) {
+    if (c.projective && c.is_unclamped && s.row[2] > 4095) {
         const double inverse = c.scale / double(s.row[2]);
         return {llround(pose.focal_x * double(s.row[0]) * inverse) + c.ofx + pose.center_x,
                 llround(pose.focal_y * double(s.row[1]) * inverse) + c.ofy + pose.center_y, ratio, posed};
@@ -279,7 +279,7 @@ void report_position(const GteOp& op, const Command& c, const GteSums& s, const 
     if (kind == 0 || (kind == 1 && !pgxp_ppp_accept(x, y, xy))) x = exact_x, y = exact_y;
     pgxp_gte_push_sxy(x, y, u16(seen.depth), xy);
     if (kind == 2) pgxp_gte_mark_unclamped(u32(seen.z));
-    if (pgxp_projection_tracking() && c.whole) report_projection(c, s, seen, at);
+    if (pgxp_projection_tracking() && c.is_unclamped) report_projection(c, s, seen, at);
 }
 
 } // namespace

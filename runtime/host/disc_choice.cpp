@@ -20,11 +20,11 @@ using namespace PSXTovelV4;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
     const DiscPathResolution found = resolve_disc_path(p);
-    static std::mutex s_lock;  // the launcher examines discs on a thread of its own
-    static std::string s_told; // the last note that was logged: start-up resolves the same disc several times
+    static std::mutex s_lock;       // the launcher examines discs on a thread of its own
+    static std::string s_last_note; // the last note that was logged: start-up resolves the same disc several times
     std::lock_guard lock(s_lock);
-    if (found.cue_fallback && found.note != s_told) log_warn("%s", found.note.c_str());
-    s_told = found.note;
+    if (found.cue_fallback && found.note != s_last_note) log_warn("%s", found.note.c_str());
+    s_last_note = found.note;
     return found.mount_path;
 }
 

@@ -26,7 +26,7 @@ bool has_size_of_dump(const fs::path& disc) { return !dumped_data(disc).empty();
 
 // Only beside the program: a script in one of the folders above could be anyone's.
 static fs::path converter() { return fs::path(program_folder()) / "tools/prepare_disc.py"; }
-static fs::path made_discs() { return fs::path(program_folder()) / "disc/prepared"; }
+static fs::path prepared_folder() { return fs::path(program_folder()) / "disc/prepared"; }
 
 bool dump_converter_exists() { return file_exists(converter()); }
 
@@ -34,10 +34,10 @@ std::string convert_dump(const char* dump, fs::path& made) {
     if (!file_exists(dump)) return "Source dump not found.";
     if (!dump_converter_exists()) return "tools/prepare_disc.py not found near the executable.";
     std::error_code error;
-    fs::create_directories(made_discs(), error);
+    fs::create_directories(prepared_folder(), error);
     const fs::path disc = normalize_disc_path_for_launch(dump); // its cue sheet, which has the tracks
     ProcessStart start;
-    start.arguments = {"python3", converter(), disc, "--out-dir", made_discs()};
+    start.arguments = {"python3", converter(), disc, "--out-dir", prepared_folder()};
     start.errors = ProcessOutput::inherited;
     std::string sheet, reason;
     const auto take = [&](const std::string& line) { sheet = line; };
@@ -65,7 +65,7 @@ static bool is_made_of(const std::string& dump, const std::string& image) {
 fs::path converted_dump(const fs::path& dump) {
     const std::string data = dumped_data(dump);
     if (data.empty()) return {};
-    const std::string name = made_discs() / dump.stem();
+    const std::string name = prepared_folder() / dump.stem();
     fs::path sheet = name + ".cue";
     for (int number = 2; file_exists(sheet); number++) { // as the script numbers them
         const std::string image = PSXTovelV4::resolve_disc_path(sheet).data_path;

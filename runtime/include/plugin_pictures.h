@@ -98,8 +98,8 @@ enum RenderPassStatus {
     PASS_IMPOSSIBLE, /* with this renderer and its settings */
     PASS_REFUSED,    /* another feature is in use that passes can't be combined with, or a test has turned them off */
     PASS_DISABLED,   /* for this session: too many went wrong */
-    PASS_OTHER_TIME, /* the guest is being rewound, or repeats frames that it has run before */
-    PASS_HURRY,      /* fast-forward */
+    PASS_WRONG_MODE, /* the guest is being rewound, or repeats frames that it has run before */
+    PASS_FAST_FORWARD,
     PASS_BUSY
 };
 int psx_mod_render_pass_status(void);

@@ -68,7 +68,7 @@ bool hold_is_bound() {
     return bound;
 }
 
-void give_back() {
+void release_mouse() {
     if (s_mouse.captured) SDL_SetWindowRelativeMouseMode(s_mouse.window, false);
     s_mouse.captured = s_mouse.suspended = s_mouse.holds = false;
     send_event(MOUSE_RESET);
@@ -84,7 +84,7 @@ bool check_usable(u64 now) {
     if (usable) {
         s_mouse.suspended = false;
     } else if (!(s_mouse.persistent && s_mouse.across && is_free())) {
-        give_back();
+        release_mouse();
     } else if (!s_mouse.suspended) {
         s_mouse.suspended = true;
         s_mouse.holds = false;
@@ -111,7 +111,7 @@ int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy) {
 
 static int set_flag(bool& flag, u32 on) {
     if (on > 1 || !s_mouse.installed) return 0;
-    give_back();
+    release_mouse();
     flag = on;
     return 1;
 }
@@ -143,7 +143,7 @@ static void control_changed(int control, bool down, u64 now) {
     if (control == MOUSE_CONTROL + LEFT && down && !s_mouse.captured) return take_mouse(now);
     if (control == ESCAPE && down && s_mouse.captured) {
         take_press(ESCAPE);
-        return give_back();
+        return release_mouse();
     }
     if (control != hold_control() || hold_is_bound()) return;
     if (!down) {
@@ -160,7 +160,7 @@ static void moved(double dx, double dy, u64 now) {
     if (std::abs(dx) <= MOST && std::abs(dy) <= MOST)
         send_event(MOUSE_MOTION, now, dx, dy);
     else
-        give_back();
+        release_mouse();
 }
 
 bool psx_local_mouse_event(const SDL_Event& event) {
@@ -206,7 +206,7 @@ void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
     if (!check_usable(now)) return;
     PSXModMouseSample sample;
     s_mouse.policy.sample(now, &sample);
-    if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF) return give_back();
+    if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF) return release_mouse();
     if (!sample.active) return;
     axis[2] = u8(sample.x);
     axis[3] = u8(sample.y);
@@ -214,7 +214,7 @@ void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
 
 void psx_local_mouse_reset() {
     if (!s_mouse.installed) return;
-    give_back();
+    release_mouse();
     s_mouse.pad_is_analog = false;
 }
 

@@ -20,7 +20,7 @@ static PsxNetPad pad_at_rest(int port) {
 }
 
 // Gives the port back to the player.
-static PsxNetPad let_go(int port) {
+static PsxNetPad return_port_to_player(int port) {
     g_players[port].plugged_in = false;
     refresh_player_devices();
     return pad_at_rest(port);
@@ -105,7 +105,7 @@ bool pad_ext_resolve(int port, bool blank, PsxNetPad* pad) {
     bool released = false;
     const bool from_source = mod_controller_source_sample(u32(port), &state, &released);
     if (released) {
-        *pad = let_go(port);
+        *pad = return_port_to_player(port);
         return true;
     }
     if (from_source)

@@ -247,7 +247,7 @@ void interpreter_note_own_write(u32 offset) {
 }
 
 bool interpreter_decode_again(u32 pc) {
-    if (pc & UNUSUAL_CODE) return false;
+    if (pc & NOT_CACHED_RAM) return false;
     DecodedBlock*& block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
     bool was_written = block && (block->overwritten >> pc / 4 % BLOCK_OPS & 3); // itself or its delay slot
     if (was_written) block = nullptr;
@@ -261,7 +261,7 @@ void interpreter_note_code_write(u32 block) {
 }
 
 void interpreter_ignore_place(u32 pc) {
-    if (pc & UNUSUAL_CODE) return;
+    if (pc & NOT_CACHED_RAM) return;
     DecodedBlock* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
     if (block && !has_translated_code(pc)) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);
 }

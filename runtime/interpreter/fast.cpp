@@ -290,7 +290,7 @@ jump: // after the delay slot
     }
 
 arrive: // at `target`; op is what would follow in memory
-    block = target & UNUSUAL_CODE ? nullptr : g_interpreter_ram_blocks[(target & ram_mask) >> WATCH_SHIFT];
+    block = target & NOT_CACHED_RAM ? nullptr : g_interpreter_ram_blocks[(target & ram_mask) >> WATCH_SHIFT];
     if (!block && !(block = interpreter_block(target))) goto leave;
     {
         u32 n = target / 4 % BLOCK_OPS;

@@ -83,7 +83,7 @@ struct DecodedBlock {
 DecodedBlock* interpreter_block(u32 address);
 // The same for addresses in cached RAM, without a call; a block may exist though its entry is null.
 extern DecodedBlock* g_interpreter_ram_blocks[WATCH_BLOCKS];
-enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear for instructions in cached RAM
+enum : u32 { NOT_CACHED_RAM = 0x7F800003 }; // address bits that are clear for instructions in cached RAM
 
 // Called by fast.cpp after it has written into a decoded block, at this byte offset in RAM.
 void interpreter_note_own_write(u32 offset);

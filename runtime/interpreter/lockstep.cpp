@@ -43,7 +43,7 @@ struct End {
     bool has_moved;
 };
 
-JumpPoint s_back;
+JumpPoint s_return_point;
 End s_end;
 u32 s_first, s_last;
 bool s_only_counts;
@@ -78,7 +78,7 @@ void undo(Stores& stores) {
 End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
     s_translated.count = 0;
     g_ls_mode = TRANSLATED;
-    if (!jump_set(s_back)) {
+    if (!jump_set(s_return_point)) {
         translated_code_run_stretch(ctx, code, next, cycles);
         s_end.pc = ctx->pc;
     }
@@ -233,7 +233,7 @@ bool lockstep_is_recording() { return g_ls_mode == TRANSLATED; }
 
 void lockstep_end_stretch(u32 pc) {
     s_end.pc = pc;
-    jump_to(s_back);
+    jump_to(s_return_point);
 }
 
 void lockstep_note_store(u32 index, u32 size, u32 value) {

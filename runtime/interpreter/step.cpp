@@ -50,7 +50,7 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
 namespace {
 
 // An instruction as it was before a host's hook changed it, because its timing depends on that.
-struct Usual {
+struct Original {
     Instruction i;
     u32 rs, address;
     i32 shift; // added to `address` by the hook
@@ -60,11 +60,11 @@ struct Step {
     CPUState* ctx;
     u32 pc, branch_pc; // branch_pc: the branch whose delay slot this is, 0 elsewhere
     Instruction i;
-    u32 next;           // where the guest continues
-    bool transfer;      // by a branch, jump or exception
-    const Usual* usual; // null without a hook
+    u32 next;                 // where the guest continues
+    bool transfer;            // by a branch, jump or exception
+    const Original* original; // null without a hook
 
-    u32 address() const { return ctx->gpr[i.rs()] + i.signed_immediate() + (u32)(usual ? usual->shift : 0); }
+    u32 address() const { return ctx->gpr[i.rs()] + i.signed_immediate() + (u32)(original ? original->shift : 0); }
 };
 
 void run(Step& s);
@@ -125,8 +125,8 @@ u32 load_size(Instruction i) {
 u32 read_memory(const Step& s, u32 address, u32 size) {
     CPUState* ctx = s.ctx;
     u32 rt = s.i.rt();
-    if (s.usual) {
-        psx_charge_load(ctx, s.usual->address, rt, size);
+    if (s.original) {
+        psx_charge_load(ctx, s.original->address, rt, size);
         return size == 4 ? ctx->read_word(address) : size == 2 ? ctx->read_half(address) : ctx->read_byte(address);
     }
     return size == 4   ? psx_cyc_load_word(ctx, address, rt)
@@ -202,7 +202,7 @@ void gte_memory(Step& s) {
     if (is_store) {
         psx_store_word(ctx, address, gte_read_data(ctx, i.rt()), s.pc);
     } else {
-        psx_charge_lwc2(ctx, s.usual ? s.usual->address : address);
+        psx_charge_lwc2(ctx, s.original ? s.original->address : address);
         gte_write_data(ctx, i.rt(), ctx->read_word(address));
     }
 }
@@ -215,7 +215,7 @@ void set_hi_lo(CPUState* ctx, HiLo result) {
 void special(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rd = i.rd(), usual_a = s.usual ? s.usual->rs : a;
+    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rd = i.rd(), original_a = s.original ? s.original->rs : a;
     switch (i.function()) {
     case FN_SLL: return set(s, rd, b << i.shift());
     case FN_SRL: return set(s, rd, b >> i.shift());
@@ -245,8 +245,8 @@ void special(Step& s) {
     case FN_MFLO: psx_muldiv_stall(ctx); return set(s, rd, ctx->lo);
     case FN_MTHI: ctx->hi = a; return;
     case FN_MTLO: ctx->lo = a; return;
-    case FN_MULT: set_hi_lo(ctx, multiply_signed(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_s((i32)usual_a));
-    case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(usual_a));
+    case FN_MULT: set_hi_lo(ctx, multiply_signed(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_s((i32)original_a));
+    case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(original_a));
     case FN_DIV: set_hi_lo(ctx, divide_signed(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_DIVU: set_hi_lo(ctx, divide_unsigned(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_ADD: return set_unless_overflow(s, rd, (i64)(i32)a + (i32)b);
@@ -300,17 +300,17 @@ void only_pass_time(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
     if (is_control_transfer(i)) return jump(s, s.pc + 8);
-    if (is_load(i)) return psx_charge_load(ctx, s.usual->address, i.rt(), load_size(i));
+    if (is_load(i)) return psx_charge_load(ctx, s.original->address, i.rt(), load_size(i));
     if (is_gte_command(i)) return psx_gte_set(ctx, psx_gte_cmd_latency(i.word));
     if (is_move_from_coprocessor(i)) return i.opcode() == OP_COP2 ? psx_gte_read(ctx, i.rt()) : psx_cyc_mfc0(ctx, i.rt());
     if (uses_geometry_engine(i)) psx_gte_stall(ctx);
-    if (i.opcode() == OP_LWC2) psx_charge_lwc2(ctx, s.usual->address);
+    if (i.opcode() == OP_LWC2) psx_charge_lwc2(ctx, s.original->address);
     if (i.opcode() != OP_SPECIAL) return;
     switch (i.function()) {
     case FN_MFHI:
     case FN_MFLO: return psx_muldiv_stall(ctx);
-    case FN_MULT: return psx_muldiv_set(ctx, psx_mult_latency_s((i32)s.usual->rs));
-    case FN_MULTU: return psx_muldiv_set(ctx, psx_mult_latency_u(s.usual->rs));
+    case FN_MULT: return psx_muldiv_set(ctx, psx_mult_latency_s((i32)s.original->rs));
+    case FN_MULTU: return psx_muldiv_set(ctx, psx_mult_latency_u(s.original->rs));
     case FN_DIV:
     case FN_DIVU: return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     }
@@ -318,14 +318,14 @@ void only_pass_time(Step& s) {
 
 void run_at_site(Step& s) {
     CPUState* ctx = s.ctx;
-    Usual usual = {s.i, ctx->gpr[s.i.rs()], s.address(), 0};
+    Original original = {s.i, ctx->gpr[s.i.rs()], s.address(), 0};
     SiteStep step = {s.pc, s.i.word, 0, false};
     ctx->pc = s.pc;
     sites_run(ctx, step);
     ctx->pc = 0;
     ctx->gpr[0] = 0;
-    usual.shift = step.shift;
-    s.usual = &usual;
+    original.shift = step.shift;
+    s.original = &original;
     if (step.done) return only_pass_time(s);
     s.i = {step.instruction};
     execute(s);

@@ -201,7 +201,7 @@ static void show_menu_chord() {
 }
 
 // Shows which gamepad is in use after a change, so that players who hold another one know why it does nothing.
-static void explain_gamepad_changes() {
+static void show_gamepad_changes() {
     static struct {
         SDL_JoystickID instance;
         bool had_one;
@@ -222,7 +222,7 @@ void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
     show_menu_chord();
-    explain_gamepad_changes();
+    show_gamepad_changes();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();

@@ -94,8 +94,8 @@ static void disc_menu_event(const SDL_Event& event) {
 // --- A disc that has gone, and a card whose drive doesn't answer ---
 
 constexpr u64 LOOK_EVERY_MS = 500;
-static bool disc_is_missed() { return *cdrom_missing_file(); }
-static bool card_is_missed() { return *memcard_awaited_file(); }
+static bool disc_is_missing() { return *cdrom_missing_file(); }
+static bool card_is_missing() { return *memcard_awaited_file(); }
 
 // Only volume keys work here: savestates need the guest between two instructions, and it is in the middle of one.
 static void file_wait_event(const SDL_Event& event) {
@@ -139,7 +139,7 @@ struct PauseLoop {
 static const PauseLoop LOOPS[] = {
     {psx_runtime_menu_is_open, disc_menu_event, nullptr}, {slots_are_open, slots_event, slots_work},
     {psx_rewind_is_open, rewind_event, rewind_poll_nav},  {host_is_paused, offer_to_menu, host_pause_service},
-    {disc_is_missed, file_wait_event, look_for_disc},     {card_is_missed, file_wait_event, look_for_card},
+    {disc_is_missing, file_wait_event, look_for_disc},    {card_is_missing, file_wait_event, look_for_card},
 };
 
 // Whether a key, a gamepad's button or its stick is held: menus then keep moving without further events.
@@ -229,6 +229,6 @@ void host_wait_for_card() {
     static int s_waited_ms; // for all cards together
     host_pause_loops();
     if (!sio_guest_is_saving()) return; // some games read their cards all the time
-    if (card_is_missed()) window_hide();
-    for (; card_is_missed() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
+    if (card_is_missing()) window_hide();
+    for (; card_is_missing() && s_waited_ms < LONGEST_MS; s_waited_ms += STEP_MS) psx_host_sleep_ms(STEP_MS);
 }

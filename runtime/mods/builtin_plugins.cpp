@@ -33,7 +33,7 @@ struct Option {
 
 // --- Less waiting ---
 
-static void ask_cd_speed() {
+static void request_cd_speed() {
     constexpr u32 USUAL_BUDGET = 32, USUAL_SPEED = 4;
     if (Option("instant").is_true())
         psx_mod_set_disc_speed(0, Option("instant_budget").positive_or(USUAL_BUDGET));
@@ -41,42 +41,42 @@ static void ask_cd_speed() {
         psx_mod_set_disc_speed(Option("multiplier").positive_or(USUAL_SPEED), 0);
 }
 
-static void ask_fast_loading() {
+static void request_fast_loading() {
     constexpr u32 USUAL_SPEED = 4;
     psx_mod_set_load_acceleration(Option("uncapped").is_true() ? 0 : Option("multiplier").positive_or(USUAL_SPEED), 0);
 }
 
 // --- What the host reads ---
 
-static void ask_crt_filter() {
+static void request_crt_filter() {
     psx_host_enh_request_crt(psx_host_enh_parse_screen_kind(Option("screen_model").text),
                              psx_host_enh_parse_tristate(Option("scanlines").text),
                              psx_host_enh_parse_strength(Option("scanline_strength").text));
 }
-static void ask_image_filtering() {
+static void request_image_filtering() {
     psx_host_enh_request_image(psx_host_enh_parse_smoothing(Option("smoothing").text),
                                psx_host_enh_parse_texture_filter(Option("texture_filtering").text),
                                psx_host_enh_parse_fmv_filter(Option("fmv_filtering").text));
 }
-static void ask_steady_geometry() { pgxp_mod_request(1, Option("cpu_mode").is_true(), Option("culling").is_true()); }
-static void ask_bezel() {
+static void request_steady_geometry() { pgxp_mod_request(1, Option("cpu_mode").is_true(), Option("culling").is_true()); }
+static void request_bezel() {
     char path[4096];
     if (psx_mod_current_resource_path("artwork", path, sizeof path))
         psx_mod_set_bezel_artwork(path);
     else
         log_error("bezel artwork enabled with no image selected");
 }
-static void ask_textures() {
+static void request_textures() {
     const Option replacements("replacements");
     g_mods_want_opengl = true;
     psx_mod_set_hd_texture_pack("pack", !*replacements.text || replacements.is_true(), Option("dump").is_true());
 }
-static void ask_rewind() {
+static void request_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
 }
 // Only sets the picture's shape; how the game fills it depends on its game.toml.
-static void ask_wide_picture() {
+static void request_wide_picture() {
     const Option shape("shape");
     unsigned num = 16, den = 9;
     const bool is_fixed = sscanf(shape.text, "%u:%u", &num, &den) == 2;
@@ -86,14 +86,14 @@ static void ask_wide_picture() {
     else
         psx_mod_set_adaptive_display_aspect(0, 0); // the window's
 }
-static void ask_resolution() {
+static void request_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
-static int crt_filter_changed(const char*, const char*) { return ask_crt_filter(), psx_host_enh_apply_live(); }
-static int image_filtering_changed(const char*, const char*) { return ask_image_filtering(), psx_host_enh_apply_live(); }
+static int crt_filter_changed(const char*, const char*) { return request_crt_filter(), psx_host_enh_apply_live(); }
+static int image_filtering_changed(const char*, const char*) { return request_image_filtering(), psx_host_enh_apply_live(); }
 static int resolution_changed(const char*, const char*) {
-    ask_resolution();
+    request_resolution();
     return psx_host_enh_apply_resolution_live(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
@@ -105,18 +105,18 @@ void PSXTovelV4::register_builtin_plugins() {
         ModActivationFn activate;
         ModOptionChangedFn changed; // null: not while the game runs
     } PLUGINS[] = {
-        {"psx.fast-loading", ask_fast_loading, nullptr},
-        {"psx.cd-speed", ask_cd_speed, nullptr},
-        {"psx.pgxp", ask_steady_geometry, nullptr},
-        {"psx.bezel", ask_bezel, nullptr},
-        {"psx.hd-textures", ask_textures, nullptr},
+        {"psx.fast-loading", request_fast_loading, nullptr},
+        {"psx.cd-speed", request_cd_speed, nullptr},
+        {"psx.pgxp", request_steady_geometry, nullptr},
+        {"psx.bezel", request_bezel, nullptr},
+        {"psx.hd-textures", request_textures, nullptr},
         {"psx.8mb-ram", [] { psx_mod_set_main_ram_8mb(1); }, nullptr},
-        {"psx.crt-filter", ask_crt_filter, crt_filter_changed},
-        {"psx.image-filtering", ask_image_filtering, image_filtering_changed},
+        {"psx.crt-filter", request_crt_filter, crt_filter_changed},
+        {"psx.image-filtering", request_image_filtering, image_filtering_changed},
         {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
-        {"psx.rewind", ask_rewind, nullptr},
-        {"psx.internal-resolution", ask_resolution, resolution_changed},
-        {"psx.widescreen", ask_wide_picture, nullptr},
+        {"psx.rewind", request_rewind, nullptr},
+        {"psx.internal-resolution", request_resolution, resolution_changed},
+        {"psx.widescreen", request_wide_picture, nullptr},
     };
     for (const auto& plugin : PLUGINS) {
         mod_register_activation_plugin(plugin.id, plugin.activate);

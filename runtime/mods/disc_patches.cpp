@@ -141,7 +141,7 @@ static u32 sector_count(u32 image_sectors) {
 }
 
 // Counts the data track, too.
-static u32 audio_track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
+static u32 track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
 
 // Track 1 is the data track; 0 asks for the end of the last track.
 static u32 audio_track_start(int number) {
@@ -163,8 +163,8 @@ static IsoAudio read_audio(u32 sector, u8* data, u32* image_sector) {
 }
 
 void mod_runtime_enable_disc_patches() {
-    static constexpr IsoContent content = {
-        patch, read_extent, extent_start, sector_count, audio_track_count, audio_track_start, read_audio};
+    static constexpr IsoContent content = {patch,       read_extent,       extent_start, sector_count,
+                                           track_count, audio_track_start, read_audio};
     DiscContent& disc = mods().disc;
     disc.number = psx_mod_mounted_disc();
     const bool any = has_plan() && !(disc.extents.empty() && disc.tracks.empty() && disc.raw_writes.empty() &&

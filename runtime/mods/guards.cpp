@@ -139,11 +139,12 @@ std::vector<FeatureKey> features_of_other_discs(const ModResolution& plan, const
     if (title.discs.size() < 2 || plan.writes.empty()) return found;
     const std::vector<fs::path> all = find_discs_of_title(title.discs, image, roster_index_for_disc(title, image));
     for (const Misfit& misfit : compare_with(image, plan).misfits) {
-        ModResolution its; // only this feature's writes
-        std::ranges::copy_if(plan.writes, std::back_inserter(its.writes), [&](const Write& w) { return is_of(w, misfit); });
+        ModResolution feature_changes; // only this feature's writes
+        std::ranges::copy_if(plan.writes, std::back_inserter(feature_changes.writes),
+                             [&](const Write& w) { return is_of(w, misfit); });
         const bool fits_another = std::ranges::any_of(all, [&](const fs::path& other) {
             if (other == image) return false;
-            const Comparison fit = compare_with(other, its);
+            const Comparison fit = compare_with(other, feature_changes);
             return fit.problem.empty() && fit.misfits.empty();
         });
         if (fits_another) found.push_back({misfit.package, misfit.feature});

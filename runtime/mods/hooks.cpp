@@ -87,7 +87,7 @@ static bool run_guest_function(CPUState* cpu, u32 address) {
 static bool may_change_guest() { return !mods().own_view || render_local_view_runs(); }
 
 // For plugins that mustn't change the guest: they can read it, but only change a copy of the processor.
-static void run_looking_hooks(const CPUState* cpu, u32 address) {
+static void run_read_only_hooks(const CPUState* cpu, u32 address) {
     for (size_t i = 0; i < s_entries.size(); i++) {
         const EntryHook& hook = s_entries[i];
         if (hook.address != address || !hook.entry || !hook.plugin->host_output) continue;
@@ -114,7 +114,7 @@ static bool run_netplay_hooks(CPUState* cpu, u32 address) {
 
 static int run_function_hooks(CPUState* cpu, u32 address) {
     if (!may_change_guest())
-        run_looking_hooks(cpu, address);
+        run_read_only_hooks(cpu, address);
     else if (run_guest_function(cpu, address) || run_entry_hooks(cpu, address))
         return 1;
     return run_netplay_hooks(cpu, address);

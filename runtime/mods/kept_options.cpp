@@ -30,7 +30,7 @@ struct Kept {
     u32 saved;
     bool has_saved;
     bool awaits_store; // until the game's first store, which gets the saved value
-    bool told;         // logged that this store never came
+    bool was_logged;   // logged that this store never came
 };
 Kept s_options[MOST];
 u32 s_count;
@@ -89,7 +89,7 @@ void game_options_save_now() {
     std::string text = "# Persistent game options. Written by the runtime on exit.\nformat_version=1\n";
     bool is_worth_it = s_reading.matched;
     for (u32 i = 0; i < s_count; i++) {
-        if (s_options[i].awaits_store && !std::exchange(s_options[i].told, true))
+        if (s_options[i].awaits_store && !std::exchange(s_options[i].was_logged, true))
             log_info("'%s' keeps its saved value: the game never stored it at its init_store_pc", s_options[i].name);
         const u32 value = s_options[i].awaits_store ? s_options[i].saved : value_in_memory(s_options[i]);
         text += s_options[i].name + ("=" + std::to_string(value)) + "\n";

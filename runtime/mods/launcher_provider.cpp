@@ -51,7 +51,7 @@ static const Listing& listing() {
     return s_listing;
 }
 
-static const ModPackage* selected(const char* package) {
+static const ModPackage* find_package(const char* package) {
     const auto found = listing().packages.find(package ? std::string(package).substr(0, SHOWN_ID) : "");
     return found == listing().packages.end() ? nullptr : found->second;
 }
@@ -62,7 +62,7 @@ template <typename Items> static std::string whole_id(const Items& items, const 
 }
 
 WholeNames whole_names(const char* id, const char* feature, const char* item) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     if (!package) return {id, feature, item};
     const std::string name = whole_id(package->options, item);
     return {package->id, whole_id(package->features, feature), name == item ? whole_id(package->resources, item) : name};
@@ -85,7 +85,7 @@ static bool is_in_use(const ModPackage& package) {
 }
 
 static bool is_removable(const ModPackage& package) {
-    const bool is_selected = selected(package.id.c_str()) == &package;
+    const bool is_selected = find_package(package.id.c_str()) == &package;
     return package.origin == ModPackageOrigin::installed && !(is_selected && is_in_use(package));
 }
 
@@ -104,7 +104,7 @@ static int package_count(void*) { return int(mods().catalog().packages.size()); 
 static int package_get(void*, int index, TovelLauncherCModPackage* out) {
     const auto& packages = mods().catalog().packages;
     if (!out || index < 0 || size_t(index) >= packages.size()) return 0;
-    const ModPackage* package = selected(std::next(packages.begin(), index)->first.c_str());
+    const ModPackage* package = find_package(std::next(packages.begin(), index)->first.c_str());
     if (!package) return 0;
     *out = {};
     put(out->id, package->id);
@@ -125,13 +125,13 @@ static int package_get(void*, int index, TovelLauncherCModPackage* out) {
 }
 
 static int version_count(void*, const char* id) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     return package ? int(mods().catalog().packages.at(package->id).size()) : 0;
 }
 
 static int version_get(void* user, const char* id, int index, TovelLauncherCModVersion* out) {
     if (!out || index < 0 || index >= version_count(user, id)) return 0;
-    const ModPackage* chosen = selected(id);
+    const ModPackage* chosen = find_package(id);
     const ModPackage& package = std::next(mods().catalog().packages.at(chosen->id).begin(), index)->second;
     *out = {};
     put(out->version, package.version);
@@ -264,20 +264,20 @@ static int put_choice(const ModOption* option, int index, TovelLauncherCModChoic
 }
 
 static int option_get(void*, const char* id, int index, TovelLauncherCModOption* out) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     const ModOption* option = package ? row_at(package->options, index) : nullptr;
     return option && out ? put_option(*package, *option, *out) : 0;
 }
 
 static int choice_get(void*, const char* id, const char* option, int index, TovelLauncherCModChoice* out) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     if (!package || !option) return 0;
     const auto found = std::ranges::find(package->options, whole_names(id, "", option).item, &ModOption::id);
     return put_choice(found == package->options.end() ? nullptr : &*found, index, out);
 }
 
 static int feature_option_get(void*, const char* id, const char* feature, int index, TovelLauncherCModOption* out) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     if (!package || !feature || !out) return 0;
     for (const ModOption& option : package->options)
         if (is_shown_as(option.feature, feature) && index-- == 0) return put_option(*package, option, *out);
@@ -286,7 +286,7 @@ static int feature_option_get(void*, const char* id, const char* feature, int in
 
 static int feature_choice_get(void*, const char* id, const char* feature, const char* option, int index,
                               TovelLauncherCModChoice* out) {
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     if (!package || !feature || !option) return 0;
     const WholeNames names = whole_names(id, feature, option);
     return put_choice(find_option(*package, names.feature, names.item), index, out);
@@ -296,7 +296,7 @@ static int feature_choice_get(void*, const char* id, const char* feature, const 
 
 static std::vector<const ModResource*> resources_of(const char* id, const char* feature) {
     std::vector<const ModResource*> found;
-    const ModPackage* package = selected(id);
+    const ModPackage* package = find_package(id);
     if (package && feature)
         for (const ModResource& resource : package->resources)
             if (is_shown_as(resource.feature, feature) && !resource.hidden) found.push_back(&resource);
@@ -310,7 +310,7 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     const auto* row = row_at(resources, index);
     if (!row || !out) return 0;
     const ModResource& resource = **row;
-    const fs::path path = mods().catalog().feature_resource_path(selected(id)->id, resource.feature, resource.id);
+    const fs::path path = mods().catalog().feature_resource_path(find_package(id)->id, resource.feature, resource.id);
     const bool is_folder = resource.format == "directory" || resource.format == "folder";
     std::error_code problem;
     *out = {};

@@ -48,12 +48,12 @@ struct Game {
 
 class RuntimeMods {
 public:
-    const ModPackageManager& catalog() const { return m_catalog; }
+    const ModPackageManager& catalog() const { return catalog_; }
     ModPackageManager& change_catalog() { // call once for each change
-        m_edition = next_edition();
-        return m_catalog;
+        edition_ = next_edition();
+        return catalog_;
     }
-    u64 edition() const { return m_edition; } // changes with the catalog
+    u64 edition() const { return edition_; } // changes with the catalog
 
     ModResolution plan;                                 // committed
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
@@ -83,8 +83,8 @@ private:
         static u64 s_last;
         return ++s_last;
     }
-    ModPackageManager m_catalog;
-    u64 m_edition = next_edition();
+    ModPackageManager catalog_;
+    u64 edition_ = next_edition();
 };
 RuntimeMods& mods();
 

@@ -94,7 +94,7 @@ static void fill_on_card(int x, int y, int w, int h, u16 color) {
         each_tile([&](const Place& tile) { clear_place(tile, part, rgba); });
         mark_gpu_written(part);
         coh_record(COH_FILL, part);
-        wide_bring(part);
+        wide_update(part);
     });
     gl_reset_state();
 }
@@ -136,7 +136,7 @@ void make_copies() {
         for (const BlitRect& r : rects) g_targets->stencil_stale.add(r.to);
     if (g_targets->tiles.count)
         for (const VramCopy& c : copies) copy_between_tiles(c);
-    for (const BlitRect& r : rects) wide_bring(r.to);
+    for (const BlitRect& r : rects) wide_update(r.to);
     gl_reset_state();
 }
 

@@ -30,8 +30,8 @@ public:
     ~KeepGuestRules();
 
 private:
-    GpuRules m_rules;
-    WideRules m_wide;
+    GpuRules rules_;
+    WideRules wide_;
 };
 
 // --- Vertices ---
@@ -58,7 +58,8 @@ struct TexturedVertex {
 // --- Movies (gl_movies.cpp) ---
 void depth24_upload_policy();
 bool depth24_skips_upload(int x, int y, int w, int h);
-void depth24_behind(const VramRect& rect); // notes that memory is newer there, so that the card is updated after the movie
+void depth24_note_outdated(
+    const VramRect& rect); // notes that memory is newer there, so that the card is updated after the movie
 
 // --- Batches ---
 
@@ -199,7 +200,7 @@ void rebuild_stencil(const Place& place, const VramRect& rect);
 
 // --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
 int backdrop_gate(const float x[3]);
-void wide_bring(const VramRect& rect);         // copies VRAM's surface to wide ones after uploads, fills and copies
+void wide_update(const VramRect& rect);        // copies VRAM's surface to wide ones after uploads, fills and copies
 VramRect wide_drawn_over(const VramRect& box); // the part of VRAM that has to be up to date before `box` is drawn
 void wide_stencil_ready();
 void rebuild_wide_stencils();

@@ -25,7 +25,7 @@ struct Clocks {
     }
 };
 struct OpenFrame {
-    bool open, spoilt, timed, paused;
+    bool open, spoiled, timed, paused;
     Clocks since;
     u64 cpu_ns; // of the frame's earlier parts
 };
@@ -63,7 +63,7 @@ static void begin_part() {
     s_frame.since = clocks();
     if (!s_frame.timed) return;
     TimedFrame& frame = s_timed[s_closed % FRAMES];
-    s_frame.spoilt |= frame.parts == PARTS;
+    s_frame.spoiled |= frame.parts == PARTS;
     if (frame.parts < PARTS) frame.parts++;
     p_glBeginQuery(GL_TIME_ELAPSED, frame.queries[frame.parts - 1]);
 }
@@ -92,7 +92,7 @@ void frame_cost_resume() {
     begin_part();
 }
 
-void frame_cost_spoil() { s_frame.spoilt = true; }
+void frame_cost_spoil() { s_frame.spoiled = true; }
 
 FrameCostAverages g_frame_cost_averages;
 
@@ -129,7 +129,7 @@ void frame_cost_end() {
     frame_cost_resume();
     end_part();
     s_frame.open = false;
-    if (s_frame.spoilt) {
+    if (s_frame.spoiled) {
         s_totals.dropped++;
         return;
     }

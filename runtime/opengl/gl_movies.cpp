@@ -5,7 +5,7 @@
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 
-static VramUploads s_behind; // where the card may be wrong
+static VramUploads s_outdated; // where the card may be wrong
 
 static bool shows_movie() { return !on_render_thread() && gpu_display_is_depth24(); }
 
@@ -22,13 +22,13 @@ void depth24_upload_policy() {
         flush_batches(SITE_MOVIE);
         flush_cpu_upload();
         ensure_cpu();
-        s_behind.take();
+        s_outdated.take();
         g_gl.depth24_skip_up = true;
         return;
     }
     if (!g_gl.depth24_skip_up) return;
     g_gl.depth24_skip_up = false;
-    for (const VramRect& r : s_behind.take()) up_add(r);
+    for (const VramRect& r : s_outdated.take()) up_add(r);
     flush_cpu_upload();
     gl_renderer_invalidate_present();
 }
@@ -41,8 +41,8 @@ bool depth24_skips_upload(int x, int y, int w, int h) {
     const int lines = shown.height();
     const bool as_high = h >= lines - 8 && h <= lines + 16 && w >= shown.width() * 3 >> 2;
     if (!shown.overlaps(upload) || (!as_high && i64(w) * h < i64(shown.width()) * lines / 2)) return false;
-    each_part(x, y, w, h, depth24_behind);
+    each_part(x, y, w, h, depth24_note_outdated);
     return true;
 }
 
-void depth24_behind(const VramRect& rect) { s_behind.add(rect); }
+void depth24_note_outdated(const VramRect& rect) { s_outdated.add(rect); }

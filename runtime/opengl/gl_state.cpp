@@ -29,10 +29,10 @@ void use_rules(const GpuRules& rules) {
     g_draw.rules = rules;
 }
 
-KeepGuestRules::KeepGuestRules() : m_rules(g_draw.rules), m_wide(g_recorded_rules) {}
+KeepGuestRules::KeepGuestRules() : rules_(g_draw.rules), wide_(g_recorded_rules) {}
 KeepGuestRules::~KeepGuestRules() {
-    g_draw.rules = m_rules;
-    g_recorded_rules = m_wide;
+    g_draw.rules = rules_;
+    g_recorded_rules = wide_;
 }
 
 // --- The player's ---

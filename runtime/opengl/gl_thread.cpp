@@ -34,13 +34,13 @@ static bool eligible();
 
 ContextToRead::ContextToRead(const char* reason) {
     constexpr int SHORT_READS = 4;
-    m_returns = g_gl.rth_on && !rt_on_render_thread() && !rt_held() && s_reads++ < SHORT_READS;
-    if (m_returns) s_only_reading = true;
+    returns_ = g_gl.rth_on && !rt_on_render_thread() && !rt_held() && s_reads++ < SHORT_READS;
+    if (returns_) s_only_reading = true;
     gl_enter(reason);
 }
 
 ContextToRead::~ContextToRead() {
-    if (!m_returns) return;
+    if (!returns_) return;
     s_only_reading = false;
     if (eligible()) {
         rt_release();

@@ -39,7 +39,7 @@ public:
     ~ContextToRead();
 
 private:
-    bool m_returns;
+    bool returns_;
 };
 
 void gl_replay(int op, const void* payload);

@@ -17,7 +17,7 @@ void mark_gpu_written(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     if (!r.valid()) return;
     g_targets->unpacked.add(r);
-    if (g_gl.depth24_skip_up) depth24_behind(r);
+    if (g_gl.depth24_skip_up) depth24_note_outdated(r);
     if (!g_gl.cpu_authority()) g_targets->cpu_dirty.add(r);
 }
 
@@ -85,7 +85,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
     };
     show(whole_place(g_targets->vram));
     each_tile([&](const Place& tile) { show(tile); });
-    for (const VramRect& r : rects) wide_bring(r);
+    for (const VramRect& r : rects) wide_update(r);
     gl_reset_state();
     s_costs.blit_ns += monotonic_ns() - start;
 }

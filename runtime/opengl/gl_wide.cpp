@@ -13,7 +13,7 @@
 static bool s_fast = true;
 static int s_ablate; // see gl_renderer_set_ws_ablate
 static u64 s_recovered;
-static bool s_refusal_said;
+static bool s_refusal_logged;
 
 int wide_xoff() { return g_targets->wide.offset(); }
 bool wide_shows_vram() { return s_fast && g_targets->wide.shows_vram(wide_rules()); }
@@ -32,7 +32,7 @@ static void free_all() {
 }
 
 // Copies that part of VRAM's picture into a wide one.
-static void bring_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
+static void copy_vram(GlWideSlot& slot, const VramRect& rect = ALL_VRAM) {
     const auto copy = [&](const GlSurface& from, const VramRect& there) {
         g_targets->wide.at(slot.base).each_piece(there.clipped(rect), [&](const VramRect& part, int column) {
             const int x = part.x0 - from.x0, f = from.scale, s = slot.scale;
@@ -71,10 +71,10 @@ int wide_slot_for(int base) {
     if (!gl_draws_for_guest()) return -1;
     const int scale = std::max(g_gl.alloc_scale, g_gl.out_scale);
     if (g_gl.max_dim > 0 && g_gl.max_dim < std::max(w.width, VRAM_H) * scale) {
-        if (!s_refusal_said)
+        if (!s_refusal_logged)
             log_info("GL native-wide surface %dx%d at %dx exceeds the GPU limit %d; presenting 4:3", w.width * scale,
                      VRAM_H * scale, scale, g_gl.max_dim);
-        s_refusal_said = true;
+        s_refusal_logged = true;
         return -1;
     }
     GlWideSlot* const slots = g_targets->wide.slots;
@@ -83,7 +83,7 @@ int wide_slot_for(int base) {
     if (!wide_shows_vram()) {
         flush_drawing(SITE_WIDE);
         flush_cpu_upload();
-        bring_vram(slots[i]);
+        copy_vram(slots[i]);
     }
     return i;
 }
@@ -95,7 +95,7 @@ void glb_wide_configure(int width, int margin) {
     width = std::max(width, 0);
     if (width != w.width) {
         free_all();
-        s_refusal_said = false;
+        s_refusal_logged = false;
     }
     w.width = width;
     w.margin = width ? margin : 0;
@@ -115,7 +115,7 @@ void* glb_wide_set_target(int key) {
     GlWide& w = g_targets->wide;
     if (std::exchange(w.showed_vram, wide_shows_vram()) && !w.showed_vram && g_gl.raster_ok) {
         flush_cpu_upload();
-        wide_bring(ALL_VRAM); // the middle starts with VRAM's picture
+        wide_update(ALL_VRAM); // the middle starts with VRAM's picture
     }
     w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
     w.key = key;
@@ -228,13 +228,13 @@ void wide_blit_center(int index) {
     if (index < 0 || !wide_shows_vram()) return;
     GlWideSlot& slot = g_targets->wide.slots[index];
     if (g_gl.hiw) hiw_ensure(slot.base, slot.base + g_targets->wide.inner());
-    bring_vram(slot);
+    copy_vram(slot);
 }
 
-void wide_bring(const VramRect& rect) {
+void wide_update(const VramRect& rect) {
     if (wide_shows_vram()) return;
     for (GlWideSlot& slot : g_targets->wide.slots)
-        if (slot.fbo) bring_vram(slot, rect);
+        if (slot.fbo) copy_vram(slot, rect);
 }
 
 VramRect wide_drawn_over(const VramRect& box) {

@@ -22,27 +22,27 @@ int hex_digit(char c) {
 // The fields of one line.
 class Fields {
 public:
-    explicit Fields(std::string_view text) : m_rest(text) { skip_blanks(); }
+    explicit Fields(std::string_view text) : rest_(text) { skip_blanks(); }
 
     template <typename T> bool hex(T& value) {
         value = 0;
         size_t digits = 0;
-        for (; digits < m_rest.size() && hex_digit(m_rest[digits]) >= 0; digits++) {
+        for (; digits < rest_.size() && hex_digit(rest_[digits]) >= 0; digits++) {
             if (digits == 2 * sizeof(T)) return false;
-            value = (T)(value << 4 | (T)hex_digit(m_rest[digits]));
+            value = (T)(value << 4 | (T)hex_digit(rest_[digits]));
         }
-        if (!digits || (digits < m_rest.size() && !is_blank(m_rest[digits]))) return false;
-        m_rest.remove_prefix(digits);
+        if (!digits || (digits < rest_.size() && !is_blank(rest_[digits]))) return false;
+        rest_.remove_prefix(digits);
         skip_blanks();
         return true;
     }
-    bool is_at_end() const { return m_rest.empty(); }
+    bool is_at_end() const { return rest_.empty(); }
 
 private:
     void skip_blanks() {
-        while (!m_rest.empty() && is_blank(m_rest.front())) m_rest.remove_prefix(1);
+        while (!rest_.empty() && is_blank(rest_.front())) rest_.remove_prefix(1);
     }
-    std::string_view m_rest;
+    std::string_view rest_;
 };
 
 bool is_text(std::string_view line) {

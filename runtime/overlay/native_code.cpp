@@ -46,7 +46,7 @@ bool is_tried_before(const NativeFunction& a, const NativeFunction& b) {
 }
 
 // New functions are tried before existing ones of the same tier.
-void take_in(std::vector<NativeFunction>& more) {
+void add_functions(std::vector<NativeFunction>& more) {
     std::stable_sort(more.begin(), more.end(), is_tried_before);
     std::vector<NativeFunction> all(s_functions.size() + more.size());
     std::merge(more.begin(), more.end(), s_functions.begin(), s_functions.end(), all.begin(), is_tried_before);
@@ -183,7 +183,7 @@ bool native_code_add(Library* library) {
 void native_code_added() {
     if (s_added.empty()) return;
     std::reverse(s_added.begin(), s_added.end()); // later libraries were made from more of the guest's code
-    take_in(s_added);
+    add_functions(s_added);
     s_added.clear();
 }
 
@@ -196,7 +196,7 @@ void overlay_code_use_built_in(const PsxOverlayTables* const* overlays) {
             more.push_back({row->address, row->code_hash, row->range_count, overlay.ranges + row->first_range, row->function,
                             nullptr, NativeFunction::UNKNOWN, 0, false, 0});
     }
-    take_in(more);
+    add_functions(more);
 }
 
 FoundCode overlay_code_find(u32 address) {

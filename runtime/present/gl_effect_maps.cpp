@@ -89,14 +89,14 @@ static const RemapProgram& remap_program(RemapProgram& p, const char* fragment) 
 struct Map {
     GLenum format;
     const char* fragment;
-    void (*read_surface)(const MapSource& source, GlTarget& beside);
+    void (*read_surface)(const MapSource& source, GlTarget& surface_copy);
     RemapProgram program = {};
-    GlTarget beside[2] = {}, target = {};
+    GlTarget surface_copy[2] = {}, target = {};
     bool valid = false;
     bool tried = false; // for this picture
 };
 
-static void remap(Map& map, const MapSource& s, const GlTarget& beside) {
+static void remap(Map& map, const MapSource& s, const GlTarget& surface_copy) {
     const int left = int(std::lround(s.left * float(map.target.w)));
     const int right = int(std::lround(s.right * float(map.target.w)));
     const RemapProgram& p = remap_program(map.program, map.fragment);
@@ -104,7 +104,7 @@ static void remap(Map& map, const MapSource& s, const GlTarget& beside) {
     p_glBindFramebuffer(GL_FRAMEBUFFER, map.target.fbo);
     p_glViewport(left, 0, right - left, map.target.h);
     p_glActiveTexture(GL_TEXTURE0);
-    p_glBindTexture(GL_TEXTURE_2D, beside.tex);
+    p_glBindTexture(GL_TEXTURE_2D, surface_copy.tex);
     p_glUseProgram(p.program);
     p_glUniform4i(p.from, s.x0, s.y0, s.x1 - s.x0, s.y1 - s.y0);
     p_glUniform4i(p.to, left, right - left, map.target.h, 0);
@@ -116,10 +116,10 @@ static void remap(Map& map, const MapSource& s, const GlTarget& beside) {
 
 static GLuint s_white;
 
-static void read_stencil(const MapSource& s, GlTarget& beside) {
+static void read_stencil(const MapSource& s, GlTarget& surface_copy) {
     if (!s_white) s_white = build_program(GLSL_WHOLE_VIEWPORT, WHITE_FRAGMENT);
-    fit_target(beside, s.texture_w, s.texture_h, GL_R8);
-    p_glBindFramebuffer(GL_FRAMEBUFFER, beside.fbo);
+    fit_target(surface_copy, s.texture_w, s.texture_h, GL_R8);
+    p_glBindFramebuffer(GL_FRAMEBUFFER, surface_copy.fbo);
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, s.rb);
     p_glViewport(s.x0, s.y0, s.x1 - s.x0, s.y1 - s.y0);
     p_glClearColor(0, 0, 0, 0);
@@ -145,10 +145,11 @@ static void make_depth_texture(GlTarget& t, int w, int h) {
     p_glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, t.tex, 0);
 }
 
-static void read_depth(const MapSource& s, GlTarget& beside) {
-    if (!beside.tex || beside.w != s.texture_w || beside.h != s.texture_h) make_depth_texture(beside, s.texture_w, s.texture_h);
+static void read_depth(const MapSource& s, GlTarget& surface_copy) {
+    if (!surface_copy.tex || surface_copy.w != s.texture_w || surface_copy.h != s.texture_h)
+        make_depth_texture(surface_copy, s.texture_w, s.texture_h);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s.fbo);
-    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, beside.fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, surface_copy.fbo);
     p_glBlitFramebuffer(s.x0, s.y0, s.x1, s.y1, s.x0, s.y0, s.x1, s.y1, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
 }
 
@@ -171,8 +172,8 @@ static GLuint texture_of(Map& map) {
         map.tried = true;
         if (fit_target(map.target, s_where.w, s_where.h, map.format)) map.valid = false;
         for (int i = 0; i < s_source_count; i++) {
-            map.read_surface(s_sources[i], map.beside[i]);
-            remap(map, s_sources[i], map.beside[i]);
+            map.read_surface(s_sources[i], map.surface_copy[i]);
+            remap(map, s_sources[i], map.surface_copy[i]);
         }
     }
     return map.valid ? map.target.tex : 0;
@@ -182,7 +183,7 @@ GLuint effect_depth_texture() { return texture_of(s_depth); }
 
 void free_effect_maps() {
     for (Map* map : {&s_mask, &s_depth}) {
-        for (GlTarget* t : {&map->beside[0], &map->beside[1], &map->target}) free_target(*t);
+        for (GlTarget* t : {&map->surface_copy[0], &map->surface_copy[1], &map->target}) free_target(*t);
         if (map->program.program) p_glDeleteProgram(map->program.program);
         map->program = {};
         map->valid = false;

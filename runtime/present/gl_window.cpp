@@ -31,7 +31,7 @@ static struct {
     int wanted_slots; // 0: no thread
     bool runs;
     SDL_GLContext context;
-    SDL_Window* apart;
+    SDL_Window* hidden_window;
     Slot slots[PT_SLOTS];
     SlotView views[PT_SLOTS];
     std::atomic<int> interval; // the swap interval that is wanted; the one below has been set in the second context
@@ -40,7 +40,7 @@ static struct {
 
 // If two threads use one window, both recreate its buffers when its size changes, and drivers crash. So while the present
 // thread runs, the main context has a hidden window of its own.
-SDL_Window* gl_context_window() { return s_thread.runs ? s_thread.apart : g_gl.win; }
+SDL_Window* gl_context_window() { return s_thread.runs ? s_thread.hidden_window : g_gl.win; }
 static void move_context(SDL_Window* window) { SDL_GL_MakeCurrent(window, static_cast<SDL_GLContext>(g_gl.ctx)); }
 
 // Returns the slot to draw into; null: there is no present thread, or it has just been stopped.
@@ -194,12 +194,12 @@ void gl_present_thread_start() {
     if (!s_thread.wanted_slots || s_thread.runs || !g_gl.ctx) return;
     if (!p_glFenceSync || !p_glWaitSync || !p_glDeleteSync)
         return log_error("present thread: no sync objects; swaps stay on the render thread");
-    if (!s_thread.apart) s_thread.apart = create_window("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
-    if (!s_thread.apart)
+    if (!s_thread.hidden_window) s_thread.hidden_window = create_window("", 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    if (!s_thread.hidden_window)
         return log_error("present thread: can't create a second window (%s); swaps stay on the render thread", SDL_GetError());
     s_thread.context = make_second_context();
     if (!s_thread.context) return move_context(g_gl.win);
-    move_context(s_thread.apart);
+    move_context(s_thread.hidden_window);
     s_thread.interval = g_gl.swap_interval;
     s_thread.runs = pt_start({s_thread.wanted_slots, bind_context, show_slot, forget_fence, nullptr});
     if (s_thread.runs) return log_info("present thread on (%d slots)", s_thread.wanted_slots);
@@ -220,8 +220,8 @@ void gl_present_thread_stop() {
 }
 
 void gl_present_window_end() {
-    if (s_thread.apart) destroy_window(s_thread.apart);
-    s_thread.apart = nullptr;
+    if (s_thread.hidden_window) destroy_window(s_thread.hidden_window);
+    s_thread.hidden_window = nullptr;
 }
 
 int gl_renderer_present_thread_json(char* text, size_t size) {

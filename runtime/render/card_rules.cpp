@@ -8,7 +8,7 @@
 void VramUploads::add(const VramRect& rect) {
     const VramRect r = rect.clipped(ALL_VRAM);
     if (!r.valid()) return;
-    for (VramRect& known : m_rects) {
+    for (VramRect& known : rects_) {
         VramRect both = known;
         both.add(r);
         const bool same_columns = r.x0 == known.x0 && r.x1 == known.x1 && r.y0 <= known.y1 + 1 && r.y1 >= known.y0 - 1;
@@ -17,28 +17,28 @@ void VramUploads::add(const VramRect& rect) {
         known = both;
         return;
     }
-    if (!full()) return m_rects.push_back(r);
+    if (!full()) return rects_.push_back(r);
     VramRect all = r;
-    for (const VramRect& known : m_rects) all.add(known);
-    m_rects = {all};
+    for (const VramRect& known : rects_) all.add(known);
+    rects_ = {all};
 }
 
-bool VramUploads::meet(const VramRect& rect) const {
+bool VramUploads::overlaps(const VramRect& rect) const {
     // Called for every primitive, so it skips checks whose result is known.
     const auto met = [&](const VramRect& part) {
         const auto overlaps = [&](const VramRect& r) {
             return (r.x0 <= part.x1) & (part.x0 <= r.x1) & (r.y0 <= part.y1) & (part.y0 <= r.y1);
         };
-        return part.valid() && std::any_of(m_rects.begin(), m_rects.end(), overlaps);
+        return part.valid() && std::any_of(rects_.begin(), rects_.end(), overlaps);
     };
     return met(rect) || (rect.x1 >= VRAM_W && met(rect.moved(-VRAM_W, 0)));
 }
 
-bool VramUploads::have(const VramRect& rect) const {
-    return std::any_of(m_rects.begin(), m_rects.end(), [&](const VramRect& r) { return r.has(rect); });
+bool VramUploads::contains(const VramRect& rect) const {
+    return std::any_of(rects_.begin(), rects_.end(), [&](const VramRect& r) { return r.has(rect); });
 }
 
-std::vector<VramRect> VramUploads::take() { return std::exchange(m_rects, {}); }
+std::vector<VramRect> VramUploads::take() { return std::exchange(rects_, {}); }
 
 // --- Drawn by the card ---
 
@@ -56,26 +56,26 @@ template <typename Visit> static void each_page(const VramRect& rect, Visit visi
 }
 
 void DrawnPages::add(const VramRect& rect) {
-    each_page(rect.clipped(ALL_VRAM), [&](size_t page, const VramRect& part) { m_boxes[page].add(part); });
+    each_page(rect.clipped(ALL_VRAM), [&](size_t page, const VramRect& part) { boxes_[page].add(part); });
 }
 
 bool DrawnPages::has(const VramRect& rect) const {
     bool found = false;
-    each_page(rect, [&](size_t page, const VramRect& part) { found |= m_boxes[page].overlaps(part); });
+    each_page(rect, [&](size_t page, const VramRect& part) { found |= boxes_[page].overlaps(part); });
     return found;
 }
 
 std::vector<VramRect> DrawnPages::take(const VramRect& rect) {
     VramUploads boxes; // merges the boxes of a picture that covers several pages
     each_page(rect, [&](size_t page, const VramRect& part) {
-        if (m_boxes[page].overlaps(part)) boxes.add(std::exchange(m_boxes[page], {}));
+        if (boxes_[page].overlaps(part)) boxes.add(std::exchange(boxes_[page], {}));
     });
     return boxes.take();
 }
 
 VramRect DrawnPages::around() const {
     VramRect all;
-    for (const VramRect& box : m_boxes) all.add(box);
+    for (const VramRect& box : boxes_) all.add(box);
     return all;
 }
 
@@ -179,32 +179,32 @@ std::array<float, 4> copy_repeat(const VramCopy& copy, int left) {
 
 bool PendingCopies::add(VramCopy copy, int columns) {
     constexpr size_t MOST = 64; // looking through more costs more than it saves
-    if (!m_copies.empty()) {
-        const VramCopy& last = m_copies.back();
+    if (!copies_.empty()) {
+        const VramCopy& last = copies_.back();
         copy.left = last.left + last.w;
-        bool waits = m_copies.size() == MOST || copy.left + copy.w > columns || copy.mask_set != last.mask_set ||
+        bool waits = copies_.size() == MOST || copy.left + copy.w > columns || copy.mask_set != last.mask_set ||
                      copy.mask_check != last.mask_check;
         const auto meet = [&](const VramRect& part, int, int) {
-            for (const VramRect& written : m_written) waits |= part.overlaps(written);
+            for (const VramRect& written : written_) waits |= part.overlaps(written);
         };
         copy.each_source(meet);
         copy.each_destination(meet);
         if (waits) return false;
     }
-    m_copies.push_back(copy);
-    copy.each_destination([&](const VramRect& part, int, int) { m_written.push_back(part); });
+    copies_.push_back(copy);
+    copy.each_destination([&](const VramRect& part, int, int) { written_.push_back(part); });
     return true;
 }
 
 std::vector<VramCopy> PendingCopies::take() {
-    m_written.clear();
-    return std::exchange(m_copies, {});
+    written_.clear();
+    return std::exchange(copies_, {});
 }
 
 // --- Batches ---
 
 // Whether one of `a`'s sides separates it from all of `b`.
-bool TwoPassTriangles::side_parts(const Triangle& a, const Triangle& b) {
+bool TwoPassTriangles::side_separates(const Triangle& a, const Triangle& b) {
     for (size_t i = 0; i < 3; i++) {
         const Corner &from = a[i], &to = a[(i + 1) % 3];
         const auto side = [&](const Corner& p) { return (to.x - from.x) * (p.y - from.y) - (to.y - from.y) * (p.x - from.x); };
@@ -216,9 +216,9 @@ bool TwoPassTriangles::side_parts(const Triangle& a, const Triangle& b) {
 
 bool TwoPassTriangles::add(const Triangle& triangle) {
     constexpr size_t MOST = 64; // looking through more costs more than it saves
-    if (m_triangles.size() == MOST) return false;
-    for (const Triangle& other : m_triangles)
-        if (!side_parts(other, triangle) && !side_parts(triangle, other)) return false;
-    m_triangles.push_back(triangle);
+    if (triangles_.size() == MOST) return false;
+    for (const Triangle& other : triangles_)
+        if (!side_separates(other, triangle) && !side_separates(triangle, other)) return false;
+    triangles_.push_back(triangle);
     return true;
 }

@@ -15,18 +15,18 @@
 
 class VramUploads {
 public:
-    bool full() const { return m_rects.size() == MOST; }
+    bool full() const { return rects_.size() == MOST; }
     // Adds a rectangle, merged with another if their union covers nothing else. If the list is full, all become one rectangle;
     // to avoid that, send them first.
     void add(const VramRect& rect);
-    bool meet(const VramRect& rect) const; // whether any overlaps `rect`, which may wrap around at VRAM's right edge
-    bool have(const VramRect& rect) const; // whether a single one contains all of `rect`
-    std::vector<VramRect> take();          // removes and returns all of them, in any order
-    const std::vector<VramRect>& rects() const { return m_rects; }
+    bool overlaps(const VramRect& rect) const; // whether any overlaps `rect`, which may wrap around at VRAM's right edge
+    bool contains(const VramRect& rect) const; // whether a single one contains all of `rect`
+    std::vector<VramRect> take();              // removes and returns all of them, in any order
+    const std::vector<VramRect>& rects() const { return rects_; }
 
 private:
     static constexpr size_t MOST = 64;
-    std::vector<VramRect> m_rects;
+    std::vector<VramRect> rects_;
 };
 
 // --- Drawn by the card ---
@@ -42,7 +42,7 @@ public:
     VramRect around() const;                          // the bounding box of all
 
 private:
-    std::array<VramRect, 32> m_boxes;
+    std::array<VramRect, 32> boxes_;
 };
 
 // The parts of VRAM that a primitive's texels (within their limits or the guest's texture window) and its palette come from.
@@ -78,8 +78,8 @@ public:
     std::vector<VramCopy> take();         // they don't overlap, and have the same mask options
 
 private:
-    std::vector<VramCopy> m_copies;
-    std::vector<VramRect> m_written;
+    std::vector<VramCopy> copies_;
+    std::vector<VramRect> written_;
 };
 
 // --- Edges ---
@@ -138,7 +138,7 @@ public:
     template <typename Vertex> bool add(const Vertex v[3]) {
         return add(Triangle{{{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}}});
     }
-    void clear() { m_triangles.clear(); }
+    void clear() { triangles_.clear(); }
 
 private:
     struct Corner {
@@ -146,6 +146,6 @@ private:
     };
     using Triangle = std::array<Corner, 3>;
     bool add(const Triangle& triangle);
-    static bool side_parts(const Triangle& a, const Triangle& b);
-    std::vector<Triangle> m_triangles;
+    static bool side_separates(const Triangle& a, const Triangle& b);
+    std::vector<Triangle> triangles_;
 };

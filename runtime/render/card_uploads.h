@@ -29,7 +29,7 @@ public:
         bool (*send)(const std::vector<VramRect>& rects, const u16* words, int down);
         void (*show)(const std::vector<VramRect>& rects); // copies the card's words to its surfaces
     };
-    explicit CardUploads(const Card& card) : m_card(card) {}
+    explicit CardUploads(const Card& card) : card_(card) {}
 
     void add(const VramRect& rect); // changed in memory
     void flush();                   // sends all changes, and shows them in the surfaces
@@ -39,7 +39,7 @@ public:
     // wrap around at VRAM's right edge, or be empty.
     TexelsMoved before_showing(const VramRect& texels, const VramRect& palette);
     void before_textured_batch();
-    const std::vector<VramRect>& waiting() const { return m_waiting.rects(); }
+    const std::vector<VramRect>& waiting() const { return waiting_.rects(); }
 
 private:
     struct Aside {
@@ -49,10 +49,10 @@ private:
     void send();
     bool put_aside(const VramRect& shown, WordsMoved* moved);
 
-    Card m_card;
-    VramUploads m_waiting; // the card lacks these words
-    VramUploads m_unshown; // the card has them, but its surfaces don't show them yet
-    std::vector<Aside> m_aside;
-    std::vector<u16> m_words;  // all that was put aside
-    VramRect m_room, m_unsent; // in m_words: room left in its lowest rows, and what the card lacks
+    Card card_;
+    VramUploads waiting_; // the card lacks these words
+    VramUploads unshown_; // the card has them, but its surfaces don't show them yet
+    std::vector<Aside> aside_;
+    std::vector<u16> words_; // all that was put aside
+    VramRect room_, unsent_; // in words_: room left in its lowest rows, and what the card lacks
 };

@@ -28,7 +28,7 @@ static int rows() { return VRAM_H * g_soft.scale; }
 static bool shows_vram() { return s_wide.shows_vram(g_wide_rules); }
 
 // Copies that part of VRAM's picture into a wide surface.
-static void bring_vram(const WideSurface& surface, const VramRect& rect) {
+static void copy_vram(const WideSurface& surface, const VramRect& rect) {
     const int s = g_soft.scale;
     const u16* vram = g_soft.hires ? g_soft.hires : g_soft.vram;
     s_wide.at(surface.key).each_piece(rect, [&](const VramRect& part, int column) {
@@ -54,7 +54,7 @@ static WideSurface* surface_for(int key) {
         surface.pixels = static_cast<u16*>(std::calloc(size_t(stride()) * rows(), sizeof(u16)));
         surface.key = key;
         if (!surface.pixels) return nullptr;
-        if (!shows_vram()) bring_vram(surface, ALL_VRAM);
+        if (!shows_vram()) copy_vram(surface, ALL_VRAM);
         return &surface;
     }
     return nullptr;
@@ -139,13 +139,13 @@ void soft_wide_note_vram(int x, int y, int w, int h) {
     // Without wide surfaces, this runs on the render thread, and the rules may be changing.
     if (!s_wide.surfaces[0].pixels || shows_vram()) return;
     for (const WideSurface& surface : s_wide.surfaces)
-        if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { bring_vram(surface, part); });
+        if (surface.pixels) each_part(x, y, w, h, [&](const VramRect& part) { copy_vram(surface, part); });
 }
 
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
     const WideSurface* surface = find_surface(key);
     if (!surface || h <= 0) return 0;
-    if (shows_vram()) bring_vram(*surface, vram_rect(0, y, VRAM_W, h));
+    if (shows_vram()) copy_vram(*surface, vram_rect(0, y, VRAM_W, h));
     const int s = g_soft.scale, width = s_wide.width * s;
     for (int i = 0; i < h * s; i++) {
         const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();

@@ -10,16 +10,16 @@ static void (*s_refused)();
 
 struct Registers {
     u32 first, last; // physical
-    int store;       // a DroppedStore, or STORE_IS_DONE
+    int store;       // a DroppedStore, or STORE_IS_ALLOWED
     bool readable;   // without changing a device that isn't restored
 };
 static const Registers REGISTERS[] = {
-    {0x1F801040, 0x1F80105F, DROP_OTHER, false},   // serial port
-    {0x1F801070, 0x1F801077, STORE_IS_DONE, true}, // interrupts
-    {0x1F8010A0, 0x1F8010AF, STORE_IS_DONE, true}, // DMA to the GPU
-    {0x1F8010E0, 0x1F8010F7, STORE_IS_DONE, true}, // DMA within RAM, and its control
-    {0x1F801080, 0x1F8010FF, DROP_DMA, true},      {0x1F801100, 0x1F80112F, DROP_TIMERS, true},
-    {0x1F801800, 0x1F801803, DROP_CDROM, false},   {0x1F801810, 0x1F801817, DROP_GPU, true},
+    {0x1F801040, 0x1F80105F, DROP_OTHER, false},      // serial port
+    {0x1F801070, 0x1F801077, STORE_IS_ALLOWED, true}, // interrupts
+    {0x1F8010A0, 0x1F8010AF, STORE_IS_ALLOWED, true}, // DMA to the GPU
+    {0x1F8010E0, 0x1F8010F7, STORE_IS_ALLOWED, true}, // DMA within RAM, and its control
+    {0x1F801080, 0x1F8010FF, DROP_DMA, true},         {0x1F801100, 0x1F80112F, DROP_TIMERS, true},
+    {0x1F801800, 0x1F801803, DROP_CDROM, false},      {0x1F801810, 0x1F801817, DROP_GPU, true},
     {0x1F801820, 0x1F801827, DROP_OTHER, false}, // movie decoder
     {0x1F801C00, 0x1F801FFF, DROP_SPU, false},
 };
@@ -38,7 +38,7 @@ static bool is_for_drawing(u32 physical, u32 value, u32 size) {
 }
 
 int render_pass_mmio_class(u32 physical, u32 value, u32 size) {
-    if (is_for_drawing(physical, value, size)) return STORE_IS_DONE;
+    if (is_for_drawing(physical, value, size)) return STORE_IS_ALLOWED;
     const Registers* registers = find(physical);
     return registers ? registers->store : int(DROP_OTHER);
 }
@@ -48,14 +48,14 @@ static int class_of_store(u32 address, u32 value, u32 size) {
     const u32 physical = physical_address(address);
     if (address >= KSEG2) return DROP_OTHER;
     if (physical >= DEVICE_REGISTERS) return render_pass_mmio_class(physical, value, size);
-    if (physical >= SCRATCHPAD) return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
-    return render_pass_mod_arenas_journal(physical, size) ? STORE_IS_DONE : int(DROP_OTHER);
+    if (physical >= SCRATCHPAD) return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_ALLOWED : int(DROP_OTHER);
+    return render_pass_mod_arenas_journal(physical, size) ? STORE_IS_ALLOWED : int(DROP_OTHER);
 }
 
 static bool may_store(u32 address, u32 value, u32 size) {
     const int dropped = class_of_store(address, value, size);
-    if (dropped != STORE_IS_DONE) g_render_pass_dropped_writes[dropped]++;
-    return dropped == STORE_IS_DONE;
+    if (dropped != STORE_IS_ALLOWED) g_render_pass_dropped_writes[dropped]++;
+    return dropped == STORE_IS_ALLOWED;
 }
 
 static bool may_read(u32 physical, u32 size) {

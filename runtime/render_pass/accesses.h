@@ -4,9 +4,9 @@
 #include "common/types.h"
 
 enum DroppedStore { DROP_SPU, DROP_CDROM, DROP_TIMERS, DROP_DMA, DROP_GPU, DROP_OTHER, DROP_CLASSES };
-constexpr int STORE_IS_DONE = -1;
+constexpr int STORE_IS_ALLOWED = -1;
 
-// The class under which a store to a device register is dropped, or STORE_IS_DONE.
+// The class under which a store to a device register is dropped, or STORE_IS_ALLOWED.
 int render_pass_mmio_class(u32 physical, u32 value, u32 size);
 
 extern u64 g_render_pass_dropped_writes[DROP_CLASSES];

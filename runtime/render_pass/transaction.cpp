@@ -107,9 +107,9 @@ static int renderer_status(int kind) {
 
 int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
-    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_OTHER_TIME;
-    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_OTHER_TIME;
-    if (psx_presentation_fast_forward()) return PASS_HURRY;
+    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_WRONG_MODE;
+    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_WRONG_MODE;
+    if (psx_presentation_fast_forward()) return PASS_FAST_FORWARD;
     if (const int status = renderer_status(kind)) return status;
     const bool busy = s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;

@@ -26,7 +26,7 @@ namespace {
 
 struct Totals { // they only grow; times in nanoseconds
     u64 at;
-    u64 beside; // spent waiting, and on work that isn't the game's
+    u64 not_busy_ns; // spent waiting, and on work that isn't the game's
     HostLedger ledger;
     GlFrameCosts costs; // of the render thread
     u64 backpressure;
@@ -132,7 +132,7 @@ Totals measure() {
     Totals now = {};
     now.at = monotonic_ns();
     renderer.live_scale->ledger(&now.ledger);
-    now.beside = g_dynres.waited_ns + g_dynres.steps_ns + now.ledger.wait_ns + now.ledger.pass_ns;
+    now.not_busy_ns = g_dynres.waited_ns + g_dynres.steps_ns + now.ledger.wait_ns + now.ledger.pass_ns;
     if (!g_dynres.by_cost) return now;
     renderer.threads->costs(&now.costs);
     if (renderer.frame_generation) renderer.frame_generation->costs(&now.generated, &now.measured, &now.generated_ns);
@@ -144,13 +144,13 @@ Totals measure() {
 // up.
 double busy_seconds(const Totals& now, const Totals& last, double interval, double period) {
     const HostLedger &a = last.ledger, &b = now.ledger;
-    double beside = seconds(now.beside - last.beside);
+    double not_busy = seconds(now.not_busy_ns - last.not_busy_ns);
     if (interval <= g_dynres.load.params.late_factor * period || b.pass_ns > a.pass_ns)
-        beside += seconds(b.swap_ns - a.swap_ns);
+        not_busy += seconds(b.swap_ns - a.swap_ns);
     // Only one of several blended pictures counts as the game's.
     const double pictures = double(b.interp_presents - a.interp_presents);
-    if (pictures > 1) beside += seconds(b.interp_ns - a.interp_ns) * (pictures - 1) / pictures;
-    return std::max(interval - beside, 0.0);
+    if (pictures > 1) not_busy += seconds(b.interp_ns - a.interp_ns) * (pictures - 1) / pictures;
+    return std::max(interval - not_busy, 0.0);
 }
 
 // Estimates the time for pictures between the guest's. Uses the mean, because costs only become known some pictures later.

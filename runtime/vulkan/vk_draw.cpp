@@ -64,7 +64,7 @@ void draw(const WideTarget& target, const Draw& d) {
     if (d.kind == DRAW_FLAT || key.mask.set) return;
     if (key.mask.check) return pass(2, BLEND_NONE, true, true); // sets the mask bits that the texels have
     const VramRect all = {0, d.box.y0, surface.columns - 1, d.box.y1};
-    surface.mask_behind.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
+    surface.mask_outdated.add((push.widen != 0 ? all : d.box.moved(target.shift, 0)).clipped(target.area));
 }
 
 template <typename Vertex> void flush(Batch<Vertex>& batch) {
@@ -90,7 +90,7 @@ template <typename Vertex> void need_room(const Batch<Vertex>& batch, u32 count)
     vk_open();
 }
 
-template <typename Vertex> void put_behind(Batch<Vertex>& batch, const Vertex* vertices, u32 count) {
+template <typename Vertex> void append(Batch<Vertex>& batch, const Vertex* vertices, u32 count) {
     const VulkanBuffer* buffers = batch.kind == DRAW_FLAT ? g_vktargets.flat : g_vktargets.textured;
     auto* room = static_cast<Vertex*>(buffers[g_vk.frame % FRAMES_IN_FLIGHT].map);
     std::copy_n(vertices, count, room + batch.first + batch.count);
@@ -114,7 +114,7 @@ template <typename Vertex> void add(Batch<Vertex>& batch, const Key& key, const 
         keeps_order();
     }
     if (!batch.count || key.blending != BLEND_NONE) batch.key = key;
-    put_behind(batch, vertices, count);
+    append(batch, vertices, count);
     batch.box.add(box);
     note_drawn(drawn);
 }
@@ -246,7 +246,7 @@ u32 add_rects(const std::vector<VramRect>& rects) {
         const auto at = [](int x, int y) { return VulkanFlatVertex{float(x), float(y), {}, 0, 0}; };
         const VulkanFlatVertex a = at(r.x0, r.y0), b = at(r.x1 + 1, r.y0), c = at(r.x0, r.y1 + 1), d = at(r.x1 + 1, r.y1 + 1);
         const VulkanFlatVertex quad[] = {a, b, c, b, c, d};
-        put_behind(s_flat, quad, 6);
+        append(s_flat, quad, 6);
     }
     s_flat.first += std::exchange(s_flat.count, 0);
     return first;

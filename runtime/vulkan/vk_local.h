@@ -138,8 +138,8 @@ struct DrawPush {
 struct Surface { // VRAM at the internal scale, or a wide one
     VulkanImage color, stencil;
     VkFramebuffer framebuffer;
-    int columns;          // native pixels
-    VramRect mask_behind; // the stencil lacks mask bits there
+    int columns;            // native pixels
+    VramRect mask_outdated; // the stencil lacks mask bits there
 };
 
 struct Targets {
@@ -212,9 +212,9 @@ struct WideTarget {
 WideTarget wide_target();
 bool vk_wide_covered_by(int x, int w); // these columns span the console's picture in the current wide surface
 Surface* wide_surface_of(int base_x);
-Surface* wide_picture(int base_x, int y, int h);        // the same, after copying its middle from VRAM if necessary
-void vk_wide_bring(const std::vector<VramRect>& rects); // copies VRAM's surface to wide ones after uploads, fills and copies
-VramRect vk_wide_drawn_over(const VramRect& box);       // the part of VRAM that has to be up to date before `box` is drawn
+Surface* wide_picture(int base_x, int y, int h);         // the same, after copying its middle from VRAM if necessary
+void vk_wide_update(const std::vector<VramRect>& rects); // copies VRAM's surface to wide ones after uploads, fills and copies
+VramRect vk_wide_drawn_over(const VramRect& box);        // the part of VRAM that has to be up to date before `box` is drawn
 int wide_width();
 int wide_margin();
 void wide_free_all();

@@ -287,7 +287,7 @@ struct PipelineParts {
     VkPipelineLayout layout;
     VkRenderPass pass;
     bool has_stencil;
-    VkBool32 does_more; // the fragment shader's constant: filters, copies that repeat, overlays
+    VkBool32 shader_option; // the fragment shader's constant: filters, copies that repeat, overlays
 };
 
 static VkPipeline create_pipeline(const PipelineParts& parts) {
@@ -298,8 +298,8 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
         stages[i].module = s_shaders[i ? parts.fragment : parts.vertex];
         stages[i].pName = "main";
     }
-    const VkSpecializationMapEntry constant = {0, 0, sizeof parts.does_more};
-    const VkSpecializationInfo constants = {1, &constant, sizeof parts.does_more, &parts.does_more};
+    const VkSpecializationMapEntry constant = {0, 0, sizeof parts.shader_option};
+    const VkSpecializationInfo constants = {1, &constant, sizeof parts.shader_option, &parts.shader_option};
     stages[1].pSpecializationInfo = &constants;
     auto assembly =
         vk_info<VkPipelineInputAssemblyStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO);
@@ -398,7 +398,7 @@ static VkPipeline get_pipeline(PipelineKind kind, BatchBlending blending, MaskTe
                      1,
                      0};
     parts.has_stencil = true;
-    parts.does_more = kind == DRAW_FILTERED || kind == DRAW_REPEATED_COPY;
+    parts.shader_option = kind == DRAW_FILTERED || kind == DRAW_REPEATED_COPY;
     parts.layout = g_vktargets.draw_layout;
     parts.pass = g_vktargets.pass;
     return pipeline = create_pipeline(parts);
@@ -445,7 +445,7 @@ bool create_present_pipelines() {
     parts.layout = g_vktargets.present_layout;
     parts.pass = g_vk.present_pass;
     g_vk.present_pipelines[0] = create_pipeline(parts);
-    parts.blend.blendEnable = parts.does_more = VK_TRUE;
+    parts.blend.blendEnable = parts.shader_option = VK_TRUE;
     g_vk.present_pipelines[1] = create_pipeline(parts);
     return g_vk.present_pipelines[0] && g_vk.present_pipelines[1];
 }

@@ -59,7 +59,7 @@ static void show_uploads(const std::vector<VramRect>& rects) {
         push_draw(push, first, u32(rects.size()) * 6);
         g_vk.perf.blit++;
     }
-    vk_wide_bring(rects);
+    vk_wide_update(rects);
 }
 
 // Draws from the scratch image, where the source of `to` begins `x`, `y` native pixels from the corner.
@@ -79,7 +79,7 @@ static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, Dra
     if (push.set_mask) return pass(0, true);
     if (only_mask || push.check_mask) return pass(1, false), pass(2, true); // pixels without the mask bit, then those with it
     pass(0, false);
-    surface.mask_behind.add(to);
+    surface.mask_outdated.add(to);
 }
 
 static void copy_to_scratch(Surface& surface, const VramRect& from, int x, int y) {
@@ -96,12 +96,12 @@ static void copy_to_scratch(Surface& surface, const VramRect& from, int x, int y
 }
 
 void refresh_mask_stencil(Surface& surface) {
-    const VramRect behind = surface.mask_behind.clipped(vram_rect(0, 0, surface.columns, VRAM_H));
-    surface.mask_behind = {};
-    if (!behind.valid()) return;
-    copy_to_scratch(surface, behind, 0, 0);
+    const VramRect outdated = surface.mask_outdated.clipped(vram_rect(0, 0, surface.columns, VRAM_H));
+    surface.mask_outdated = {};
+    if (!outdated.valid()) return;
+    copy_to_scratch(surface, outdated, 0, 0);
     img_to(g_vktargets.scratch, VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL);
-    draw_scratch(surface, behind, 0, 0, push_for(surface), DRAW_COPY, true);
+    draw_scratch(surface, outdated, 0, 0, push_for(surface), DRAW_COPY, true);
 }
 
 // --- What changed ---
@@ -157,7 +157,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
         each_part(x, y, w, h, [&](const VramRect& part) {
             clear_surface(g_vktargets.vram, part, color);
             note_drawn(part);
-            vk_wide_bring({part});
+            vk_wide_update({part});
         });
     }
     sw_fill_rect(x, y, w, h, color);
@@ -185,7 +185,7 @@ void vk_make_copies() {
             written.push_back(part);
         });
     }
-    vk_wide_bring(written);
+    vk_wide_update(written);
 }
 
 static void copy_on_card(const VramCopy& copy) {

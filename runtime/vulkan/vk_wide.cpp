@@ -33,7 +33,7 @@ void wide_free_all() {
 // --- The middle ---
 
 // Copies that part of VRAM's picture into a wide one.
-static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
+static void copy_vram(Surface& surface, int key, const std::vector<VramRect>& rects) {
     VulkanImage &from = g_vktargets.vram.color, &to = surface.color;
     const i32 s = g_vk.scale;
     std::vector<VkImageCopy> regions;
@@ -51,13 +51,13 @@ static void bring_vram(Surface& surface, int key, const std::vector<VramRect>& r
     img_to(from, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL);
     img_to(to, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
     p_vkCmdCopyImage(vk_commands(), from.image, from.layout, to.image, to.layout, u32(regions.size()), regions.data());
-    surface.mask_behind.add(brought); // only now, because vk_commands() has drawn pending batches with the old value
+    surface.mask_outdated.add(brought); // only now, because vk_commands() has drawn pending batches with the old value
 }
 
-void vk_wide_bring(const std::vector<VramRect>& rects) {
+void vk_wide_update(const std::vector<VramRect>& rects) {
     if (shows_vram()) return;
     for (auto& slot : s_wide.slots)
-        if (slot.used) bring_vram(slot.surface, slot.base, rects);
+        if (slot.used) copy_vram(slot.surface, slot.base, rects);
 }
 
 VramRect vk_wide_drawn_over(const VramRect& box) {
@@ -67,7 +67,7 @@ VramRect vk_wide_drawn_over(const VramRect& box) {
 
 Surface* wide_picture(int base_x, int y, int h) {
     Surface* surface = wide_surface_of(base_x);
-    if (surface && shows_vram()) bring_vram(*surface, base_x, {vram_rect(0, y, VRAM_W, h)});
+    if (surface && shows_vram()) copy_vram(*surface, base_x, {vram_rect(0, y, VRAM_W, h)});
     return surface;
 }
 
@@ -95,7 +95,7 @@ static int wide_surf_for(int base_x) {
         if (!shows_vram()) {
             vk_flush_cpu_upload();
             flush_batches();
-            bring_vram(slot.surface, base_x, {ALL_VRAM});
+            copy_vram(slot.surface, base_x, {ALL_VRAM});
         }
         return i;
     }
@@ -133,7 +133,7 @@ void* vkb_wide_set_target(int base_x) {
     if (std::exchange(s_wide.showed_vram, shows_vram()) && !s_wide.showed_vram && g_vk.ready) {
         vk_flush_cpu_upload();
         flush_batches();
-        vk_wide_bring({ALL_VRAM}); // the middle starts with VRAM's picture
+        vk_wide_update({ALL_VRAM}); // the middle starts with VRAM's picture
     }
     if (s_wide.current < 0 || s_wide.slots[s_wide.current].base != base_x) {
         flush_batches();

@@ -247,7 +247,7 @@ void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
 
 void ws_bdx_evaluate() {
     constexpr int ENOUGH = 90; // percent
-    WidescreenBackdropDebug& b = g_ws_seen.backdrop;
+    BackdropHistory& b = g_ws_seen.backdrop;
     const BackdropColumns& c = g_ws_seen.columns;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
@@ -273,6 +273,6 @@ void ws_bdx_evaluate() {
 }
 
 bool ws_backdrop_ends_at_edges() {
-    const WidescreenBackdropDebug& b = g_ws_seen.backdrop;
+    const BackdropHistory& b = g_ws_seen.backdrop;
     return b.is_phase && ws_frame() - b.phase_frame <= 6;
 }

@@ -15,7 +15,7 @@ void gpu_ws_get_debug(WidescreenDebug* out) {
     const WidescreenModel& w = g_ws;
     const WidescreenSeen& seen = g_ws_seen;
     const AspectConeTotals& cones = g_ws_cones;
-    const WidescreenBackdropDebug& b = g_ws_seen.backdrop;
+    const BackdropHistory& b = g_ws_seen.backdrop;
     *out = {
         .ratio_active = w.is_squeezed(),
         .active = ws_ratio_active(),

@@ -77,7 +77,7 @@ void ws_note_moment(WidescreenMoment& moment) {
 void ws_return_to(const WidescreenMoment& moment) {
     if (moment.seen.empty()) return;
     memcpy(&g_ws_seen, moment.seen.data(), sizeof g_ws_seen);
-    g_ws_seen.behind = u32(g_frame_count) - moment.frame;
+    g_ws_seen.frame_offset = u32(g_frame_count) - moment.frame;
     if (moment.tags.empty())
         ws_forget_tags();
     else

@@ -123,7 +123,7 @@ bool is_squeezed_picture(i32 x, i32 y) {
                                              [&](const WidescreenPage& page) { return is_in(page.at); }));
 }
 
-void bring(const Box& box, bool is_squeezed) {
+void note_transfer(const Box& box, bool is_squeezed) {
     auto& copies = g_ws_seen.squeezed_copies;
     for (Box& copy : copies)
         if (overlap(copy, box)) copy = {};
@@ -195,11 +195,11 @@ void ws_note_painting() {
     if (opcode() != DRAW_MODE) g_ws_seen.painting.is_decided = false;
     if (opcode() == 0x02) paint(box_at(words[1], words[2]), false);
     if (kind == 4)
-        bring(box_at(words[2], words[3]), is_squeezed_picture(i32(words[1] % VRAM_W), i32((words[1] >> 16) % VRAM_H)));
+        note_transfer(box_at(words[2], words[3]), is_squeezed_picture(i32(words[1] % VRAM_W), i32((words[1] >> 16) % VRAM_H)));
     if (kind == 5) {
         const Box box = box_at(words[1], words[2]);
         g_ws_seen.painting.has_loaded |= area(box) >= 32 * 32;
-        bring(box, false);
+        note_transfer(box, false);
     }
 }
 

@@ -60,7 +60,7 @@ struct BackdropColumns {
     u64 rows[COUNT] = {};
 };
 // Flat pictures that end at the edges of the console's screen.
-struct WidescreenBackdropDebug {
+struct BackdropHistory {
     bool is_phase = false; // a flat scene
     u32 phase_frame = 0, match_frame = 0;
     u32 evaluations = 0, matches = 0;
@@ -106,7 +106,7 @@ struct WidescreenViewLayer {
 };
 
 struct WidescreenSeen {
-    u32 behind = 0; // the program's clock minus the engine's, in frames
+    u32 frame_offset = 0; // the program's clock minus the engine's, in frames
 
     // First columns in VRAM of the latest displayed pictures
     int fb_base[4] = {}, fb_count = 0;
@@ -141,7 +141,7 @@ struct WidescreenSeen {
         bool is_over = false; // a shaded polygon was drawn
     } phase;
     BackdropColumns columns;
-    WidescreenBackdropDebug backdrop;
+    BackdropHistory backdrop;
 
     // Painted pictures, and the scenes before them
     WidescreenPage pages[4] = {};
@@ -175,7 +175,7 @@ struct WidescreenSeen {
 };
 extern WidescreenSeen g_ws_seen;
 
-inline u32 ws_frame() { return u32(g_frame_count) - g_ws_seen.behind; }
+inline u32 ws_frame() { return u32(g_frame_count) - g_ws_seen.frame_offset; }
 // A tag holds for the frame in which it was set and the next two.
 inline bool ws_stamp_is_valid(u32 stamp) { return ws_frame() - stamp <= 2; }
 // Rounds to the nearest integer, halves away from zero.

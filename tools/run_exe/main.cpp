@@ -19,7 +19,7 @@
 
 FILE* g_output;
 
-int part_outputs(Start&) {
+int separate_outputs(Start&) {
     g_output = fdopen(dup(STDOUT_FILENO), "w");
     if (!g_output) refuse("no standard output", nullptr);
     dup2(STDERR_FILENO, STDOUT_FILENO);
@@ -91,7 +91,7 @@ int serve_frames(Start&) {
 // The start-up steps. Their order matters.
 static constexpr StartStep STEPS[] = {
     read_options,
-    part_outputs,
+    separate_outputs,
     warn_of_unknown_variables,
     read_program,
     read_mods,

@@ -30,7 +30,7 @@ extern Options g_options;
 
 // --- Steps, in their order ---
 int read_options(Start& start);
-int part_outputs(Start& start);
+int separate_outputs(Start& start);
 int read_program(Start& start);
 int leave_out_overlays(Start& start);
 int use_renderer(Start& start);

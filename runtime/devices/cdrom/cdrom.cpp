@@ -68,7 +68,7 @@ void signal_end_of_sound() {
 
 // --- Registers ---
 
-u8 read_ready() {
+u8 read_status() {
     u8 ready = g_cd.bank;
     if (g_cd.parameters.count == 0) ready |= READY_PARAMETERS_EMPTY;
     if (g_cd.parameters.count < 16) ready |= READY_PARAMETERS_FREE;
@@ -167,7 +167,7 @@ void cdrom_init(const char* disc_path) {
 u32 cdrom_read(u32 address) {
     u8 value = 0;
     switch (address & 3) {
-    case 0: value = read_ready(); break;
+    case 0: value = read_status(); break;
     case 1: value = read_answer(); break;
     case 2: value = read_data(); break;
     case 3: value = g_cd.bank & 1 ? g_cd.irq_flag | 0xE0 : g_cd.irq_enable; break;

@@ -16,10 +16,10 @@ struct Route {
 };
 
 struct Progress {
-    bool armed;      // the guest was at arm_lba
-    i32 armed_lba;   // -1: nowhere
-    const Route* on; // the route that the guest follows; null: none
-    i32 next;        // the seek expected next
+    bool armed;         // the guest was at arm_lba
+    i32 armed_lba;      // -1: nowhere
+    const Route* route; // the route that the guest follows; null: none
+    i32 next;           // the seek expected next
     i32 last_lba;
 };
 constexpr Progress NOWHERE = {false, -1, nullptr, 0, -1};
@@ -45,7 +45,7 @@ const Route* find_route(i32 arm_lba, const i32* first) {
 
 void follow(i32 lba) {
     if (lba == s_progress.last_lba) return;
-    const Route& route = *s_progress.on;
+    const Route& route = *s_progress.route;
     if (s_progress.next == route.count || route.lbas[s_progress.next] != lba) return mismatch();
     s_progress.last_lba = lba;
     s_progress.next++;
@@ -81,7 +81,7 @@ void cd_warm_seek(i32 lba) {
     if (!s_enabled || !s_route_count) return;
     if (find_route(lba, nullptr)) {
         s_progress = {true, lba, nullptr, 0, lba};
-    } else if (s_progress.on) {
+    } else if (s_progress.route) {
         follow(lba);
     } else if (s_progress.armed) {
         const Route* route = find_route(s_progress.armed_lba, &lba);
@@ -91,24 +91,24 @@ void cd_warm_seek(i32 lba) {
     }
 }
 
-i32 cd_warm_rate() { return s_progress.on ? s_progress.on->rate : 0; }
-void cd_warm_count_sector() { s_stats.sectors += s_progress.on != nullptr; }
+i32 cd_warm_rate() { return s_progress.route ? s_progress.route->rate : 0; }
+void cd_warm_count_sector() { s_stats.sectors += s_progress.route != nullptr; }
 void cd_warm_count_wait(u32 cycles) {
-    if (!s_progress.on) return;
+    if (!s_progress.route) return;
     s_stats.waits++;
     s_stats.wait_cycles += cycles;
 }
 
 int cdrom_warm_route_stats_json(char* out, int size) {
     if (!out || size <= 0) return size;
-    const Route* shown = s_progress.on ? s_progress.on : s_route_count ? &s_routes[0] : nullptr;
+    const Route* shown = s_progress.route ? s_progress.route : s_route_count ? &s_routes[0] : nullptr;
     return snprintf(out, size_t(size),
                     "\"configured\":%d,\"enabled\":%d,\"armed\":%d,\"active\":%d,\"routes\":%d,\"active_route\":%d,"
                     "\"arm_lba\":%d,\"route_entries\":%d,\"rate\":%d,\"next_entry\":%d,\"matches\":%llu,"
                     "\"mismatches\":%llu,\"sectors\":%llu,\"consumer_waits\":%llu,\"consumer_wait_cycles\":%llu",
-                    s_route_count != 0, s_enabled, s_progress.armed, s_progress.on != nullptr, s_route_count,
-                    s_progress.on ? int(s_progress.on - s_routes) : -1, shown ? shown->arm_lba : -1, shown ? shown->count : 0,
-                    shown ? shown->rate : 0, s_progress.next, (unsigned long long)s_stats.matches,
+                    s_route_count != 0, s_enabled, s_progress.armed, s_progress.route != nullptr, s_route_count,
+                    s_progress.route ? int(s_progress.route - s_routes) : -1, shown ? shown->arm_lba : -1,
+                    shown ? shown->count : 0, shown ? shown->rate : 0, s_progress.next, (unsigned long long)s_stats.matches,
                     (unsigned long long)s_stats.mismatches, (unsigned long long)s_stats.sectors,
                     (unsigned long long)s_stats.waits, (unsigned long long)s_stats.wait_cycles);
 }

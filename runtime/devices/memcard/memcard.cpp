@@ -49,7 +49,7 @@ static bool is_waited_for(const Card& card) {
 }
 
 // In the two cases below, the drive isn't at fault, so waiting for it wouldn't help.
-static bool can_be_no_card(const std::string& path) {
+static bool is_not_a_card_file(const std::string& path) {
     struct stat info;
     return stat(path.c_str(), &info) == 0 && (!S_ISREG(info.st_mode) || info.st_size > MAX_CARD_FILE_BYTES);
 }
@@ -59,11 +59,11 @@ static bool is_forbidden(const std::string& path) {
 
 // If the drive may still come back, sleeps for a moment and returns true, so that the caller tries again. `since` is 0 at
 // first, and then holds the time of the first call. The limit is a time, because some drives take long to report each error.
-static bool may_come_back(const SharedFile& file, u64* since) {
+static bool wait_before_retry(const SharedFile& file, u64* since) {
     constexpr u64 A_TENTH_NS = 100'000'000, LONGEST_NS = 15'000'000'000;
     std::error_code unknown;
     const bool is_full = std::filesystem::space(file.path, unknown).available < CARD_BYTES;
-    if (is_full || file.was_held || can_be_no_card(file.path) || is_forbidden(file.path)) return false;
+    if (is_full || file.was_held || is_not_a_card_file(file.path) || is_forbidden(file.path)) return false;
     const u64 now = monotonic_ns();
     if (!*since) *since = now;
     if (now - *since >= LONGEST_NS) return false;
@@ -83,10 +83,10 @@ void card_take(Card& card, const u8 content[CARD_BYTES]) {
         if (!memcmp(before + at, content + at, CARD_FRAME_BYTES)) continue;
         // This is the guest's own write: a drive may store a frame, and still report an error or be unplugged afterwards.
         if (!memcmp(card.image + at, content + at, CARD_FRAME_BYTES)) continue;
-        card.guest_knows.is_wrong |= card.guest_knows.frames[frame];
+        card.guest_knows.is_outdated |= card.guest_knows.frames[frame];
         memcpy(card.image + at, content + at, CARD_FRAME_BYTES);
     }
-    if (card.guest_knows.is_wrong) memcpy(card.image, content, CARD_BYTES);
+    if (card.guest_knows.is_outdated) memcpy(card.image, content, CARD_BYTES);
     card.guest_knows.name = 0;
     card.dirty = memcmp(card.image, content, CARD_BYTES) != 0;
 }
@@ -103,7 +103,7 @@ FileRead card_load(int slot) {
         Found found;
         found.file.path = known.path;
         do found.result = read_shared_file(found.file, MAX_CARD_FILE_BYTES, &found.error);
-        while (found.result == FileRead::failed && is_patient && may_come_back(found.file, &since));
+        while (found.result == FileRead::failed && is_patient && wait_before_retry(found.file, &since));
         return found;
     };
     Found found = card_ask_drive(card, Found(), read);
@@ -171,7 +171,7 @@ const char* memcard_problem(int slot) { return is_slot(slot) ? g_cards[slot].pro
 
 void card_take_out(Card& card) {
     card.present = card.dirty = false;
-    card.guest_knows.is_wrong = true;
+    card.guest_knows.is_outdated = true;
 }
 
 // Call when another program has written or replaced the card's file: its content is the card now. If the file is gone, it is
@@ -182,7 +182,7 @@ static void load_again(int slot) {
     if (result == FileRead::failed) card_take_out(card);
     if (result != FileRead::ok) return;
     card.present = true;
-    if (card.guest_knows.is_wrong)
+    if (card.guest_knows.is_outdated)
         log_warn("memory card %d was changed by another program: %s", slot + 1, card.file.path.c_str());
 }
 
@@ -195,13 +195,13 @@ static bool is_time_to_look(Card& card) {
     return true;
 }
 
-bool memcard_take_exchanged(int slot, bool writes) {
+bool memcard_check_exchanged(int slot, bool writes) {
     if (!is_slot(slot)) return false;
     Card& card = g_cards[slot];
     const bool looks = !card.file.path.empty() && (writes || is_time_to_look(card));
     if (looks && card_ask_drive(card, false, is_shared_file_changed)) load_again(slot);
-    if (!card.guest_knows.is_wrong) return false;
-    card.guest_knows.is_wrong = false;
+    if (!card.guest_knows.is_outdated) return false;
+    card.guest_knows.is_outdated = false;
     card.guest_knows.frames.reset();
     return true;
 }
@@ -209,7 +209,7 @@ bool memcard_take_exchanged(int slot, bool writes) {
 // Identifies the card that the guest knows: NONE, a checksum of its content, or 0, which matches no card.
 static u64 known_card(Card& card) {
     constexpr u64 NONE = 1, CONTENT = u64{1} << 32;
-    if (card.guest_knows.is_wrong) return 0;
+    if (card.guest_knows.is_outdated) return 0;
     if (!card.present) return NONE;
     u64& name = card.guest_knows.name;
     if (!name) name = CONTENT | crc32_compute(card.image, CARD_BYTES);
@@ -223,14 +223,14 @@ void memcard_snapshot_write(u8* out) {
 bool memcard_snapshot_validate(const u8*, u32 size) { return size == memcard_snapshot_bytes(); }
 void memcard_snapshot_read(const u8* data, u32) {
     for (Card& card : g_cards) {
-        card.guest_knows.is_wrong = false;
-        card.guest_knows.is_wrong = load_le64(data) != known_card(card);
+        card.guest_knows.is_outdated = false;
+        card.guest_knows.is_outdated = load_le64(data) != known_card(card);
         card.guest_knows.frames.set(); // the state doesn't say which frames the guest knows
         data += sizeof(u64);
     }
 }
 void memcard_snapshot_missing() {
-    for (Card& card : g_cards) card.guest_knows.is_wrong = true;
+    for (Card& card : g_cards) card.guest_knows.is_outdated = true;
 }
 
 // --- Frames ---
@@ -278,14 +278,14 @@ static i32 write_back(int slot, std::string* error) {
             u64 since = 0;
             Written written;
             do written.result = write_shared_file(file, *content, &written.error);
-            while (written.result == SharedWrite::failed && is_patient && may_come_back(file, &since));
+            while (written.result == SharedWrite::failed && is_patient && wait_before_retry(file, &since));
             return written;
         };
         const auto [result, failure] = card_ask_drive(card, Written(), write);
         *error = failure;
         if (result != SharedWrite::changed) return result == SharedWrite::ok ? CARD_FLUSH_OK : CARD_FLUSH_FAILED;
         load_again(slot);
-        if (card.guest_knows.is_wrong) {
+        if (card.guest_knows.is_outdated) {
             *error = "the file has been replaced with another card";
             return CARD_FLUSH_EXCHANGED;
         }

@@ -39,7 +39,7 @@ const char* memcard_awaited_file(); // during that wait; "" otherwise
 // restored a guest from before the card's latest saves.
 // Returns whether that has happened since the last call. Checks the file, too; for a guest that doesn't write, a check from a
 // moment ago still counts.
-bool memcard_take_exchanged(int slot, bool writes = true);
+bool memcard_check_exchanged(int slot, bool writes = true);
 // A savestate's section: which cards its guest knows.
 u32 memcard_snapshot_bytes();
 void memcard_snapshot_write(u8* out);

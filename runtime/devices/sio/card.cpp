@@ -54,8 +54,8 @@ static bool has_what_was_written(int slot) {
 // Returns whether the card has been exchanged. A flag tells the guest, but the guest has already decided what to send when it
 // sees that flag. In the middle of a save it may continue as if nothing had happened, and the new card would only get the rest.
 // So the slot stays empty for a while, as when a player swaps cards by hand, and the save fails.
-static bool take_exchanged(SioCardExchange& card) {
-    if (!memcard_take_exchanged(card.slot, card.command == WRITE)) return false;
+static bool check_exchanged(SioCardExchange& card) {
+    if (!memcard_check_exchanged(card.slot, card.command == WRITE)) return false;
     if (g_sio.card_writes.is_open() && !has_what_was_written(card.slot)) g_sio.card_exchanged_at[card.slot] = psx_cycle_count;
     g_sio.latest_save[card.slot].clear();
     g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
@@ -92,7 +92,7 @@ static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
     constexpr u32 TESTED = 63; // games write there to see whether the card is still the same, some all the time
     if (card.sector() != TESTED) note_writing();
-    if (checksum != frame_checksum(card) || take_exchanged(card) || card.exchanged) return END_BAD;
+    if (checksum != frame_checksum(card) || check_exchanged(card) || card.exchanged) return END_BAD;
     u8 before[CARD_FRAME_BYTES];
     if (memcard_read_sector(card.slot, card.sector(), before) != 0) return END_BAD;
     memcard_write_sector(card.slot, card.sector(), card.data);
@@ -121,7 +121,7 @@ static SioAnswer end(u8 answer) {
 
 static SioAnswer probe(SioCardExchange& card) {
     g_sio_stats.card_probes++;
-    take_exchanged(card);
+    check_exchanged(card);
     if (is_slot_empty(card.slot)) return end(0xFF);
     g_sio_stats.card_answers++;
     return next_step(0xFF);
@@ -151,7 +151,7 @@ static SioAnswer give_data(SioCardExchange& card) {
 static SioAnswer end_read(SioCardExchange& card) {
     g_sio_stats.card_reads_done++;
     card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum, u8(card.data_index), card.data);
-    if (take_exchanged(card)) return end(END_BAD);
+    if (check_exchanged(card)) return end(END_BAD);
     const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
     return end(was_read ? END_GOOD : END_NO_FRAME);
 }

@@ -21,7 +21,7 @@ template <typename Io, typename Pads, typename Field> void for_pads(Io& io, Pads
     for (auto& pad : pads) io.value(pad.*field);
 }
 
-template <typename Io, typename State> void register_fields(Io& io, State& s) {
+template <typename Io, typename State> void transfer_registers(Io& io, State& s) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     each(s.sent, s.received, s.stat, s.mode, s.ctrl, s.baud);
     for_pads(io, s.pads, &SioPadPort::type);
@@ -88,7 +88,7 @@ template <typename Io, typename State> void transfer_fields(Io& io, State& s) {
 }
 
 template <typename Io, typename State> void fields(Io& io, State& s, u32 size) {
-    register_fields(io, s);
+    transfer_registers(io, s);
     pad_fields(io, s);
     all_card_fields(io, s);
     transfer_fields(io, s);

@@ -21,7 +21,7 @@ public:
     }
 
     u32 step() {
-        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && ends_;
+        has_ended_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END && ends_;
         const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
         flags_ = is_heard_ ? g_spu_ram[block + 1] : spu_silent_flags(block);
         if (flags_ & BLOCK_LOOP_START) repeat_ = block;
@@ -29,12 +29,12 @@ public:
         return block;
     }
     // True once a sample without repeat has ended: the voice reads nothing after the latest block.
-    bool last() const { return last_; }
+    bool has_ended() const { return has_ended_; }
 
 private:
     u32 next_, repeat_;
     u8 flags_;
-    bool is_heard_, ends_, last_ = false;
+    bool is_heard_, ends_, has_ended_ = false;
 };
 
 static bool reads_ram(int number) {
@@ -60,7 +60,7 @@ int spu_frames_to_mixed_memory(int frames) {
         const u32 pitch = fastest_pitch_of(number);
         const u32 fetches = (voice.position + (frames - 1) * pitch) / BLOCK_LENGTH;
         BlockPath path(number);
-        for (u32 fetch = 1; fetch <= fetches && !path.last(); ++fetch) {
+        for (u32 fetch = 1; fetch <= fetches && !path.has_ended(); ++fetch) {
             if (!spu_mix_writes(path.step())) continue;
             const u32 passed = frames_to_fetch(voice, pitch, fetch);
             if (!passed) continue; // the voice reads the block before the mix writes to it
