@@ -140,17 +140,26 @@ static u32 take_digits(const char*& at) {
 }
 
 static void add_utf8(std::string& text, u32 code) {
-    if (code < 0x80) return void(text += char(code));
+    if (code < 0x80) {
+        text += char(code);
+        return;
+    }
     const int more = code < 0x800 ? 1 : code < 0x10000 ? 2 : 3; // bytes after the first
     text += char((0xF80 >> more & 0xFF) | code >> 6 * more);
     for (int i = more - 1; i >= 0; i--) text += char(0x80 | (code >> 6 * i & 0x3F));
 }
 
 static void take_letter(const char*& at, std::string& text) {
-    if (*at != '\\' || !at[1]) return void(text += *at++);
+    if (*at != '\\' || !at[1]) {
+        text += *at++;
+        return;
+    }
     const char kind = at[1];
     at += 2;
-    if (kind != 'u') return void(text += kind == 'n' ? '\n' : kind == 't' ? '\t' : kind);
+    if (kind != 'u') {
+        text += kind == 'n' ? '\n' : kind == 't' ? '\t' : kind;
+        return;
+    }
     u32 code = take_digits(at);
     if (code >> 10 == 0xD800 >> 10 && at[0] == '\\' && at[1] == 'u') { // the low surrogate follows
         at += 2;

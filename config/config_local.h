@@ -94,7 +94,10 @@ public:
         std::string text;
         if (!read(key, text)) return false;
         for (const Word& word : words)
-            if (text == word.text) return out = T(word.number), true;
+            if (text == word.text) {
+                out = T(word.number);
+                return true;
+            }
         refuse(key, "[{}] {} must be {}", name_, key, fmt::format(fmt::runtime(must_be), text));
     }
 

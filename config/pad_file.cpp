@@ -42,7 +42,10 @@ static bool read_switch(const std::string& text, bool old) {
 
 static void read_row(PadFile& file, PadSources& sources, const std::string& key, const std::string& value) {
     for (size_t row = 0; row < file.rows.size(); row++)
-        if (key == file.rows[row].name) return void(sources[row] = value);
+        if (key == file.rows[row].name) {
+            sources[row] = value;
+            return;
+        }
     file.unknown.push_back(key);
 }
 

@@ -79,7 +79,10 @@ static void read_disc_speed(const Table& runtime, RuntimeConfig& out) {
     std::string speed;
     if (!runtime.read("disc_speed", speed)) return;
     for (const auto& [word, times] : {std::pair{"1x", 1}, {"2x", 2}, {"4x", 4}, {"instant", 0}})
-        if (speed == word) return void(out.disc_speed = times);
+        if (speed == word) {
+            out.disc_speed = times;
+            return;
+        }
     runtime.report_invalid("disc_speed", R"("1x", "2x", "4x" or "instant")");
 }
 

@@ -83,7 +83,10 @@ template <const auto& WORDS, typename T> static bool read_word(const toml::value
     std::string text;
     if (!read_text(in, text)) return false;
     for (const Word& word : WORDS)
-        if (text == word.text) return out = T(word.number), true;
+        if (text == word.text) {
+            out = T(word.number);
+            return true;
+        }
     return false;
 }
 template <const auto& WORDS, typename T> static std::string write_word(const T& value) {
@@ -118,7 +121,10 @@ constexpr Form<std::string> TIMING_MODE = {
         if (!read_text(in, text)) return false;
         text = lowered(text);
         for (const char* word : {"stock", "off", "medium", "permissive", "easy", "custom"})
-            if (text == word) return out = text, true;
+            if (text == word) {
+                out = text;
+                return true;
+            }
         return false;
     },
     quoted, [] { return std::string(R"("stock", "off", "medium", "permissive", "easy" or "custom")"); }};
@@ -126,7 +132,10 @@ constexpr Form<std::string> TIMING_MODE = {
 // --- Numbers with rules of their own ---
 
 constexpr Form<int> FULLSCREEN = {[](const toml::value& in, int& out) {
-                                      if (in.is_boolean()) return out = in.as_boolean(), true; // older files
+                                      if (in.is_boolean()) { // older files
+                                          out = in.as_boolean();
+                                          return true;
+                                      }
                                       if (!in.is_integer()) return false;
                                       if (!read_range<0, 2>(in, out)) out = 0;
                                       return true;

@@ -12,7 +12,10 @@ static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640; // of the internal res
 int psx_ir_parse(const char* text, int* lines) {
     const std::string word = lowered(text);
     for (const PsxIrPreset& preset : k_psx_ir_presets)
-        if (word == preset.token) return *lines = preset.lines, 1;
+        if (word == preset.token) {
+            *lines = preset.lines;
+            return 1;
+        }
     i64 number = 0;
     for (const char c : word) {
         if (c < '0' || c > '9') return 0;

@@ -17,13 +17,19 @@ public:
 
     size_t line() const { return line_of(table_); }
     bool has(const char* key) const;
-    Entry table(const char* key) const { return has(key), inner(table_.at(key), key); }
+    Entry table(const char* key) const {
+        has(key); // marks it as known
+        return inner(table_.at(key), key);
+    }
     // Returns the tables of an array; none if the key is missing. Throws if there are more than `most`.
     std::vector<Entry> rows(const char* key, size_t most) const;
     void require_known_keys(std::initializer_list<const char*> known, const char* message) const;
 
     // Throws if the key is missing or has another type.
-    template <typename T> T get(const char* key) const { return mark_table_known(key), toml::find<T>(table_, key); }
+    template <typename T> T get(const char* key) const {
+        mark_table_known(key);
+        return toml::find<T>(table_, key);
+    }
     template <typename T> T optional(const char* key, T otherwise) const { return has(key) ? get<T>(key) : otherwise; }
     std::string optional(const char* key, const char* otherwise = "") const { return optional<std::string>(key, otherwise); }
     // These treat a value of another type as missing.

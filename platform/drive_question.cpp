@@ -83,7 +83,10 @@ bool DriveQuestion::wait() {
 bool DriveQuestion::is_open() const { return answer_.valid() && answer_.wait_for(0s) != std::future_status::ready; }
 
 bool DriveQuestion::ask(std::function<void()> work) {
-    if (drives_are_waited_for()) return work(), true;
+    if (drives_are_waited_for()) {
+        work();
+        return true;
+    }
     begin(std::move(work));
     return wait();
 }

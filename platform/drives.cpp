@@ -76,7 +76,10 @@ bool run_on_drive(const std::string& path, std::function<void()> work) {
     DriveQuestion question;
     for (bool is_done = question.ask(std::move(work)); !is_done; is_done = question.wait()) {
         if (!drive_answers(path)) return false;
-        if (question.is_blocked() && !has_time(10)) return give_up(path, std::move(question)), false;
+        if (question.is_blocked() && !has_time(10)) {
+            give_up(path, std::move(question));
+            return false;
+        }
     }
     return true;
 }

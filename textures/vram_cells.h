@@ -22,10 +22,16 @@ template <typename Visit> bool each_vram_cell(const VramRect& area, Visit visit)
 class VramIndex {
 public:
     void add(const VramRect& area, u64 number) {
-        each_vram_cell(area, [&](u32 cell) { return cells_[cell].push_back(number), true; });
+        each_vram_cell(area, [&](u32 cell) {
+            cells_[cell].push_back(number);
+            return true;
+        });
     }
     void remove(const VramRect& area, u64 number) {
-        each_vram_cell(area, [&](u32 cell) { return std::erase(cells_[cell], number), true; });
+        each_vram_cell(area, [&](u32 cell) {
+            std::erase(cells_[cell], number);
+            return true;
+        });
     }
     void clear() {
         for (std::vector<u64>& cell : cells_) cell.clear();
@@ -56,7 +62,10 @@ public:
     u64 now() const { return now_; }
     void written(const VramRect& area) {
         now_++;
-        each_vram_cell(area, [&](u32 cell) { return last_[cell] = now_, true; });
+        each_vram_cell(area, [&](u32 cell) {
+            last_[cell] = now_;
+            return true;
+        });
     }
     bool unchanged(const VramRect& area, u64 since) const {
         return each_vram_cell(area, [&](u32 cell) { return last_[cell] <= since; });

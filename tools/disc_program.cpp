@@ -46,12 +46,16 @@ static std::string copy_program(const fs::path& image, const fs::path& folder, c
 }
 
 int main(int argc, char** argv) {
-    if (argc != 4) return fputs("disc_program IMAGE FOLDER GAME_TOML\n", stderr), 2;
+    if (argc != 4) {
+        fputs("disc_program IMAGE FOLDER GAME_TOML\n", stderr);
+        return 2;
+    }
     try {
         const GameConfig title = load_game_config(argv[3]);
         puts(copy_program(resolve_disc_path(argv[1]).mount_path, argv[2], title).c_str());
         if (file_exists(title.seeds_path)) puts(title.seeds_path.c_str());
     } catch (const std::exception& error) {
-        return fprintf(stderr, "%s\n", fault_with_line(error).c_str()), 1;
+        fprintf(stderr, "%s\n", fault_with_line(error).c_str());
+        return 1;
     }
 }

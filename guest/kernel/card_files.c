@@ -386,7 +386,10 @@ static int transfer(File* file, void* buffer, int length, JobKind kind) {
 
 int card_file_read(File* file, void* to, int length) { return transfer(file, to, length, READ_FILE); }
 int card_file_write(File* file, const void* from, int length) { return transfer(file, (void*)from, length, WRITE_FILE); }
-int card_file_close(File* file) { return (void)file, 0; }
+int card_file_close(File* file) {
+    (void)file;
+    return 0;
+}
 
 /* ---- Directory ---- */
 

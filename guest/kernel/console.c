@@ -166,8 +166,14 @@ int console_open(File* file, const char* path, u32 mode) {
     (void)path, (void)mode;
     return file->flags & DEVICE_CHARACTER ? 0 : -1;
 }
-static int console_close(File* file) { return (void)file, 0; }
-int console_ioctl(File* file, int command, int argument) { return (void)file, (void)command, (void)argument, 0; }
+static int console_close(File* file) {
+    (void)file;
+    return 0;
+}
+int console_ioctl(File* file, int command, int argument) {
+    (void)file, (void)command, (void)argument;
+    return 0;
+}
 
 enum { READ = 1, WRITE = 2 };
 

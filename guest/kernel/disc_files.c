@@ -132,7 +132,10 @@ static int find(const char* path, Place* place) {
     Place directory;
     u32 offset = 0;
     if (!find_directory(path, &directory, last)) return 0;
-    if (!*last) return *place = directory, 1;
+    if (!*last) {
+        *place = directory;
+        return 1;
+    }
     const u8* record = next_match(&directory, last, &offset, name);
     if (!record) return 0;
     *place = place_of(record);

@@ -72,7 +72,10 @@ const char* file_of(const Info* info) { return text_or(info->config_ini_path, "c
 bool read_number(const Row& row, const std::string& value, i32& out) {
     const std::string text = trimmed(value.substr(0, value.find_first_of("#;")));
     for (const Word* word = row.words; word && word->text; word++)
-        if (same_text_any_case(word->text, text.c_str())) return out = word->value, true;
+        if (same_text_any_case(word->text, text.c_str())) {
+            out = word->value;
+            return true;
+        }
     char* end;
     const long number = strtol(text.c_str(), &end, 10);
     const bool decimal_allowed = !row.words || row.words == BOOLEAN;

@@ -66,13 +66,16 @@ std::string launcher_directory_path_url(const std::string& path) {
 
 bool launcher_directory_url(const char* folder, std::string& url, std::string& error) {
     std::error_code status;
-    if (!has_text(folder))
+    if (!has_text(folder)) {
         error = "No folder selected.";
-    else if (!fs::is_directory(folder, status))
+        return false;
+    }
+    if (!fs::is_directory(folder, status)) {
         error = "The selected folder does not exist.";
-    else
-        return url = launcher_directory_path_url(fs::absolute(folder, status).string()), true;
-    return false;
+        return false;
+    }
+    url = launcher_directory_path_url(fs::absolute(folder, status).string());
+    return true;
 }
 
 std::string launcher_open_directory(const char* folder) {

@@ -201,7 +201,10 @@ static bool goes_to(int place) {
 
 static std::vector<PickerEntry> list_folder() {
     std::vector<PickerEntry> entries;
-    if (!is_folder(g_picker.folder)) return g_picker.error = "This folder can't be opened.", entries;
+    if (!is_folder(g_picker.folder)) {
+        g_picker.error = "This folder can't be opened.";
+        return entries;
+    }
     std::error_code error;
     const bool files_too = g_picker.request.kind != PickKind::folder;
     fs::directory_iterator folder(g_picker.folder, fs::directory_options::skip_permission_denied, error);

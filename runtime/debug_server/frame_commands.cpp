@@ -162,7 +162,10 @@ static void frame_range(const DebugRequest& request, DebugReply& reply) {
 
 static void frame_timeseries(const DebugRequest& request, DebugReply& reply) {
     list_frames(request, reply, "ts", [&](int, const FrameRecord* r) {
-        if (!r) return void(reply.members("null"));
+        if (!r) {
+            reply.members("null");
+            return;
+        }
         reply.object().number("f", r->frame).number("v", NOT_VERIFIED).number("dc", count_dispatches(*r));
         reply.hex("sr", r->status).hex("ist", r->i_stat).hex("imk", r->i_mask).hex("pad", r->pad_buttons, 4);
         reply.close();

@@ -24,7 +24,10 @@ static void add_planning(DebugReply& reply) {
 }
 
 static void add_last_failure(DebugReply& reply, const RenderPassAttempt& failure) {
-    if (!failure.reason) return void(reply.members("\"last_failure\":null"));
+    if (!failure.reason) {
+        reply.members("\"last_failure\":null");
+        return;
+    }
     const RenderPassRequest& r = failure.request;
     reply.object("last_failure").text("reason", failure.reason).number("guest_cycle", i64(failure.cycle));
     reply.number("status", failure.status).number("alpha_q16", r.phase).number("struct_size", r.size);

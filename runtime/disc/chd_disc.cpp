@@ -184,7 +184,10 @@ bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer) {
     if (!chd_has_raw(chd, lba)) return false;
     const Frame frame = find_frame(chd, lba);
     if (!frame.span) return false;
-    if (!frame.data) return std::memset(buffer, 0, RAW_SECTOR_SIZE), true;
+    if (!frame.data) {
+        std::memset(buffer, 0, RAW_SECTOR_SIZE);
+        return true;
+    }
     const u32 stored = layout(frame.span->mode).stored;
     if (stored == SMALLEST_RAW) cd_write_header(buffer, lba, 2);
     std::memcpy(buffer + RAW_SECTOR_SIZE - stored, frame.data, stored);
@@ -195,7 +198,10 @@ bool read_chd_raw(CHDState& chd, u32 lba, u8* buffer) {
 bool read_chd_user(CHDState& chd, u32 lba, u8* buffer) {
     const Frame frame = find_frame(chd, lba);
     if (!frame.span) return false;
-    if (!frame.data) return std::memset(buffer, 0, USER_DATA_SIZE), true;
+    if (!frame.data) {
+        std::memset(buffer, 0, USER_DATA_SIZE);
+        return true;
+    }
     std::memcpy(buffer, frame.data + user_offset(frame.span->mode, frame.data), USER_DATA_SIZE);
     if (frame.span->mode == CHDTrackMode::AUDIO) swap_samples(buffer, USER_DATA_SIZE);
     return true;

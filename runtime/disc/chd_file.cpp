@@ -156,7 +156,10 @@ chd_error chd_read(chd_file* chd, u32 number, void* buffer) {
     const ChdHunk& hunk = chd->hunks[number];
     const u32 size = chd->header.hunkbytes;
     u8* out = static_cast<u8*>(buffer);
-    if (hunk.type == CHD_ZERO) return std::memset(out, 0, size), CHDERR_NONE;
+    if (hunk.type == CHD_ZERO) {
+        std::memset(out, 0, size);
+        return CHDERR_NONE;
+    }
     if (hunk.type == CHD_PLAIN) {
         if (!chd->read(hunk.offset, out, size)) return CHDERR_READ_ERROR;
         if (chd->codecs[0] == 0) return CHDERR_NONE; // uncompressed images have no checksums

@@ -13,7 +13,10 @@ struct BitReader {
     bool overrun = false;
 
     u32 bit() {
-        if (at >= u64(bytes.size()) * 8) return overrun = true, 0;
+        if (at >= u64(bytes.size()) * 8) {
+            overrun = true;
+            return 0;
+        }
         const u32 value = bytes[at / 8] >> (7 - at % 8) & 1;
         at++;
         return value;

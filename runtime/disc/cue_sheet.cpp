@@ -19,7 +19,10 @@ constexpr const char* BLANKS = " \t\v\f";
 // Removes the first word from the text and returns it.
 std::string next_word(std::string& text) {
     const size_t begin = text.find_first_not_of(BLANKS);
-    if (begin == std::string::npos) return text.clear(), std::string();
+    if (begin == std::string::npos) {
+        text.clear();
+        return std::string();
+    }
     const size_t end = std::min(text.find_first_of(BLANKS, begin), text.size());
     std::string word = text.substr(begin, end - begin);
     text.erase(0, end);

@@ -85,7 +85,10 @@ bool ISOReader::Open(const std::string& path) {
     Close();
     if (!drive_answers(path)) return false;
     open_ = path_has_extension_ci(path, ".chd") ? OpenCHD(path) : OpenFiles(sheet_for(path));
-    if (!open_) return Close(), false;
+    if (!open_) {
+        Close();
+        return false;
+    }
     ParseVolumeDescriptor();
     return true;
 }
@@ -205,7 +208,10 @@ bool ISOReader::ReadSector(u32 lba, u8* buffer) {
     if (chd_) return read_chd_user(*chd_, lba, buffer);
     const BinSpan* span = SpanForLBA(lba);
     if (!span) return false;
-    if (span->segment < 0) return std::memset(buffer, 0, USER_DATA_SIZE), true;
+    if (span->segment < 0) {
+        std::memset(buffer, 0, USER_DATA_SIZE);
+        return true;
+    }
     // The console's discs are mode 2, whatever a sheet calls them: user data follows the subheader.
     const u32 offset = segments_[static_cast<size_t>(span->segment)].raw ? 24 : 0;
     return ReadFromFile(*span, lba, offset, USER_DATA_SIZE, buffer);
@@ -216,7 +222,10 @@ bool ISOReader::ReadRawSector(u32 lba, u8* buffer) {
     if (chd_) return read_chd_raw(*chd_, lba, buffer);
     if (!HasRawSector(lba)) return false;
     const BinSpan* span = SpanForLBA(lba);
-    if (span->segment < 0) return std::memset(buffer, 0, RAW_SECTOR_SIZE), true;
+    if (span->segment < 0) {
+        std::memset(buffer, 0, RAW_SECTOR_SIZE);
+        return true;
+    }
     return ReadFromFile(*span, lba, 0, RAW_SECTOR_SIZE, buffer);
 }
 

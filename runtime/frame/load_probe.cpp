@@ -58,7 +58,10 @@ struct Places {
     void count(u32 address) {
         if (!address) return;
         for (int i = 0; i < used; i++)
-            if (places[i].address == address) return void(places[i].count++);
+            if (places[i].address == address) {
+                places[i].count++;
+                return;
+            }
         if (used < 8) places[used++] = {address, 1};
     }
     void print(const char* kind, const char* when) const {

@@ -33,7 +33,10 @@ static const PSXTovelV4::DiscIdentity& look_at(const fs::path& disc) {
         PSXTovelV4::DiscIdentity identity;
     } s_last;
     std::error_code error;
-    if (!can_be_reached(disc)) return s_last = {}, s_last.identity;
+    if (!can_be_reached(disc)) {
+        s_last = {};
+        return s_last.identity;
+    }
     const fs::file_time_type time = fs::last_write_time(disc, error);
     if (error || disc != s_last.disc || time != s_last.time || !s_last.identity.opened)
         s_last = {disc, time, PSXTovelV4::identify_disc(disc)};

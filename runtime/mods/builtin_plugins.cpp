@@ -90,8 +90,14 @@ static void request_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
-static int crt_filter_changed(const char*, const char*) { return request_crt_filter(), psx_host_enh_apply_live(); }
-static int image_filtering_changed(const char*, const char*) { return request_image_filtering(), psx_host_enh_apply_live(); }
+static int crt_filter_changed(const char*, const char*) {
+    request_crt_filter();
+    return psx_host_enh_apply_live();
+}
+static int image_filtering_changed(const char*, const char*) {
+    request_image_filtering();
+    return psx_host_enh_apply_live();
+}
 static int resolution_changed(const char*, const char*) {
     request_resolution();
     return psx_host_enh_apply_resolution_live(psx_host_enh_parse_internal_resolution(Option("resolution").text));

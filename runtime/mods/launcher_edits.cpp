@@ -144,8 +144,10 @@ int provider_commit(void*, const char* game) {
 int provider_commit_netplay(void*, const char* game) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::provider_netplay_commit);
     return timing.ok = attempt([&](std::string& error) {
-               const bool has_mods = psx_mod_netplay_profile() || mod_runtime_netplay_content_negotiation();
-               if (!has_mods) return mod_runtime_clear_for_netplay(), true;
+               if (!psx_mod_netplay_profile() && !mod_runtime_netplay_content_negotiation()) {
+                   mod_runtime_clear_for_netplay();
+                   return true;
+               }
                return mod_runtime_commit_for_netplay(game ? game : "", &error);
            });
 }

@@ -322,7 +322,10 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     put(out->file_description, resource.file_description);
     put(out->kind, resource.format);
     out->required = resource.required;
-    if (!path.empty() && !drive_answers(path)) return put(out->status, "Drive not responding"), 1;
+    if (!path.empty() && !drive_answers(path)) {
+        put(out->status, "Drive not responding");
+        return 1;
+    }
     out->verified = !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
     put(out->status, out->verified ? "Selected" : path.empty() ? "Not selected" : "Selected path is missing");
     if (resource.texture_game_id.empty() || path.empty()) return 1;

@@ -33,8 +33,10 @@ static struct {
 // --- Building ---
 
 static bool add_blob(PSXResidentSink& sink, PSXResidentPack& to, const u8* bytes, u32 size) {
-    if (size > sink.largest - sink.pack.payload.size() - sink.derived.payload.size())
-        return sink.error = "pack size limit", false;
+    if (size > sink.largest - sink.pack.payload.size() - sink.derived.payload.size()) {
+        sink.error = "pack size limit";
+        return false;
+    }
     PSXResidentPack::Blob blob = {to.payload.size(), size, {}};
     psx_sha256_compute(bytes, size, blob.sha256);
     to.payload.insert(to.payload.end(), bytes, bytes + size);
@@ -69,8 +71,10 @@ static bool add_file(PSXResidentSink& sink, PS1::ISOReader& stock, const PSXResi
     record.rounded = u32(sectors.size());
     record.is_stock = is_on_stock_disc(stock, file.path, record.size, sectors);
     record.blob = u32(sink.pack.blobs.size());
-    if (file.is_stock && !record.is_stock)
-        return sink.error = std::string(file.path) + ": differs from the original disc", false;
+    if (file.is_stock && !record.is_stock) {
+        sink.error = std::string(file.path) + ": differs from the original disc";
+        return false;
+    }
     sink.pack.files.push_back(record);
     return add_blob(sink, sink.pack, sectors.data(), record.rounded);
 }

@@ -213,7 +213,10 @@ bool try_to_go_on(Wait& wait) {
     if (!psx_netplay_active()) return true;
     report_wait(wait, now);
     constexpr u64 PARTED_NS = 16'000'000;
-    if (has_desynced(wait)) return sleep_ns(PARTED_NS), false;
+    if (has_desynced(wait)) {
+        sleep_ns(PARTED_NS);
+        return false;
+    }
     const bool refreshes = psx_netplay_rb_tip_holding() && !psx_start_bisect_no_tiphold_capture();
     if (psx_netplay_needs_local_sample() || refreshes) stage_local_pad();
     return psx_netplay_poll_admit();

@@ -63,7 +63,10 @@ bool allocate_notes() {
 
 void keep_for_rollback(u32* word) {
     Checkpoint& c = s_checkpoint;
-    if (c.lossy || c.words != g_pgxp_words) return void(c.lossy = true);
+    if (c.lossy || c.words != g_pgxp_words) {
+        c.lossy = true;
+        return;
+    }
     try {
         c.log.push_back({word, *word});
     } catch (const std::bad_alloc&) {

@@ -187,8 +187,14 @@ bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u
         *reason += text;
     };
     if (reason) reason->clear();
-    if (!data || size < HEADER_BYTES) return refuse("missing_or_truncated"), false;
-    if (size > MOST_BYTES) return refuse("too_large"), false;
+    if (!data || size < HEADER_BYTES) {
+        refuse("missing_or_truncated");
+        return false;
+    }
+    if (size > MOST_BYTES) {
+        refuse("too_large");
+        return false;
+    }
     ByteReader in(data, size);
     const Header h = read_header(in);
 

@@ -86,7 +86,10 @@ static u32 next_code_point(const std::string& text, size_t& at) {
     const auto byte = [&](size_t i) { return u32(u8(text[at + i])); };
     const u32 c = byte(0);
     const size_t length = c < 0x80 ? 1 : c >> 5 == 6 ? 2 : c >> 4 == 14 ? 3 : 0;
-    if (!length || length > text.size() - at) return at++, 0;
+    if (!length || length > text.size() - at) {
+        at++;
+        return 0;
+    }
     u32 code = length == 1 ? c : length == 2 ? c & 0x1F : c & 0x0F;
     for (size_t i = 1; i < length; i++) code = code << 6 | (byte(i) & 0x3F);
     at += length;

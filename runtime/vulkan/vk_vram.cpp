@@ -77,7 +77,10 @@ static void draw_scratch(Surface& surface, const VramRect& to, int x, int y, Dra
         g_vk.perf.blit++;
     };
     if (push.set_mask) return pass(0, true);
-    if (only_mask || push.check_mask) return pass(1, false), pass(2, true); // pixels without the mask bit, then those with it
+    if (only_mask || push.check_mask) { // pixels without the mask bit, then those with it
+        pass(1, false);
+        return pass(2, true);
+    }
     pass(0, false);
     surface.mask_outdated.add(to);
 }

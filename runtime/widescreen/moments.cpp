@@ -62,7 +62,10 @@ bool ws_picture_is_stale() {
 // --- An earlier moment ---
 
 void ws_note_moment(WidescreenMoment& moment) {
-    if (!g_ws_on) return void(moment = {});
+    if (!g_ws_on) {
+        moment = {};
+        return;
+    }
     moment.frame = ws_frame();
     const auto copy = [](std::vector<u8>& to, const void* from, size_t size) {
         to.resize(size);

@@ -100,6 +100,17 @@ u32 group_key(const u32* words, const WidescreenUiItem& item) {
 
 u32 place_key(const WidescreenUiItem& item) { return u32(item.y) << 16 | (u32(item.x) & 0xFFFF); }
 
+void add_item(WidescreenUiItem& item, const u32* words, u32 count, u32 address, const Walk& walk) {
+    s_reject.slanted += item.is_slanted;
+    item.group_key = group_key(words, item);
+    item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
+    const u32 known = ws_is_polyline(words) ? 1 : count; // words that have arrived when it is drawn
+    item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
+    item.rank = u16(walk.rank);
+    item.full_draw_area = walk.area_right - walk.area_left + 1 >= walk.width;
+    s_list.items[s_list.item_count++] = item;
+}
+
 void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     const u32 opcode = words[0] >> 24;
     const bool has_box = opcode >= 0x20 && opcode < 0x80;
@@ -118,21 +129,16 @@ void consider(const u32* words, u32 count, u32 address, Walk& walk) {
     item.is_strip = spans && is_low;
     item.is_large = item.is_strip || (item.width > width / 2 && item.height > height / 4);
     const bool is_too_big = !item.is_strip && (spans || (item.is_large && !can_be_panel));
-    auto& r = s_reject;
-    if (u32* why = s_list.item_count == MOST_ITEMS ? &r.cap
-                   : !has_box                      ? &r.opcode
-                   : !is_there                     ? &r.degenerate
-                   : is_too_big                    ? &r.too_big
-                                                   : nullptr)
-        return void(++*why);
-    r.slanted += item.is_slanted;
-    item.group_key = group_key(words, item);
-    item.was_kept = std::binary_search(s_list.kept, s_list.kept + s_list.kept_count, place_key(item));
-    const u32 known = ws_is_polyline(words) ? 1 : count; // words that have arrived when it is drawn
-    item.packet = {psx_gpu_packet_key(address), ws_frame(), known, ws_fingerprint(words, known)};
-    item.rank = u16(walk.rank);
-    item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
-    s_list.items[s_list.item_count++] = item;
+    if (s_list.item_count == MOST_ITEMS)
+        s_reject.cap++;
+    else if (!has_box)
+        s_reject.opcode++;
+    else if (!is_there)
+        s_reject.degenerate++;
+    else if (is_too_big)
+        s_reject.too_big++;
+    else
+        add_item(item, words, count, address, walk);
 }
 
 // --- The whole list ---

@@ -28,7 +28,10 @@ Mounted open_disc(const char* path) {
     Mounted disc = {iso_open(path), ""};
     if (!disc.image) return disc;
     const PSXTovelV4::DiscIdentity identity = PSXTovelV4::identify_disc(path);
-    if (!identity.opened) return iso_close(disc.image), Mounted();
+    if (!identity.opened) {
+        iso_close(disc.image);
+        return Mounted();
+    }
     strcpy(disc.region, identity.region == "PAL" ? "SCEE" : identity.region == "NTSC-J" ? "SCEI" : "SCEA");
     return disc;
 }

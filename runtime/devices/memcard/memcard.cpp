@@ -34,7 +34,10 @@ bool card_run_on_drive(Card& card, std::function<void(SharedFile& file)> work) {
         g_memcard_wait_for_drive();
         s_awaited = nullptr;
     }
-    if (!card.question.is_open()) return card.file = std::move(*file), true;
+    if (!card.question.is_open()) {
+        card.file = std::move(*file);
+        return true;
+    }
     card_take_out(card);
     card.last_flush = CARD_FLUSH_FAILED;
     return false;
