@@ -1,9 +1,9 @@
 // The host's part of a frame: from VRAM to the window, without waiting. Set SDL_VIDEODRIVER=x11 to measure with a real window.
-#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/present.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

@@ -6,3 +6,12 @@ constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
 // How the game sees a player's controller. PLAYER_BY_GAME starts without sticks, like the console's own, until the game turns
 // them on.
 enum PlayerMode { PLAYER_BY_GAME, PLAYER_ANALOG, PLAYER_DIGITAL };
+
+// The host's shortcuts on gamepads.
+enum HotkeyShortcut {
+    SHORTCUT_REWIND,
+    SHORTCUT_SAVE_STATE_MENU,
+    SHORTCUT_FAST_FORWARD, // while held
+    SHORTCUT_FAST_FORWARD_TOGGLE,
+    SHORTCUTS
+};

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <dlfcn.h>
 #include <unistd.h>
 
@@ -50,6 +51,11 @@ static void outlive_errors() {
     if (const auto on_error = reinterpret_cast<decltype(&XSetErrorHandler)>(dlsym(x11, "XSetErrorHandler")))
         on_error(take_error);
     dlclose(x11);
+}
+
+bool has_screen() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
 }
 
 SDL_Window* create_window(const char* title, int width, int height, u64 flags) {

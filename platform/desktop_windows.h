@@ -6,6 +6,7 @@
 
 struct SDL_Window;
 
+bool has_screen(); // whether SDL has a real display; call once SDL's video is initialized
 SDL_Window* create_window(const char* title, int width, int height, u64 flags); // `flags` are SDL's; null: failed
 void hide_window(SDL_Window* window);
 void destroy_window(SDL_Window* window); // if the X server is gone, the program ends here

@@ -1,7 +1,7 @@
 // Another BIOS image than the program's own: translated into a library by the launcher, and used by later runs.
 #include "common/crc32.h"
 #include "platform/process.h"
-#include "runtime/host/launcher_adapter.h"
+#include "runtime/host/program/launcher_adapter.h"
 #include "runtime/include/bios_backend.h"
 #include "tests/disc_rig.h"
 

@@ -1,15 +1,15 @@
 // Features that work alone must also work together: one moment on the title's river, with each renderer, in 4:3 and in
 // widescreen, and with enhancements that players turn on. Needs a display; without one, a virtual one is started.
 #include "runtime/frame/frame.h"
-#include "runtime/frame/present.h"
-#include "runtime/frame/screenshot.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
-#include "runtime/host/boot_program.h"
 #include "runtime/host/program/start_steps.h"
+#include "runtime/media/boot_program.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/state/savestate.h"
+#include "runtime/window/present.h"
+#include "runtime/window/screenshot.h"
 #include "tests/display_rig.h"
 #include "tests/program_rig.h"
 #include "tests/state_rig.h"

@@ -4,12 +4,12 @@
 //
 // Every run draws the same few dozen lists. After a change to a renderer, try a few hundred others:
 //     bin/drawing_lists_test 1000 1500
-#include "runtime/frame/present.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/session.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/wide_rules.h"
+#include "runtime/window/present.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 

@@ -1,8 +1,8 @@
 // When frames are due: the guest's refresh rate against the display's, and the clock that keeps the pace.
-#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame_pacer.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
+#include "runtime/window/cadence.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 // One program plays many games: what belongs to one game never affects another.
 #include "common/text.h"
 #include "config/names.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/messages.h"
 #include "runtime/host/program/start_steps.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/messages.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

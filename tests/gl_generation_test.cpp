@@ -3,8 +3,8 @@
 #include "runtime/present/gl_present.h"
 #include "tests/gl_rig.h"
 
-#include "runtime/frame/screenshot.h"
-#include "runtime/host/window.h"
+#include "runtime/window/screenshot.h"
+#include "runtime/window/window.h"
 #include "tests/temp_folder.h"
 
 #include <filesystem>

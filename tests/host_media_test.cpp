@@ -4,10 +4,10 @@
 #include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/files.h"
-#include "runtime/host/bios_choice.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/file_hash.h"
-#include "runtime/host/messages.h"
+#include "runtime/media/bios_choice.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/file_hash.h"
+#include "runtime/media/messages.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

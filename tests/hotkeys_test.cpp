@@ -4,9 +4,9 @@
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/local_mouse.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"
+#include "runtime/mods/local_mouse.h"
 #include "runtime/state/slot_menu.h"
 
 #include <SDL3/SDL.h>

@@ -3,7 +3,7 @@
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
-#include "runtime/host/events.h"
+#include "runtime/frame/events.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/input.h"
@@ -12,6 +12,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/window/cadence.h"
 #include "tests/guest_rig.h"
 #include "tests/virtual_gamepad.h"
 
@@ -494,10 +495,10 @@ TEST_F(Input, AShortcutsButtonIsntPassedOnToTheGame) {
         return buttons_after_sampling(0);
     };
     EXPECT_EQ(buttons(), pressed(PAD_TRIANGLE)) << "it needs Back";
-    EXPECT_EQ(fast_forward_speed(), 0);
+    EXPECT_EQ(g_fast_forward_speed, 0);
     EXPECT_TRUE(psx_mod_allow_direct_shortcut(SHORTCUT_FAST_FORWARD));
     EXPECT_EQ(buttons(), pressed(0));
-    EXPECT_EQ(fast_forward_speed(), 4);
+    EXPECT_EQ(g_fast_forward_speed, 4);
     mod_controllers_reset();
     EXPECT_EQ(buttons(), pressed(0)) << "it is still held";
     gamepad.press(SDL_GAMEPAD_BUTTON_NORTH, false);

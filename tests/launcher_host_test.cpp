@@ -7,12 +7,12 @@
 #include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/bios_choice.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/launcher_adapter.h"
-#include "runtime/host/launcher_settings.h"
-#include "runtime/host/messages.h"
+#include "runtime/host/program/launcher_adapter.h"
+#include "runtime/host/program/launcher_settings.h"
 #include "runtime/include/dispatch_tables.h"
+#include "runtime/media/bios_choice.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/messages.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>

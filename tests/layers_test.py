@@ -13,15 +13,18 @@ LAYERS = [  # from the bottom up
     "runtime/core runtime/memory runtime/interpreter runtime/hooks runtime/diagnostics",
     "runtime/gte runtime/gpu runtime/precision runtime/widescreen runtime/render",
     "runtime/devices runtime/board",
-    "textures runtime/opengl runtime/vulkan runtime/present runtime/frame_generation",
+    "textures runtime/opengl runtime/vulkan runtime/present runtime/frame_generation runtime/window",
     "runtime/state runtime/overlay runtime/translation runtime/openxr runtime/render_pass runtime/reports",
-    "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",
+    "runtime/audio runtime/media runtime/mods runtime/netplay runtime/resolution",
+    "runtime/input",
+    "runtime/menu",
+    "runtime/frame",
+    "runtime/host",
     "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
 ]
 EXCEPTIONS = {  # headers that lower layers may include: which folders, and why
     "runtime/netplay/netplay.h": ("runtime", "whether a network session is running, and what it forbids"),
     "runtime/netplay/session.h": ("runtime", "the same"),
-    "runtime/mods/netplay_profile.h": ("runtime/state", "the same"),
     "runtime/overlay/evidence.h": ("runtime", "one flag, tested where code runs"),
     "runtime/overlay/native_code.h": ("runtime/core", "libraries add to the dispatcher's tables"),
     "runtime/mods/texture_banks.h": ("", "asked for every textured triangle"),
@@ -32,11 +35,8 @@ EXCEPTIONS = {  # headers that lower layers may include: which folders, and why
     "textures/textures.h": ("runtime/render", "the only interface of texture packs"),
     "runtime/opengl/gl_renderer.h": ("runtime/render", "the list of renderers"),
     "runtime/vulkan/vk_renderer.h": ("runtime/render", "the list of renderers"),
-    "runtime/menu/menu_host.h": ("runtime", "drawn over the picture while it is shown"),
-    "runtime/menu/osd.h": ("runtime", "the same"),
-    "runtime/menu/canvas.h": ("runtime/present", "the same"),
-    "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was fast-forwarded"),
-    "runtime/frame/cadence.h": ("runtime", "whether the display waits"),
+    "runtime/state/rewind.h": ("runtime/window", "drawn over the picture while it is shown"),
+    "runtime/state/slot_menu.h": ("runtime/window", "the same"),
     "runtime/precision/precision.h": ("runtime", "one flag, tested whenever guest code copies a word"),
     "runtime/gte/enhancements.h": ("runtime/interpreter", "a comparison runs code twice, and only one run counts"),
     "runtime/devices/dma/dma.h": ("runtime/hooks", "results of guest functions aren't kept while DMA is running"),
@@ -62,6 +62,8 @@ for path in sorted(file for top in {folder.split("/")[0] for folder in LAYER_OF}
         continue
     name = str(path.relative_to(ROOT))
     here = module(name)
+    if not here:
+        faults.append(f"{name} belongs to no layer")
     for included in re.findall(r'^#include "(.+)"', path.read_text(), re.MULTILINE):
         if included.endswith("_local.h") and Path(included).parent not in (Path("."), Path(name).parent):
             faults.append(f"{name} may not include the *_local.h of another folder: {included}")

@@ -6,6 +6,8 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/loading.h"
 #include "runtime/netplay/netplay.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/window.h"
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -60,10 +62,10 @@ TEST_F(Loading, CountsAsFastForward) {
     g_headless = g_turbo_loads_enabled = true;
     watch("LLLL");
     sdl_vblank_present();
-    EXPECT_TRUE(psx_presentation_fast_forward());
+    EXPECT_TRUE(g_is_fast_forwarded);
     g_turbo_loads_enabled = false;
     sdl_vblank_present();
-    EXPECT_FALSE(psx_presentation_fast_forward());
+    EXPECT_FALSE(g_is_fast_forwarded);
     g_headless = false;
 }
 

@@ -1,7 +1,7 @@
 // When a mod has the mouse, and when it doesn't. SDL's mouse functions are replaced, so that no window is needed.
 #include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/local_mouse.h"
+#include "runtime/mods/local_mouse.h"
 
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>

@@ -1,12 +1,14 @@
 // The host's side of the in-game menu: what it tells the menu's provider, and how it handles the provider's requests.
 #include "launcher/launcher.h"
-#include "runtime/host/messages.h"
 #include "runtime/host/session.h"
+#include "runtime/media/messages.h"
 #include "runtime/menu/menu.h"
-#include "runtime/menu/menu_host.h"
-#include "runtime/menu/osd.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/render/backend.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/menu_host.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/window.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
 
@@ -26,7 +28,7 @@ TEST(MenuHost, AnswersTheProvidersRequests) {
     session.input.players[0].device = "keyboard";
     gr_set_backend(GR_OPENGL);
     ASSERT_TRUE(session_start(session));
-    EXPECT_TRUE(session_failed_renderer() == GR_OPENGL && host_osd_has_message()) << "this display has no OpenGL";
+    EXPECT_TRUE(g_failed_renderer == GR_OPENGL && host_osd_has_message()) << "this display has no OpenGL";
     PsxMenuProvider provider = {};
     provider.version = 1;
     provider.attach = [](void*, SDL_Window*, void*, const PsxMenuHost* host) {

@@ -5,7 +5,7 @@
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/window/menu_host.h"
 #include "tests/cdrom_rig.h"
 #include "tests/disc_rig.h"
 

@@ -1,5 +1,5 @@
 // Messages in front of a television, where there may only be a gamepad.
-#include "runtime/host/message_screen.h"
+#include "runtime/media/message_screen.h"
 #include "tests/display_rig.h"
 #include "tests/virtual_gamepad.h"
 

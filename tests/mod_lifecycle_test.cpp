@@ -3,7 +3,7 @@
 #include "common/text.h"
 #include "launcher/mod_provider.h"
 #include "platform/process.h"
-#include "runtime/host/boot_program.h"
+#include "runtime/media/boot_program.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 #include "tests/mod_rig.h"

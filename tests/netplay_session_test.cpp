@@ -4,12 +4,14 @@
 
 #include "runtime/frame/frame.h"
 #include "runtime/host/session.h"
-#include "runtime/menu/menu_host.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/digest.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/session.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/menu_host.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>

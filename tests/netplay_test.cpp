@@ -1,6 +1,5 @@
 // Netplay as far as it goes without a session: the configuration, identical pads, the lobby, and the trace of the Start button.
-#include "runtime/host/session.h"
-#include "runtime/netplay/admission.h"
+#include "runtime/frame/admission.h"
 #include "runtime/netplay/for_layers/lobby.h"
 #include "runtime/netplay/for_layers/rollback.h"
 #include "runtime/netplay/for_layers/scheduler.h"
@@ -9,6 +8,7 @@
 #include "runtime/netplay/rollback.h"
 #include "runtime/netplay/session.h"
 #include "runtime/netplay/start_trace.h"
+#include "runtime/reports/quit.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,6 +1,7 @@
 // What the host writes over the picture.
 #include "runtime/audio/audio.h"
-#include "runtime/menu/osd_draw.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/window/osd_draw.h"
 
 #include <gtest/gtest.h>
 

@@ -21,6 +21,7 @@
 #include "runtime/host/program/start_steps.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/memory/memory.h"
+#include "runtime/reports/quit.h"
 #include "runtime/state/rewind.h"
 #include "tests/temp_folder.h"
 

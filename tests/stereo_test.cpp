@@ -1,8 +1,6 @@
 // The guest's frame for two eyes: drawn in two render passes, shown side by side, left out when there is no time.
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
-#include "runtime/frame/screenshot.h"
-#include "runtime/host/window.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/openxr/openxr.h"
@@ -14,6 +12,8 @@
 #include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/stereo.h"
 #include "runtime/render_pass/stereo_shed_policy.h"
+#include "runtime/window/screenshot.h"
+#include "runtime/window/window.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 #include "tests/guest_rig.h"

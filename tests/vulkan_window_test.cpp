@@ -1,14 +1,14 @@
 // The Vulkan renderer's window shows what the software renderer's does, at any internal resolution, and the guest reads the
 // same from VRAM. Needs a display; without one, a virtual one is started.
 #include "runtime/frame/frame.h"
-#include "runtime/frame/present.h"
-#include "runtime/frame/screenshot.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
-#include "runtime/host/window.h"
-#include "runtime/menu/osd.h"
 #include "runtime/render/backend.h"
 #include "runtime/vulkan/vk_renderer.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/present.h"
+#include "runtime/window/screenshot.h"
+#include "runtime/window/window.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_scenes.h"
 

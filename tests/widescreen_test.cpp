@@ -1,6 +1,5 @@
 // The widescreen engine: how much wider the picture gets, how the guest's comparisons change, and where the HUD goes.
 #include "runtime/core/events.h"
-#include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/precise.h"
@@ -17,6 +16,7 @@
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
+#include "runtime/window/present.h"
 
 #include <cmath>
 #include <gtest/gtest.h>

@@ -7,9 +7,9 @@
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/host/boot_program.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/owner.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/owner.h"
 
 #include <cstdio>
 #include <fmt/format.h>

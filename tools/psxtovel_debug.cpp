@@ -2,9 +2,9 @@
 // settings. Takes the same options, and --debug-port N; 0 is port 4370.
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/frame/frame.h"
+#include "runtime/frame/pause.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/program/start_steps.h"
-#include "runtime/menu/menu.h"
 
 #include <algorithm>
 #include <cstdio>

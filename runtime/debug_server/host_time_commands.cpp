@@ -4,7 +4,7 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/diagnostics/latency_ring.h"
-#include "runtime/frame/cadence.h"
+#include "runtime/window/cadence.h"
 
 static void tell_latency(const DebugRequest& request, DebugReply& reply) {
     static const struct {

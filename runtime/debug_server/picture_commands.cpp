@@ -2,13 +2,13 @@
 #include "common/png.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
-#include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/timeline.h"
-#include "runtime/menu/osd.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/present.h"
 
 enum { MOST_COLUMNS = 640, MOST_LINES = 512 };
 

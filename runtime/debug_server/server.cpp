@@ -20,12 +20,13 @@
 #include "runtime/diagnostics/audio_trace.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/latency_ring.h"
+#include "runtime/frame/events.h"
 #include "runtime/frame/loading.h"
 #include "runtime/gpu/diagnostics.h"
-#include "runtime/host/events.h"
-#include "runtime/host/session.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/window.h"
 
 #include <cstring>
 #include <string_view>

@@ -5,13 +5,13 @@
 #include "config/runtime_config.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/host/window.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/backend.h"
 #include "runtime/resolution/resolution.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/window.h"
 #include "textures/textures.h"
 
 #include <SDL3/SDL.h>

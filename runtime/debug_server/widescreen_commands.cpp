@@ -1,10 +1,10 @@
 // Pictures wider than the console's.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
-#include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"

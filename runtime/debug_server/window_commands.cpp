@@ -5,18 +5,17 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/spu/spu_shadow.h"
-#include "runtime/frame/cadence.h"
-#include "runtime/frame/frame.h"
-#include "runtime/frame/mod_video.h"
-#include "runtime/frame/present.h"
-#include "runtime/frame/screenshot.h"
 #include "runtime/frame_generation/frame_generation.h"
-#include "runtime/host/window.h"
 #include "runtime/menu/hotkeys.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/present.h"
+#include "runtime/window/screenshot.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
@@ -74,7 +73,7 @@ static void tell_display_timing(const DebugRequest&, DebugReply& reply) {
     reply.real("host_hz", g_host_refresh_hz, 3).number("vsync_requested", g_video_vsync);
     reply.number("swap_requested", present_effective_swap_interval());
     reply.number("vsync_owns_clock", psx_present_vsync_owns_cadence());
-    reply.number("fast_forward", psx_presentation_fast_forward());
+    reply.number("fast_forward", g_is_fast_forwarded);
     SpuShadowInfo sound;
     spu_shadow_get_info(&sound);
     reply.number("spu_hq_enabled", sound.enabled).number("spu_hq_proven", sound.proven);

@@ -10,23 +10,21 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/diagnostics/latency_ring.h"
-#include "runtime/frame/cadence.h"
+#include "runtime/frame/admission.h"
+#include "runtime/frame/events.h"
+#include "runtime/frame/fps_readout.h"
 #include "runtime/frame/frame_pacer.h"
 #include "runtime/frame/load_probe.h"
 #include "runtime/frame/loading.h"
-#include "runtime/frame/mod_video.h"
-#include "runtime/frame/present_local.h"
+#include "runtime/frame/pause.h"
 #include "runtime/frame/work_reports.h"
 #include "runtime/gpu/display.h"
-#include "runtime/host/events.h"
-#include "runtime/host/session.h"
 #include "runtime/input/input.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu.h"
-#include "runtime/menu/osd.h"
 #include "runtime/mods/disc_content.h"
-#include "runtime/netplay/admission.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/rollback.h"
 #include "runtime/netplay/session.h"
@@ -34,10 +32,15 @@
 #include "runtime/openxr/ready_file.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/render/features.h"
+#include "runtime/reports/quit.h"
 #include "runtime/resolution/resolution.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/present.h"
+#include "runtime/window/window.h"
 #include "textures/textures.h"
 
 #include <algorithm>
@@ -45,13 +48,9 @@
 #include <utility>
 #include <vector>
 
-bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;
-static bool s_fast_forward;
 static std::vector<void (*)()> s_mod_hooks;
-
-bool psx_presentation_fast_forward() { return s_fast_forward; }
 
 void mod_register_frame_hook(void (*hook)()) {
     if (hook) s_mod_hooks.push_back(hook);
@@ -116,13 +115,13 @@ static bool serve_menus() {
 static bool frame_is_shown(bool hurried, bool skips_movie) {
     constexpr int USUALLY = 30, FASTEST = 4;
     int one_in = hurried || skips_movie ? USUALLY : 1;
-    if (const double speed = fast_forward_speed()) one_in = speed < 0 ? FASTEST : int(std::ceil(speed));
+    if (const double speed = g_fast_forward_speed) one_in = speed < 0 ? FASTEST : int(std::ceil(speed));
     return one_in == 1 || ++s_hurried_frames % one_in == 0;
 }
 
 // Returns how long the frame lasts. 0: a frame that isn't shown needn't wait, unless the player has chosen a speed.
 static double frame_time_ms(bool shown, bool hurried) {
-    if (const double speed = fast_forward_speed()) return speed > 0 ? g_frame_period_ms / speed : 0;
+    if (const double speed = g_fast_forward_speed) return speed > 0 ? g_frame_period_ms / speed : 0;
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
     return shown || speed > 1 ? g_frame_period_ms / speed : 0;
 }
@@ -168,7 +167,7 @@ static bool host_frame(bool& hurried) {
     if (!psx_selfcheck_enabled() && !psx_netplay_active()) cdrom_savestate_boost_vblank();
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
-    s_fast_forward = hurried || skips_movie || fast_forward_speed() != 0;
+    g_is_fast_forwarded = hurried || skips_movie || g_fast_forward_speed != 0;
     if (!psx_netplay_is_resimulating()) audio_frame(skips_movie, hurried);
     for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "runtime/audio/audio.h"
 #include "runtime/core/events.h"
 #include "runtime/core/game_start.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -80,6 +81,22 @@ bool load_is_hurried() {
         {u32(interrupts_vblank_count()), u32(psx_host_mono_ms()), u16(s_load_run), cdrom_data_read_active(), loads, hurried});
     g_turbo_loads_frames += hurried;
     return hurried;
+}
+
+int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
+    if (multiplier > 1024 || release_frames > 60) {
+        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier, release_frames);
+        return 0;
+    }
+    g_turbo_loads_enabled = true;
+    g_turbo_load_wall_multiplier = int(multiplier);
+    g_turbo_load_release_frames = int(release_frames);
+    if (multiplier > 1) g_turbo_audio_sink_enabled = true;
+    if (multiplier)
+        log_info("mod selected %ux load acceleration (%u release frames)", multiplier, release_frames);
+    else
+        log_info("mod selected uncapped load acceleration (%u release frames)", release_frames);
+    return 1;
 }
 
 // --- Movies ---

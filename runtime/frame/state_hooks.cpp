@@ -3,16 +3,16 @@
 #include "runtime/audio/audio.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/load_probe.h"
-#include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
-#include "runtime/host/boot_program.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/input/local_mouse.h"
-#include "runtime/menu/osd.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/mods/local_mouse.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/mods/projection_history.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/present.h"
 
 #include <cstdio>
 

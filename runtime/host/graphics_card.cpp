@@ -23,7 +23,7 @@ static std::string driver_name() {
 }
 
 static bool look_for_card() {
-    if (!session_start_sdl() || !session_has_screen()) return true;
+    if (!session_start_sdl() || !has_screen()) return true;
     constexpr const char* ON_THE_PROCESSOR[] = {"llvmpipe", "softpipe", "swrast", "SwiftShader", "Basic Render"};
     const std::string name = driver_name();
     const auto is_named = [&](const char* driver) { return name.find(driver) != name.npos; };

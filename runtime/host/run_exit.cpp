@@ -9,10 +9,10 @@
 #include "runtime/core/traps.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/host/boot_program.h"
 #include "runtime/host/session.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
+#include "runtime/media/boot_program.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/menu.h"
 #include "runtime/mods/kept_options.h"
@@ -20,6 +20,7 @@
 #include "runtime/overlay/overlay.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
+#include "runtime/reports/quit.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "textures/textures.h"
@@ -82,12 +83,9 @@ void shutdown_runtime() {
     session_end();
 }
 
-static std::string s_disc;
-void set_restart_disc(const std::string& disc) { s_disc = disc; }
-
 int restart_program(bool with_launcher, const std::string& match_end) {
     if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
-    if (!s_disc.empty()) setenv("PSX_DISC", s_disc.c_str(), 1);
+    if (!g_restart_disc.empty()) setenv("PSX_DISC", g_restart_disc.c_str(), 1);
     psx_exit_begins(); // a pending alarm would carry over into the restarted program
     const char* where = with_launcher ? "--launcher" : "--no-launcher";
     log_error("relaunching");

@@ -14,5 +14,3 @@ void shutdown_runtime();
 // Restarts the program, with its launcher or straight into the game. `match_end`: why a netplay match has ended or can't start,
 // for the launcher to show. Returns only on failure, with the exit code.
 int restart_program(bool with_launcher, const std::string& match_end = "");
-// The disc to restart with: the player may have chosen another one than the command line.
-void set_restart_disc(const std::string& disc);

@@ -1,25 +1,23 @@
 #include "runtime/host/session.h"
 
 #include "common/log.h"
+#include "platform/desktop_windows.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/present.h"
+#include "runtime/frame/pause.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/menu/menu.h"
-#include "runtime/menu/osd.h"
 #include "runtime/render/backend.h"
-#include "runtime/reports/crash_report.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/present.h"
 
 #include <SDL3/SDL.h>
-#include <cstring>
 #include <string>
-
-static bool s_quit;
-static AfterSession s_next;
 
 // Makes gamepads report input while another window has the focus, and with all of their features.
 static void set_hints() {
@@ -37,14 +35,9 @@ bool session_start_sdl() {
     return false;
 }
 
-bool session_has_screen() {
-    const char* driver = SDL_GetCurrentVideoDriver();
-    return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
-}
-
 // Without a display SDL takes a driver that shows nothing, and the game would be played unseen.
 static bool is_unseen(const SessionOptions& options) {
-    if (options.headless || options.window.hidden || session_has_screen()) return false;
+    if (options.headless || options.window.hidden || has_screen()) return false;
     return !env_is_set("SDL_VIDEODRIVER") && !env_is_set("SDL_VIDEO_DRIVER");
 }
 
@@ -56,15 +49,12 @@ static bool open_window(const WindowOptions& options) {
     return window_open(options);
 }
 
-static int s_failed_renderer;
-int session_failed_renderer() { return s_failed_renderer; }
-
 static bool open_screen(const SessionOptions& options) {
     const int wanted = gr_backend();
     if (!open_window(options.window) || !present_start()) return false;
-    s_failed_renderer = gr_backend() == wanted ? int(GR_SOFTWARE) : wanted;
-    if (s_failed_renderer) {
-        const std::string name = s_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
+    g_failed_renderer = gr_backend() == wanted ? int(GR_SOFTWARE) : wanted;
+    if (g_failed_renderer) {
+        const std::string name = g_failed_renderer == GR_OPENGL ? "OpenGL" : "Vulkan";
         host_osd_warn((name + " isn't available.\nUsing the Software renderer instead.").c_str(), 6000);
     }
     // After present_start(), for which SDL may recreate the window.
@@ -77,8 +67,7 @@ static bool open_screen(const SessionOptions& options) {
 }
 
 bool session_start(const SessionOptions& options) {
-    s_quit = false;
-    s_next = AFTER_SESSION_EXIT;
+    session_quit_reset();
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
     const bool is_unattended = g_headless || options.window.hidden; // nobody could bring a missing file back
@@ -113,12 +102,3 @@ void session_end() {
     window_close();
     if (is_last) SDL_Quit();
 }
-
-void session_quit(const char* origin, AfterSession next) {
-    psx_crash_trace_set_exit_origin(origin);
-    s_quit = true;
-    s_next = next;
-}
-
-bool session_quit_requested() { return psx_exit_requested() || s_quit; }
-AfterSession session_next() { return psx_exit_requested() ? AFTER_SESSION_EXIT : s_next; }

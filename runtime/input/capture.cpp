@@ -4,7 +4,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/players.h"
-#include "runtime/menu/hotkeys.h"
+#include "runtime/input/shortcuts.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/netplay.h"
 

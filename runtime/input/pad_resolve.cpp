@@ -2,9 +2,9 @@
 
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/capture.h"
-#include "runtime/input/local_mouse.h"
 #include "runtime/input/players.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/mods/local_mouse.h"
 #include "runtime/netplay/netplay.h"
 
 #include <SDL3/SDL.h>

@@ -2,12 +2,12 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/frame/frame.h"
 #include "runtime/input/input.h"
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/session.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 

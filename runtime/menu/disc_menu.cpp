@@ -2,11 +2,11 @@
 
 #include "launcher/runtime_ui.h"
 #include "runtime/menu/disc_tray.h"
-#include "runtime/menu/menu_host.h"
 #include "runtime/menu/provider.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/window/menu_host.h"
 
 #include <algorithm>
 #include <cstdio>

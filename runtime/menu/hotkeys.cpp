@@ -4,25 +4,24 @@
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/environment.h"
-#include "runtime/frame/frame.h"
-#include "runtime/frame/mod_video.h"
-#include "runtime/host/session.h"
-#include "runtime/host/window.h"
+#include "runtime/audio/audio.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
-#include "runtime/menu/osd.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/features.h"
 #include "runtime/state/rewind.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -30,16 +29,9 @@
 #include <string>
 #include <utility>
 
-int g_hotkey_pads[SHORTCUTS] = {1272, 2040, 1528, 0};
 double g_fast_forward_preference = 4;
 bool g_fast_forward_toggle_mode;
-u32 g_direct_shortcut_allowed;
 bool g_unlimited_speed;
-
-int usable_hotkey_code(int code, int otherwise) {
-    const bool is_usable = code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) || code > 1000;
-    return is_usable ? code : otherwise;
-}
 
 void hotkeys_configure(const HotkeySettings& settings) {
     std::copy_n(settings.pads, SHORTCUTS, g_hotkey_pads);
@@ -48,7 +40,6 @@ void hotkeys_configure(const HotkeySettings& settings) {
 }
 
 static bool s_latched;
-static double s_speed; // of this frame
 
 // --- Fast-forward ---
 
@@ -74,8 +65,6 @@ double manual_fast_forward_multiplier() {
     return std::floor(speed * 10 + 0.5) / 10;
 }
 
-double fast_forward_speed() { return s_speed; }
-
 static void show_speed(const char* ending) {
     const double speed = manual_fast_forward_multiplier();
     char text[48];
@@ -92,68 +81,6 @@ void fast_forward_toggle_flip() {
         show_speed(" (locked)");
     else
         host_osd_push("Fast forward: off", 900);
-}
-
-// --- Gamepad chords ---
-
-static constexpr int MASKS = 1000;
-
-static bool button_is_held(SDL_Gamepad* pad, int button) {
-    return button < SDL_GAMEPAD_BUTTON_COUNT && SDL_GetGamepadButton(pad, static_cast<SDL_GamepadButton>(button));
-}
-
-static bool may_act_alone(int shortcut) {
-    if (!(g_direct_shortcut_allowed >> shortcut & 1)) return false;
-    return shortcut != SHORTCUT_REWIND || (g_rewind_enabled && !psx_rewind_title_blocked());
-}
-
-static bool mask_is_held(SDL_Gamepad* pad, u32 mask, bool alone) {
-    constexpr int BITS = 31;
-    int buttons = 0;
-    for (int button = 0; button < BITS; button++) {
-        if (!(mask >> button & 1)) continue;
-        if (!button_is_held(pad, button)) return false;
-        buttons++;
-    }
-    return buttons > 1 || (buttons == 1 && (alone || button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)));
-}
-
-static bool stick_is_pushed(SDL_Gamepad* pad, int code) {
-    constexpr int PUSHED = 16000;
-    const int value = SDL_GetGamepadAxis(pad, static_cast<SDL_GamepadAxis>(code / 2 - 50));
-    return code & 1 ? value > PUSHED : value < -PUSHED;
-}
-
-bool hotkey_shortcut_down(int shortcut) {
-    constexpr int LAST_BUTTON = 99, LAST_STICK = 111;
-    const int code = g_hotkey_pads[shortcut];
-    SDL_Gamepad* pad = leading_gamepad();
-    if (!pad || code <= 0) return false;
-    if (code >= MASKS) return mask_is_held(pad, u32(code - MASKS), may_act_alone(shortcut));
-    if (!button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)) return false;
-    if (code <= LAST_BUTTON) return button_is_held(pad, code - 1);
-    return code <= LAST_STICK && stick_is_pushed(pad, code);
-}
-
-static u32 s_claimed;
-u32 hotkey_claimed_buttons() { return s_claimed; }
-
-static void claim_buttons() {
-    static u32 s_kept; // reserved until released, even if the shortcut is gone by then
-    SDL_Gamepad* pad = leading_gamepad();
-    u32 wanted = 0, held = 0;
-    for (int shortcut = 0; shortcut < SHORTCUTS; shortcut++) {
-        const u32 mask = u32(std::max(g_hotkey_pads[shortcut] - MASKS, 0));
-        if (std::has_single_bit(mask) && may_act_alone(shortcut)) wanted |= mask;
-    }
-    for (int button = 0; pad && button < SDL_GAMEPAD_BUTTON_COUNT; button++) held |= u32(button_is_held(pad, button)) << button;
-    s_kept = (s_kept | wanted) & held;
-    s_claimed = s_kept | wanted;
-}
-
-bool menu_chord_is_held() {
-    SDL_Gamepad* pad = leading_gamepad();
-    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
 }
 
 // --- Once per frame ---
@@ -181,8 +108,8 @@ static void poll_fast_forward() {
     if (toggled || (pressed && g_fast_forward_toggle_mode)) fast_forward_toggle_flip();
     const bool holding = held && !g_fast_forward_toggle_mode && !s_latched;
     if (is_new(holding, s_was_on)) show_speed("");
-    s_speed = holding || s_latched ? manual_fast_forward_multiplier() : 0;
-    if (g_unlimited_speed) s_speed = -1;
+    g_fast_forward_speed = holding || s_latched ? manual_fast_forward_multiplier() : 0;
+    if (g_unlimited_speed) g_fast_forward_speed = -1;
 }
 
 constexpr int TIP_MS = 4000; // for messages that say what to do
@@ -220,7 +147,7 @@ static void show_gamepad_changes() {
 
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
-    claim_buttons();
+    hotkeys_claim_buttons();
     show_menu_chord();
     show_gamepad_changes();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
@@ -237,7 +164,7 @@ static void switch_fullscreen() {
     host_osd_push(!done ? "Fullscreen change failed" : fullscreen ? "Fullscreen" : "Windowed", 1500);
 }
 static void switch_scanlines() {
-    const bool has_failed = session_failed_renderer() == GR_OPENGL;
+    const bool has_failed = g_failed_renderer == GR_OPENGL;
     if (!gr_features().effects)
         return host_osd_push(has_failed ? "Scanlines need OpenGL, which isn't available."
                                         : "Scanlines need OpenGL. Select it in the launcher, under Settings.",
@@ -250,23 +177,30 @@ static void switch_scanlines() {
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
     if (is_mods && !psx_mod_save_selection()) warn_unsaved(PSXTovelV4::mod_runtime_unsaved());
 }
-static void switch_readout() { host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500); }
+bool& fps_readout_wanted() {
+    static bool s_wanted = env_on("PSX_FPS_TELEMETRY");
+    return s_wanted;
+}
+static void switch_readout() {
+    fps_readout_wanted() = !fps_readout_wanted();
+    host_osd_push(fps_readout_wanted() ? "FPS readout on" : "FPS readout off", 1500);
+}
 static void reinsert_disc() {
     const bool done = psx_disc_tray_cycle(0, DISC_TRAY_HOTKEY) == DISC_TRAY_OK;
     host_osd_push(done ? "CD reinsert" : "Disc changes are unavailable in this game mode.", 1500);
 }
 static void refuse_capture_mark() { host_osd_push("Capture mark needs a debug-tools build", 2000); }
+int host_volume_adjust(int delta) {
+    const int volume = std::clamp(host_volume_get() + delta, 0, 100);
+    host_volume_set(volume);
+    host_osd_show_volume(volume, 0);
+    return volume;
+}
 static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
 bool is_menu_key(const SDL_KeyboardEvent& key, bool menu_is_open) {
     if (key.repeat || (!menu_is_open && psx_keybinds_uses_control(1, key.scancode))) return false;
     return host_keymap_opens_menu(key.key, key.scancode, key.mod);
-}
-
-bool hotkey_belongs_to_pad(int action, u32 keycode, int scancode, u32 modifiers) {
-    const bool is_alone = !(modifiers & (SDL_KMOD_CTRL | SDL_KMOD_ALT));
-    return is_alone && psx_keybinds_uses_control(1, scancode) &&
-           host_keymap_match_default(action, keycode, scancode, modifiers);
 }
 
 bool hotkey_fullscreen(const SDL_KeyboardEvent& key) {

@@ -1,10 +1,9 @@
-// The in-game menu and the pauses, as start-up and the frame loop see them.
+// The in-game menu, as start-up and the frame loop see it.
 #pragma once
 
 #include "config/user_settings.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/window/menu_host.h"
 
-#include <SDL3/SDL_events.h>
 #include <string>
 
 // --- Start-up ---
@@ -19,11 +18,5 @@ void menu_detach(); // before the window closes
 
 // --- Once per guest frame ---
 void host_pause_service(); // does what the menu asked for
-// Pauses the guest while a menu is open, or something else requires it. False: the run is to end.
-bool host_pause_loops();
-void host_wait_for_card(); // pauses while a card's drive doesn't answer
-// Passes the event to an open menu while something else blocks the guest. False: no menu is open.
-bool host_pause_event(const SDL_Event& event);
-extern void (*g_host_pause_round)(); // called repeatedly during a pause, for development tools; may be null
 
 std::string psx_debug_menu_host_json(); // members of an object, for debuggers

@@ -2,11 +2,11 @@
 
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
-#include "runtime/host/session.h"
-#include "runtime/menu/canvas.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/render/features.h"
+#include "runtime/window/canvas.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -350,8 +350,8 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
     if (!gr_features_of(s_video.renderer).threads)
-        s_extra[0].help = session_failed_renderer() == GR_OPENGL ? "Needs the OpenGL renderer, which isn't available."
-                                                                 : "Needs OpenGL: select it in the launcher's settings.";
+        s_extra[0].help = g_failed_renderer == GR_OPENGL ? "Needs the OpenGL renderer, which isn't available."
+                                                         : "Needs OpenGL: select it in the launcher's settings.";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = s_subtitle;

@@ -1,7 +1,7 @@
 // Our own in-game menu: settings pages over the game.
 #pragma once
 
-#include "runtime/menu/menu_host.h"
+#include "runtime/window/menu_host.h"
 
 #include <atomic>
 

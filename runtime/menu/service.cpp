@@ -5,23 +5,22 @@
 #include "config/host_keymap.h"
 #include "launcher/shell/shell.h"
 #include "platform/environment.h"
-#include "runtime/host/messages.h"
-#include "runtime/host/run_exit.h"
-#include "runtime/host/session.h"
-#include "runtime/host/shared_settings.h"
-#include "runtime/host/window.h"
 #include "runtime/input/input.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/players.h"
+#include "runtime/media/messages.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
-#include "runtime/menu/input_guard.h"
-#include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
+#include "runtime/menu/shared_settings.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/features.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -201,7 +200,7 @@ static void disc_was_changed(void*, int disc, const char* path, int) {
     snprintf(text, sizeof text, "Disc %d inserted", disc);
     host_osd_push(text, 2500);
     keep_disc(disc, path);
-    if (path) set_restart_disc(path);
+    if (path) g_restart_disc = path;
 }
 
 static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }

@@ -3,13 +3,13 @@
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "platform/clock.h"
+#include "runtime/input/input_guard.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/hotkeys.h"
-#include "runtime/menu/input_guard.h"
-#include "runtime/menu/osd.h"
 #include "runtime/netplay/session.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
+#include "runtime/window/osd.h"
 
 #include <SDL3/SDL.h>
 #include <cstdio>

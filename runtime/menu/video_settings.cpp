@@ -2,14 +2,14 @@
 
 #include "common/log.h"
 #include "runtime/audio/audio.h"
-#include "runtime/frame/cadence.h"
-#include "runtime/host/shared_settings.h"
-#include "runtime/host/window.h"
-#include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
+#include "runtime/menu/shared_settings.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/features.h"
 #include "runtime/resolution/resolution.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/osd.h"
+#include "runtime/window/window.h"
 
 using PSXTovelV4::UserSettings;
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "config/user_settings.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/window/menu_host.h"
 
 #include <string>
 

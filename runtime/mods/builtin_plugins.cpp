@@ -1,10 +1,10 @@
 // The program's own enhancements as plugins: each reads its options, and requests the matching features from the host.
 #include "common/log.h"
 #include "mods/plugins.h"
-#include "runtime/frame/mod_video.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/halvering.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
 #include "runtime/precision/precision.h"

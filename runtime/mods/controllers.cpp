@@ -1,7 +1,7 @@
 #include "runtime/mods/controllers.h"
 
 #include "common/log.h"
-#include "runtime/menu/hotkeys.h"
+#include "config/names.h"
 
 #include <algorithm>
 
@@ -174,6 +174,7 @@ bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXMod
 // --- Digital or analog ---
 
 int g_mod_controller_mode_override[PLAYERS] = {-1, -1};
+u32 g_mod_direct_shortcuts;
 
 static bool is_mode(u32 mode) { return mode == 1 || mode == 2; }
 
@@ -238,7 +239,7 @@ void mod_add_rumble(u32 player, u8* small, u8* large) {
 
 int psx_mod_allow_direct_shortcut(u32 shortcut) {
     if (shortcut >= SHORTCUTS) return 0;
-    g_direct_shortcut_allowed |= 1u << shortcut;
+    g_mod_direct_shortcuts |= 1u << shortcut;
     return 1;
 }
 
@@ -252,5 +253,5 @@ void mod_controllers_reset() {
         s_policies[player] = {};
         s_rumble[player] = {};
     }
-    g_direct_shortcut_allowed = 0;
+    g_mod_direct_shortcuts = 0;
 }

@@ -7,6 +7,7 @@
 // --- The input layer calls these ---
 void mod_add_rumble(u32 player, u8* small, u8* large); // adds to the game's own rumble; once a frame
 extern int g_mod_controller_mode_override[2];          // -1: none
+extern u32 g_mod_direct_shortcuts;                     // shortcuts, as bits, that work without Back
 struct ModControllerPolicy {
     PSXModControllerPolicy choose; // null: there is no policy
     u32 initial_mode;

@@ -6,9 +6,9 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/host/boot_program.h"
-#include "runtime/host/file_hash.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/file_hash.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
 

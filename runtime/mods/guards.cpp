@@ -5,9 +5,9 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/host/boot_program.h"
-#include "runtime/host/disc_choice.h"
 #include "runtime/include/console.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/disc_choice.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>

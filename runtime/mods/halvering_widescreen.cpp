@@ -1,7 +1,7 @@
 // Halvering on a wide screen: which of its scenes are shown wide, and which of its primitives belong to the HUD or the sky.
 #include "mods/plugins.h"
-#include "runtime/frame/mod_video.h"
 #include "runtime/mods/halvering.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/mods/mouse_look.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"

@@ -4,9 +4,9 @@
 #include "config/game_config.h"
 #include "platform/environment.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/owner.h"
 #include "runtime/include/console.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/media/owner.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>

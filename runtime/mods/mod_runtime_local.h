@@ -4,9 +4,9 @@
 #include "config/game_config.h"
 #include "mods/mod_packages.h"
 #include "mods/plugins.h"
-#include "runtime/host/boot_program.h"
-#include "runtime/host/owner.h"
 #include "runtime/include/cpu_state.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/owner.h"
 #include "runtime/mods/disc_content.h"
 #include "runtime/mods/mod_runtime.h"
 

@@ -6,9 +6,9 @@
 #include "runtime/core/game_start.h"
 #include "runtime/memory/changed_program.h"
 #include "runtime/memory/memory.h"
-#include "runtime/menu/osd.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/window/osd.h"
 
 #include <algorithm>
 

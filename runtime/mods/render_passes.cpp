@@ -1,9 +1,9 @@
 #include "runtime/include/plugin_api.h"
 
 #include "runtime/core/cycle_windows.h"
-#include "runtime/frame/mod_video.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/mods/options.h"
 #include "runtime/render/features.h"
 #include "runtime/render_pass/frame_trace.h"

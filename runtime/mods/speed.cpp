@@ -1,9 +1,7 @@
 #include "runtime/mods/speed.h"
 
 #include "common/log.h"
-#include "runtime/audio/audio.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/frame/loading.h"
 #include "runtime/include/plugin_api.h"
 
 static int s_disc_divisor = -1, s_disc_instant; // -1: no mod has set it
@@ -23,21 +21,5 @@ int psx_mod_set_disc_speed(u32 divisor, u32 instant) {
     s_disc_divisor = int(divisor);
     s_disc_instant = int(instant);
     psx_mod_apply_disc_speed();
-    return 1;
-}
-
-int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
-    if (multiplier > 1024 || release_frames > 60) {
-        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier, release_frames);
-        return 0;
-    }
-    g_turbo_loads_enabled = true;
-    g_turbo_load_wall_multiplier = int(multiplier);
-    g_turbo_load_release_frames = int(release_frames);
-    if (multiplier > 1) g_turbo_audio_sink_enabled = true;
-    if (multiplier)
-        log_info("mod selected %ux load acceleration (%u release frames)", multiplier, release_frames);
-    else
-        log_info("mod selected uncapped load acceleration (%u release frames)", release_frames);
     return 1;
 }

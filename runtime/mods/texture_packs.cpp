@@ -2,8 +2,8 @@
 #include "common/log.h"
 #include "platform/drives.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/window/osd.h"
 #include "textures/textures.h"
 
 namespace PSXTovelV4 {

@@ -2,7 +2,7 @@
 
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/mods/netplay_profile.h"
+#include "runtime/include/plugin_api.h"
 
 #include <cstddef>
 #include <cstdio>

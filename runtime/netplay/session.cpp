@@ -5,9 +5,9 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/host/session.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/netplay/netplay.h"
+#include "runtime/reports/quit.h"
 
 #include <cstring>
 

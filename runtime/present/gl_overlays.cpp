@@ -3,9 +3,9 @@
 
 #include "common/log.h"
 #include "common/texture_images.h"
-#include "runtime/menu/canvas.h"
-#include "runtime/menu/menu_host.h"
-#include "runtime/menu/osd.h"
+#include "runtime/window/canvas.h"
+#include "runtime/window/menu_host.h"
+#include "runtime/window/osd.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>

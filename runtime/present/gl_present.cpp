@@ -3,9 +3,9 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/traps.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/present/screenshot_queue.h"
+#include "runtime/window/cadence.h"
 
 #include <iterator>
 #include <utility>

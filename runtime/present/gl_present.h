@@ -1,5 +1,5 @@
 // Shows the OpenGL renderer's pictures in the window: directly from its copy of VRAM, with effects, bezel and the host's text.
-// Everything is called on the thread that has the context. runtime/frame/present.cpp shows how a frame gets here.
+// Everything is called on the thread that has the context. runtime/window/present.cpp shows how a frame gets here.
 #pragma once
 
 #include "common/types.h"

@@ -9,7 +9,6 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"
-#include "runtime/frame/frame.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/memory/memory.h"
 #include "runtime/netplay/netplay.h"
@@ -24,6 +23,7 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
 #include "runtime/widescreen/widescreen.h"
+#include "runtime/window/cadence.h"
 
 #include <algorithm>
 
@@ -109,7 +109,7 @@ int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
     if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_WRONG_MODE;
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_WRONG_MODE;
-    if (psx_presentation_fast_forward()) return PASS_FAST_FORWARD;
+    if (g_is_fast_forwarded) return PASS_FAST_FORWARD;
     if (const int status = renderer_status(kind)) return status;
     const bool busy = s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;

@@ -15,13 +15,13 @@
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/diagnostics/cycle_profile.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 #include "runtime/reports/crash_report_local.h"
 #include "runtime/reports/freeze_policy.h"
+#include "runtime/window/cadence.h"
 
 #include <algorithm>
 #include <atomic>

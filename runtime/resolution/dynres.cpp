@@ -4,10 +4,7 @@
 #include "platform/environment.h"
 #include "runtime/core/game_start.h"
 #include "runtime/devices/mdec/mdec.h"
-#include "runtime/frame/cadence.h"
-#include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/render/features.h"
@@ -15,6 +12,8 @@
 #include "runtime/resolution/render_cost_control.h"
 #include "runtime/resolution/resolution_control.h"
 #include "runtime/resolution/resolution_local.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/window.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -182,7 +181,7 @@ Pause look_for_pause() {
     else if (!g_dynres.game_started)
         pause = {"game entry", 5, false};
     g_dynres.game_started = started;
-    if (psx_presentation_fast_forward()) pause = {"fast-forward", 1, true};
+    if (g_is_fast_forwarded) pause = {"fast-forward", 1, true};
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     if (display.is_24bit || display.disabled || mdec_recently_active(2)) pause = {"FMV or no display", 1, true};

@@ -3,10 +3,10 @@
 #include "common/log.h"
 #include "config/runtime_config.h"
 #include "platform/environment.h"
-#include "runtime/host/window.h"
 #include "runtime/render/features.h"
 #include "runtime/resolution/internal_resolution.h"
 #include "runtime/resolution/resolution_local.h"
+#include "runtime/window/window.h"
 
 #include <algorithm>
 

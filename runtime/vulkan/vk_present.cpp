@@ -4,11 +4,11 @@
 #include "common/json.h"
 #include "common/png.h"
 #include "platform/clock.h"
-#include "runtime/menu/menu_host.h"
-#include "runtime/menu/osd.h"
 #include "runtime/present/display_fit.h"
 #include "runtime/present/screenshot_queue.h"
 #include "runtime/present/video_telemetry.h"
+#include "runtime/window/menu_host.h"
+#include "runtime/window/osd.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>

@@ -2,7 +2,7 @@
 #include "runtime/disc/chd_format.h"
 #include "runtime/disc/chd_map.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/boot_program.h"
+#include "runtime/media/boot_program.h"
 #include "tests/disc_rig.h"
 #include "tests/fuzz/fuzz.h"
 

@@ -1,5 +1,5 @@
 // The command line. Options that the program has as well go into Start, as its own steps would set them.
-#include "runtime/host/messages.h"
+#include "runtime/media/messages.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/widescreen.h"
 #include "tools/run_exe/run_exe.h"

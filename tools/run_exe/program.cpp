@@ -13,6 +13,7 @@
 #include "runtime/host/kernel_fault.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory.h"
+#include "runtime/reports/quit.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"

@@ -6,8 +6,8 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_host.h"
-#include "runtime/host/bios_choice.h"
-#include "runtime/host/messages.h"
+#include "runtime/media/bios_choice.h"
+#include "runtime/media/messages.h"
 #include "runtime/overlay/overlay.h"
 
 namespace fs = std::filesystem;

@@ -6,8 +6,8 @@
 #include "config/remembered.h"
 #include "platform/drives.h"
 #include "platform/files.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/messages.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/messages.h"
 
 #include <algorithm>
 

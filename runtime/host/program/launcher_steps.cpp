@@ -7,22 +7,23 @@
 #include "config/remembered.h"
 #include "launcher/netplay_layer.h"
 #include "launcher/text.h"
+#include "platform/desktop_windows.h"
 #include "platform/drives.h"
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/host/bios_choice.h"
-#include "runtime/host/disc_choice.h"
 #include "runtime/host/game_mode.h"
 #include "runtime/host/graphics_card.h"
-#include "runtime/host/launcher_adapter.h"
-#include "runtime/host/launcher_settings.h"
-#include "runtime/host/messages.h"
-#include "runtime/host/raw_dump.h"
-#include "runtime/host/regional.h"
-#include "runtime/host/shared_settings.h"
+#include "runtime/host/program/launcher_adapter.h"
+#include "runtime/host/program/launcher_settings.h"
+#include "runtime/host/program/regional.h"
 #include "runtime/include/plugin_api.h"
+#include "runtime/media/bios_choice.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/messages.h"
+#include "runtime/media/raw_dump.h"
+#include "runtime/menu/shared_settings.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
@@ -355,7 +356,7 @@ static int run_launcher(Start& start) {
 }
 
 bool has_skipped_launcher(const Start& start) {
-    return may_show_launcher(start) && !wants_launcher(start) && session_start_sdl() && session_has_screen();
+    return may_show_launcher(start) && !wants_launcher(start) && session_start_sdl() && has_screen();
 }
 
 int show_launcher(Start& start) {
@@ -363,7 +364,7 @@ int show_launcher(Start& start) {
     launcher_boot_timing_mark("host:before_sdl_init");
     if (!session_start_sdl()) return GO_ON;
     launcher_boot_timing_mark("host:after_sdl_init");
-    if (!session_has_screen() && !start.args.force_launcher) return GO_ON;
+    if (!has_screen() && !start.args.force_launcher) return GO_ON;
     tovel_launcher_set_preserve_sdl(1);
     drives_may_sleep(false);
     const int result = run_launcher(start);

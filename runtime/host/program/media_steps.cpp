@@ -8,12 +8,13 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/host/bios_choice.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
-#include "runtime/menu/osd.h"
+#include "runtime/media/bios_choice.h"
+#include "runtime/media/disc_choice.h"
+#include "runtime/media/messages.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/reports/quit.h"
+#include "runtime/window/osd.h"
 
 #include <cstdlib>
 
@@ -67,7 +68,7 @@ int choose_disc(Start& start) {
         log_error("no disc image selected; exiting.");
         return EXIT_FAILURE;
     }
-    set_restart_disc(start.disc);
+    g_restart_disc = start.disc;
     return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
 }
 

@@ -6,12 +6,12 @@
 #include "config/names.h"
 #include "platform/drives.h"
 #include "platform/environment.h"
-#include "runtime/frame/present.h"
-#include "runtime/host/disc_choice.h"
-#include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
+#include "runtime/media/disc_choice.h"
 #include "runtime/menu/hotkeys.h"
+#include "runtime/menu/shared_settings.h"
 #include "runtime/render/backend.h"
+#include "runtime/window/present.h"
 
 #include <algorithm>
 #include <cctype>

@@ -11,10 +11,10 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/debug_server/debug_server.h"
-#include "runtime/host/file_hash.h"
 #include "runtime/host/game_mode.h"
-#include "runtime/host/messages.h"
-#include "runtime/host/regional.h"
+#include "runtime/host/program/regional.h"
+#include "runtime/media/file_hash.h"
+#include "runtime/media/messages.h"
 #include "runtime/reports/crash_report.h"
 #include "runtime/reports/freeze_watch.h"
 

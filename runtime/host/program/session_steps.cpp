@@ -6,15 +6,15 @@
 #include "config/keybinds.h"
 #include "platform/drives.h"
 #include "runtime/disc/disc_identity.h"
-#include "runtime/frame/cadence.h"
-#include "runtime/frame/mod_video.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/menu.h"
-#include "runtime/menu/osd.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/netplay/session.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"
+#include "runtime/window/cadence.h"
+#include "runtime/window/osd.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>

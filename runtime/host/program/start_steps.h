@@ -3,13 +3,13 @@
 
 #include "config/game_config.h"
 #include "config/user_settings.h"
-#include "runtime/host/boot_program.h"
-#include "runtime/host/owner.h"
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/dispatch_tables.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/media/boot_program.h"
+#include "runtime/media/owner.h"
+#include "runtime/window/menu_host.h"
 
 #include <filesystem>
 #include <span>

@@ -1,8 +1,8 @@
 // Passes what the title says about its screen to the widescreen engine and the renderers.
 #include "runtime/host/program/start_steps.h"
 
-#include "runtime/frame/mod_video.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/mods/mod_video.h"
 #include "runtime/render/features.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/columns.h"

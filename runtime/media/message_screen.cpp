@@ -1,0 +1,103 @@
+#include "runtime/media/message_screen.h"
+
+#include "common/overlay_picture.h"
+#include "platform/clock.h"
+#include "platform/desktop_windows.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <vector>
+
+// --- The picture ---
+
+static constexpr int LINES = 480, SCALE = 2, LETTER = 8 * SCALE, LINE = 20, MARGIN = 40;
+
+// At most `room` letters per line, if there are spaces to break it at.
+static std::vector<std::string_view> broken(std::string_view text, size_t room) {
+    std::vector<std::string_view> lines;
+    while (!text.empty()) {
+        size_t end = std::min(text.find('\n'), text.size());
+        if (end > room) {
+            const size_t space = text.rfind(' ', room);
+            end = space == text.npos ? room : space;
+        }
+        lines.push_back(text.substr(0, end));
+        const bool at_break = end < text.size() && (text[end] == ' ' || text[end] == '\n');
+        text.remove_prefix(end + at_break);
+    }
+    return lines;
+}
+
+static void draw_message(OverlayPicture& picture, int width, const std::string& title, const std::string& text) {
+    constexpr u32 BACKGROUND = 0xFF101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, TITLE = 0xFFFFC040;
+    draw::clear(picture, width, LINES, BACKGROUND);
+    draw::text(picture, MARGIN, MARGIN, SCALE, TITLE, title);
+    int y = MARGIN + 2 * LINE;
+    for (const std::string_view line : broken(text, size_t((width - 2 * MARGIN) / LETTER))) {
+        if (y > LINES - MARGIN - 3 * LINE) break;
+        draw::text(picture, MARGIN, y, SCALE, WHITE, line);
+        y += LINE;
+    }
+    draw::text(picture, MARGIN, LINES - MARGIN - LINE, SCALE, GRAY, "PRESS ANY BUTTON");
+}
+
+static void show(SDL_Renderer* renderer, const std::string& title, const std::string& text) {
+    int w = 0, h = 0;
+    SDL_GetRenderOutputSize(renderer, &w, &h);
+    OverlayPicture picture;
+    draw_message(picture, std::max(LINES * w / std::max(h, 1), LINES), title, text);
+    SDL_Texture* texture =
+        SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, picture.width, picture.height);
+    if (texture) SDL_UpdateTexture(texture, nullptr, picture.pixels.data(), picture.width * 4);
+    if (texture) SDL_RenderTexture(renderer, texture, nullptr, nullptr);
+    SDL_RenderPresent(renderer);
+    if (texture) SDL_DestroyTexture(texture);
+}
+
+// --- The player ---
+
+static std::vector<SDL_Gamepad*> open_gamepads() {
+    std::vector<SDL_Gamepad*> gamepads;
+    SDL_JoystickID* ids = SDL_GetGamepads(nullptr);
+    for (int i = 0; ids && ids[i]; i++) gamepads.push_back(SDL_OpenGamepad(ids[i]));
+    SDL_free(ids);
+    return gamepads;
+}
+
+static void wait_for_player(SDL_Renderer* renderer, const std::string& title, const std::string& text) {
+    constexpr u64 LEAST_MS = 700; // the player may be in the middle of the game, and press buttons all the time
+    constexpr int REDRAW_MS = 100;
+    std::vector<SDL_Gamepad*> gamepads = open_gamepads();
+    const u64 start = psx_host_mono_ms();
+    for (bool seen = false; !seen;) {
+        show(renderer, title, text);
+        SDL_Event event;
+        for (bool more = SDL_WaitEventTimeout(&event, REDRAW_MS); more; more = SDL_PollEvent(&event)) {
+            if (event.type == SDL_EVENT_GAMEPAD_ADDED) gamepads.push_back(SDL_OpenGamepad(event.gdevice.which));
+            const bool pressed = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_KEY_DOWN ||
+                                 event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+            seen |= event.type == SDL_EVENT_QUIT || (pressed && psx_host_mono_ms() - start >= LEAST_MS);
+        }
+    }
+    for (SDL_Gamepad* gamepad : gamepads)
+        if (gamepad) SDL_CloseGamepad(gamepad);
+}
+
+bool message_screen_show(const std::string& title, const std::string& text) {
+    constexpr auto NEEDED = SDL_INIT_VIDEO | SDL_INIT_GAMEPAD;
+    if (!SDL_InitSubSystem(NEEDED)) return false;
+    SDL_Window* const current = SDL_GL_GetCurrentWindow();
+    const SDL_GLContext context = SDL_GL_GetCurrentContext();
+    SDL_Rect screen = {0, 0, 640, LINES}; // as large as the screen from the start: there may be no desktop to enlarge it
+    SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &screen);
+    SDL_Window* window = create_window(title.c_str(), screen.w, screen.h, SDL_WINDOW_FULLSCREEN);
+    SDL_Renderer* renderer = window && has_screen() ? SDL_CreateRenderer(window, nullptr) : nullptr;
+    if (renderer) {
+        wait_for_player(renderer, title, text);
+        SDL_DestroyRenderer(renderer);
+    }
+    if (window) destroy_window(window);
+    if (current) SDL_GL_MakeCurrent(current, context);
+    SDL_QuitSubSystem(NEEDED);
+    return renderer != nullptr;
+}
