@@ -1,6 +1,7 @@
 // Generated pictures between the guest's: how the camera is found, where corners go, and when there is time for them.
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
+#include "runtime/frame_generation/warp_map.h"
 
 #include <algorithm>
 #include <array>
@@ -124,6 +125,25 @@ TEST(Camera, NoticesWhenTheGroundIsReset) {
                  {"a step aside", {0, 0, -1}, {20, 0, 2}, false},
                  {"a shake", {3, -2, 0}, {-4, 3, 0}, false}};
     for (const auto& c : cases) EXPECT_EQ(fg_ground_was_reset(c.before, c.way), c.anew) << c.what;
+}
+
+TEST(Map, WarpsTheWorldAndDrawsAgainWhatMoves) {
+    FgList before = {}, now = {};
+    before.prims = world(0, {});
+    now.prims = world(0, {50, 0, 0});
+    const size_t bird = now.prims.size() - 1; // nothing is drawn over it
+    for (auto& corner : now.prims[bird].seen) corner[1] += 200;
+    for (FgList* list : {&before, &now})
+        for (int i = 0; i < int(list->prims.size()); i++) list->commands.push_back({-1, 0, i, false, 0, false});
+    Fit f(before.prims, now.prims);
+    const PairMap map = map_pair({now, before, f.fit, f.places}, true);
+    std::vector<bool> only_bird(now.prims.size());
+    only_bird[bird] = true;
+    EXPECT_EQ(map.movers, only_bird);
+    EXPECT_FALSE(map.any_needle);
+    for (const auto& [picture, list] : {std::pair{&map.placed, &now}, {&map.reference, &before}})
+        for (size_t i = 0; i < picture->triangles.size(); i++)
+            EXPECT_EQ(picture->triangles[i].inverse_depth, i / 3 == bird ? 0 : 1 / list->prims[i / 3].seen[i % 3][2]) << i;
 }
 
 TEST(Flat, ShapesMoveSmoothlyToTheirNextPlace) {
